@@ -8,7 +8,14 @@ import { type ReadingNote, readNote } from './reading'
 import { fitWideParts, widePartStyles } from './wideParts'
 import './texts'
 
-export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
+/**
+ * Latin ones first, also those of Linux: Chinese ones have apostrophes and quotes as wide as their letters, which tear
+ * English words apart.
+ */
+export const textFonts =
+  '-apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, "Noto Sans", "Helvetica Neue", Arial, "Liberation Sans", "DejaVu Sans", "PingFang SC", "Microsoft YaHei", sans-serif'
+export const mono =
+  'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", "DejaVu Sans Mono", monospace'
 
 const pageWidth = 760
 /** On paper, unless they are long. */
@@ -98,7 +105,7 @@ const style = `
   .page {
     color-scheme: light; box-sizing: border-box; max-width: ${pageWidth}px; margin: 0 auto; padding: 48px 56px;
     background: #fff; color: #24292f; overflow-wrap: anywhere;
-    font: 14px/1.7 -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif;
+    font: 14px/1.7 ${textFonts};
   }
   .page * { box-sizing: border-box; }
   .title { margin: 0 0 8px; font-size: 28px; font-weight: 700; line-height: 1.3; }

@@ -3,6 +3,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
 import { layOut } from '../frame'
+import { textFonts } from '../page'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type ReadingNote, readNote } from '../reading'
@@ -22,7 +23,6 @@ export interface PreparedReadingPreview extends PaintedPage {
 }
 
 const partTimeout = 8000
-const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
 
 export async function prepareReadingPreview(
   note: ReadingNote,
@@ -37,7 +37,7 @@ export async function prepareReadingPreview(
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
   await inlinePreviewPictures(text, failedResources)
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
-  const family = fontFamily || systemFonts
+  const family = fontFamily || textFonts
   // The page has larger letters than the application, and its lines their own share of them.
   const share = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
   const look = buildImageExportStyles(shown, family, share > 1.2 ? String(Math.max(share, 1.6)) : '1.75')
