@@ -91,6 +91,24 @@ it('turned pictures cover nothing, diagrams are drawn, and code wraps', async ()
   await alone.close()
 })
 
+it('a diagram saved from a dark page has its colours in other programs, and can be read on white', async () => {
+  const code = {
+    type: 'codeBlock',
+    attrs: { language: 'mermaid' },
+    content: [{ type: 'text', text: 'graph LR\n  A --> B' }],
+  }
+  await write('Pipes', code)
+  const page = await world.open()
+  await page.evaluate(() => document.documentElement.classList.add('dark'))
+  await page.locator('[role=option][data-note-id]', { hasText: 'Pipes' }).click()
+  await page.locator('.mermaid-view').hover()
+  const file = await saved(page, () => page.getByRole('button', { name: 'Download SVG' }).click())
+  const drawing = file.bytes.toString()
+  expect(drawing).not.toMatch(/var\(|color\(/)
+  const lines = /class="edgePaths"[^>]* stroke="rgb\((\d+), (\d+), (\d+)\)"/.exec(drawing)?.slice(1).map(Number)
+  expect(Math.max(...(lines ?? [255]))).toBeLessThan(128)
+})
+
 it('a year of amounts and a long formula fit the page, and no amount is cut', async () => {
   const cell = (text: string) => ({
     type: 'tableCell',

@@ -1,3 +1,4 @@
+import { clamp } from '@/lib/clamp'
 import { sanitizeSvg } from './sanitize'
 
 export interface MermaidRenderResult {
@@ -79,15 +80,55 @@ function drawingFault(error: unknown): string {
 export async function drawDiagram(
   source: string,
   theme: DiagramTheme = 'light',
-): Promise<{ address: string; width: number; height: number } | null> {
-  const { svg } = await renderMermaidSvg(source, theme)
+): Promise<{ svg: string; address: string; width: number; height: number } | null> {
+  const result = await renderMermaidSvg(source, theme)
   const box = document.implementation.createHTMLDocument().createElement('div')
-  box.innerHTML = sanitizeSvg(svg)
+  box.innerHTML = sanitizeSvg(result.svg)
   const drawing = box.querySelector('svg')
   const [, , width = 0, height = 0] = (drawing?.getAttribute('viewBox') ?? '').split(/[\s,]+/).map(Number)
   if (!drawing || !(width > 0 && height > 0)) return null
   drawing.setAttribute('width', String(width))
   drawing.setAttribute('height', String(height))
-  const text = new XMLSerializer().serializeToString(drawing)
-  return { address: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`, width, height }
+  writeOutLook(drawing)
+  const svg = new XMLSerializer().serializeToString(drawing)
+  return { svg, address: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, width, height }
+}
+
+/**
+ * Browsers work the colours out from variables, and from one another. Other programs don't: they would draw all of it
+ * black, or nothing at all.
+ */
+function writeOutLook(drawing: SVGSVGElement): void {
+  const place = document.createElement('div')
+  place.inert = true
+  place.style.cssText = 'all:initial;position:fixed;left:-100000px;visibility:hidden'
+  const shown = document.importNode(drawing, true)
+  place.attachShadow({ mode: 'open' }).append(shown)
+  document.body.append(place)
+  try {
+    const originals = [drawing, ...drawing.querySelectorAll<SVGElement>('*')]
+    for (const [at, element] of [shown, ...shown.querySelectorAll('*')].entries()) {
+      const look = getComputedStyle(element)
+      const original = originals[at]
+      for (const { name, value } of element.attributes) {
+        if (name !== 'style' && value.includes('var('))
+          original?.setAttribute(name, plainColors(look.getPropertyValue(name)))
+      }
+    }
+  } finally {
+    place.remove()
+  }
+  for (const name of [...drawing.style]) if (name.startsWith('--')) drawing.style.removeProperty(name)
+}
+
+/** "color(srgb 1 0.5 0)" is what browsers make of colours that come from others. */
+function plainColors(value: string): string {
+  if (value === 'rgba(0, 0, 0, 0)') return 'none'
+  return value.replace(/color\(srgb ([^)/]+)(?:\/ ([^)]+))?\)/g, (_, parts: string, opacity?: string) => {
+    const channels = parts
+      .trim()
+      .split(' ')
+      .map((part) => Math.round(clamp(Number(part), 0, 1) * 255))
+    return opacity ? `rgba(${channels.join(', ')}, ${opacity})` : `rgb(${channels.join(', ')})`
+  })
 }

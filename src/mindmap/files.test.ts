@@ -44,6 +44,8 @@ it('draws a picture that opens, whatever the nodes say', () => {
   const odd = buildMindMapSvg({ root: node('\u0001<b> & "c"\ud800'), appearance: { nodeStyle: 'minimal' } })
   const parsed = new DOMParser().parseFromString(odd.svgContent, 'image/svg+xml')
   expect(parsed.querySelector('text')?.textContent).toBe('<b> & "c"')
+  // Other programs take "transparent" for black.
+  expect(odd.svgContent).not.toContain('transparent')
 })
 
 it.each(['card', 'minimal'] as const)('gives long texts their room in a picture (%s)', (nodeStyle) => {

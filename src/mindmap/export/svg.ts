@@ -44,7 +44,7 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
     const isBoxed = !isMinimal || depth === 0
     const box = isBoxed
       ? { fill: bg, stroke: border, 'stroke-width': 1.5 }
-      : { fill: 'transparent', stroke: 'none', 'stroke-width': 0 }
+      : { fill: 'none', stroke: 'none', 'stroke-width': 0 }
     lines.push(`  ${tag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
     const words = {
       x: x + besideText,

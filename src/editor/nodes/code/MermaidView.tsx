@@ -2,10 +2,11 @@ import { Code, Copy, Download, Expand, type LucideIcon, TriangleAlert } from 'lu
 import { useTheme } from 'next-themes'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from '@/content/diagrams'
+import { drawDiagram, type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from '@/content/diagrams'
 import { sanitizeSvg } from '@/content/sanitize'
 import { saveBlob } from '@/files/download'
 import type { TextKey } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
@@ -57,14 +58,20 @@ export function MermaidView({ source }: { source: string }) {
     )
   }
 
-  const download = () =>
-    saveBlob(new Blob([result.svg], { type: 'image/svg+xml' }), 'mermaid.svg').catch((error) =>
-      toast.error(String(error.message)),
-    )
+  /** Other programs show it on white, so it has the light colours there. */
+  const drawFile = async () => (await drawDiagram(source))?.svg ?? result.svg
 
-  const tools: [LucideIcon, TextKey, () => void][] = [
+  const download = async () => {
+    try {
+      await saveBlob(new Blob([await drawFile()], { type: 'image/svg+xml' }), 'mermaid.svg')
+    } catch (error) {
+      toast.error(messageOf(error))
+    }
+  }
+
+  const tools: [LucideIcon, TextKey, () => unknown][] = [
     [Code, 'diagram.copySource', () => void copy(source, 'diagram.sourceCopied')],
-    [Copy, 'diagram.copySvg', () => void copy(result.svg, 'diagram.svgCopied')],
+    [Copy, 'diagram.copySvg', async () => copy(await drawFile(), 'diagram.svgCopied')],
     [Download, 'diagram.downloadSvg', () => void download()],
     [Expand, 'diagram.enlarge', () => setZoomed(true)],
   ]
