@@ -121,10 +121,22 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
 
 type ViewChoiceProps = Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'>
 
-/** For those who can't write in the note just now: there is nothing else for them. */
-export function ViewBar(props: ViewChoiceProps) {
+/**
+ * For those who can't write in the note just now: there is nothing else for them. A phone has it for those who comment
+ * only, since passages are chosen in the source.
+ */
+export function ViewBar({ isCommenter, ...props }: ViewChoiceProps & { isCommenter: boolean }) {
   return (
-    <div role="toolbar" className="@container flex flex-none justify-end border-y bg-bg px-3 py-1 max-md:hidden">
+    <div
+      role="toolbar"
+      className={clsx(
+        '@container flex flex-none justify-end border-y bg-bg px-3 py-1 max-md:border-t-0 max-md:px-2 max-md:py-0.5',
+        !isCommenter && 'max-md:hidden',
+      )}
+    >
+      <span className="flex gap-px md:hidden">
+        <ModePair {...props} size="lg" />
+      </span>
       <ViewChoice {...props} />
     </div>
   )

@@ -202,7 +202,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           <ExpandedToolbar {...toolbar} />
         </>
       ) : (
-        <ViewBar {...toolbar} />
+        <ViewBar {...toolbar} isCommenter={note.permission === 'comment'} />
       )}
       <div className={clsx('flex min-h-0 flex-1 flex-col', isOneSheet && 'overflow-y-auto')}>
         <div

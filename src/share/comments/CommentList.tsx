@@ -18,6 +18,8 @@ interface CommentListProps {
   activeId: string | null
   mayComment: boolean
   mayManage: boolean
+  /** Its preview shows no passages to choose. */
+  isMarkdown: boolean
   actions: ThreadActions
   onRetry(): void
 }
@@ -25,7 +27,7 @@ interface CommentListProps {
 const noReplies: readonly NoteComment[] = []
 
 /** The threads of a note, resolved ones on request. */
-export function CommentList({ conversation, activeId, mayComment, mayManage, actions, onRetry }: CommentListProps) {
+export function CommentList({ conversation, activeId, isMarkdown, onRetry, ...rights }: CommentListProps) {
   const { t } = useTranslation()
   const [isResolvedShown, setResolvedShown] = useState(false)
   const { comments, state, isLoading } = conversation
@@ -47,9 +49,7 @@ export function CommentList({ conversation, activeId, mayComment, mayManage, act
                 userId={getTokenUserId()}
                 comment={comment}
                 replies={replies}
-                mayComment={mayComment}
-                mayManage={mayManage}
-                actions={actions}
+                {...rights}
               />
             ))}
           </ul>
@@ -65,7 +65,11 @@ export function CommentList({ conversation, activeId, mayComment, mayManage, act
             action={<Button onClick={onRetry}>{t('comments.retry')}</Button>}
           />
         ) : (
-          <EmptyState icon={<MessageSquareText />} title={t('comments.none')} description={t('comments.noneHint')} />
+          <EmptyState
+            icon={<MessageSquareText />}
+            title={t('comments.none')}
+            description={t(isMarkdown ? 'comments.noneHintMarkdown' : 'comments.noneHint')}
+          />
         )}
       </ScrollArea>
     </>

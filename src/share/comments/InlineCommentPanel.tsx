@@ -206,6 +206,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
               mayComment={mayComment}
               actions={actions}
               mayManage={canManageNoteComments(note)}
+              isMarkdown={note?.contentFormat === 'markdown'}
               onRetry={() => void conversations.load(noteId).catch(() => {})}
             />
             <footer className="flex-none border-line border-t px-4 pt-2.5 pb-[max(16px,var(--safe-area-bottom,0px))]">

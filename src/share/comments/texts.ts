@@ -12,6 +12,7 @@ const zhCN = {
     loading: '正在加载评论',
     none: '暂无评论',
     noneHint: '选中正文后点击批注按钮，或在下方添加整篇笔记评论。',
+    noneHintMarkdown: '在源码中选中文字后点击批注按钮，或在下方添加整篇笔记评论。',
     retry: '重试',
     replyTo: '回复 {{name}}',
     someone: '评论',
@@ -60,6 +61,8 @@ const en = {
     loading: 'Loading the comments',
     none: 'No comments yet',
     noneHint: 'Select text and press the annotation button, or add a comment on the whole note below.',
+    noneHintMarkdown:
+      'Select text in the source and press the annotation button, or add a comment on the whole note below.',
     retry: 'Try again',
     replyTo: 'Reply to {{name}}',
     someone: 'comment',

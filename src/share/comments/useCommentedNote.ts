@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Note } from '@/api/records'
 import { findShownNote, useAppValue } from '@/shell/store'
 
-type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
+type CommentedNote = Pick<Note, 'id' | 'title' | 'permission' | 'contentFormat'>
 
 /** The note whose comments are meant: the open one, or one that was chosen since, as in the pane beside. */
 export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {
@@ -18,5 +18,7 @@ export function useCommentedNote(): { note: CommentedNote | null; choose(note: C
 }
 
 function describe(note: CommentedNote | null): CommentedNote | null {
-  return note && { id: note.id, title: note.title, permission: note.permission }
+  if (!note) return null
+  const { id, title, permission, contentFormat } = note
+  return { id, title, permission, contentFormat }
 }
