@@ -8,6 +8,7 @@ import type {
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
 import { joinChange } from '@/lib/joinChange'
 import { holds } from '../access'
+import { refuseOverruling } from '../accessFields'
 import { flagOf, type Input, inputOf, textOf } from '../input'
 import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
 import { handOverNotebook } from '../notes/handOver'
@@ -37,6 +38,8 @@ interface StoredRule {
 }
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
+/** As the list of members shows it. */
+const shownRole = (right: Right | 'none'): Role => (holds(right, 'write') ? 'editor' : 'viewer')
 const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
 /** Who may open a folder and all below it: its members, the invitation by which they come, and rules for single users. */
@@ -54,6 +57,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const subject = auth.userRow(userId)
     if (!subject || subject.isDisabled) throw notFound()
     return subject.id
+  }
+
+  function heldBy(userId: string, { node }: StoredNotebook): Right | 'none' | undefined {
+    return db
+      .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
+      .pluck()
+      .get(userId, node) as Right | 'none' | undefined
   }
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
@@ -76,8 +86,12 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
     const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
-    const right = rightOfRole[roleOf(input)]
+    const role = roleOf(input)
+    const right = rightOfRole[role]
     transaction(() => {
+      const held = heldBy(subject, notebook)
+      const now = { role: held ? shownRole(held) : null }
+      refuseOverruling({ role }, { base: input.base, now, fields: [['role']] })
       members.give(subject, notebook, { kind: 'member', right })
       if (services.access.heldOn({ id: subject }, notebook)) return
       throw new Refusal(409, 'CLOSED_BY_RULE', {
@@ -95,13 +109,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const { id, userId } = request.params
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
-    const right = rightOfRole[roleOf(inputOf(request.body))]
+    const input = inputOf(request.body)
+    const role = roleOf(input)
+    const right = rightOfRole[role]
     transaction(() => {
-      const held = db
-        .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
-        .pluck()
-        .get(userId, notebook.node) as Right | undefined
+      const held = heldBy(userId, notebook)
       if (!held) throw notFound()
+      refuseOverruling({ role }, { base: input.base, now: { role: shownRole(held) }, fields: [['role']] })
       if (right === 'write' && holds(held, 'write')) return
       const store = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
       members.change(userId, notebook, () => store.run(right, userId, notebook.node))
@@ -191,6 +205,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const before = invitationOf(notebook)
       refuseOther(sent, before?.token)
       if (!before) throw notFound()
+      refuseOverruling(input, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
            expiresAt = @expiresAt WHERE notebookId = @notebookId`,
@@ -279,7 +294,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .all(notebook.node) as (Omit<NotebookPermissionOverride, 'permission'> & { permission: Right | 'none' })[]
     const direct = rows.map(({ permission, isAway, ...row }) => ({
       ...row,
-      permission: permission === 'maintain' ? 'write' : permission,
+      permission: shownPermission(permission),
       // What shuts somebody out holds meanwhile.
       ...(isAway && permission !== 'none' && { isAway }),
     }))
@@ -312,6 +327,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
           zh: '该用户已有独立权限规则，请先核对',
         })
       }
+      const now = { permission: before && shownPermission(before.right) }
+      refuseOverruling(input, { base: sent.base, now, fields: [['permission']] })
       const permission = textOf(input, 'permission') as OverridePermission | undefined
       const right = permission ?? before?.right
       if (!right || (permission && !overrides.includes(permission))) {
@@ -335,6 +352,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 }
+
+const shownPermission = (right: Right | 'none') => (right === 'maintain' ? 'write' : right)
 
 function shownInvitation(invitation: StoredInvitation | null): NotebookShareLink | null {
   if (!invitation) return null

@@ -1,5 +1,6 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
+import { refuseOverruling } from '../accessFields'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
@@ -27,7 +28,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const { access } = library
   const members = createNotebookMembers(services)
   const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
-  const isMember = db.prepare(`SELECT 1 FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
+  const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
 
   /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -72,8 +73,11 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       refuseSubject(user, subject, node)
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
-      // With a `base` it is a change: whoever was removed since doesn't come back by it.
-      if (input.base && !isMember.get(subject, node.node)) throw memberRemoved()
+      const held = findRight.get(subject, node.node) as Right | 'none' | undefined
+      // With a role from before it is a change: whoever was removed since doesn't come back by it.
+      if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
+      const now = { rolePreset: held ? presetOf(held) : null }
+      refuseOverruling({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
       members.give(subject, node, { kind: 'member', right })
     })
     realtime.publishRightsChanged(subject)

@@ -13,6 +13,7 @@ import type {
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
 import { joinChange } from '@/lib/joinChange'
+import { isSentAgain, passwordMark, refuseOverruling } from '../accessFields'
 import { createAttachments } from '../attachments'
 import { createCommentPace } from '../commentPace'
 import { isMedia } from '../fileUses'
@@ -70,6 +71,12 @@ const secretLabels: Partial<Record<PublicationMode, Said>> = {
   password: { en: 'access password', zh: '访问密码' },
 }
 const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
+/** Choosing a permission sets its switches, and a secret belongs to the way in that it was typed for. */
+const accessFields = [
+  ['accessMode', 'secret', 'passwordMark'],
+  ['permission', 'allowComment', 'allowEdit'],
+  ['expiresAt'],
+]
 const commentColumns = 'id, nickname, content, createdAt'
 
 /** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
@@ -99,7 +106,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const { allowDownload, allowComment, allowEdit, allowReshare } = publication
     const isActive = publications.guestOf(publication) !== undefined
     const switches = { allowDownload, allowComment, allowEdit, allowReshare }
-    return { token, isActive, accessMode, permission, expiresAt, hasSecret: secretHash !== null, ...switches }
+    const secret = { hasSecret: secretHash !== null, passwordMark: passwordMark(secretHash) }
+    return { token, isActive, accessMode, permission, expiresAt, ...secret, ...switches }
   }
 
   // ---- its settings ----
@@ -111,7 +119,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   app.put<OneThing>('/notebooks/:id/publication', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
-    managed(user, id)
+    const knownHash = stored(managed(user, id))?.secretHash
     const sent = inputOf(request.body)
     const changes = changesOf(sent)
     const secret = textOf(changes, 'secret')?.trim()
@@ -122,13 +130,21 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         `访问码或密码至少 ${minPasswordLength} 个字符`,
       )
     }
-    const secretHash = secret ? await hashDoorPassword(secret, user.id) : undefined
+    const typedHash = secret ? await hashDoorPassword(secret, user.id) : undefined
+    const isKnown = await isSentAgain({ password: secret, base: sent.base, hash: knownHash, userId: user.id })
     return transaction(() => {
       const notebook = managed(user, id)
       const before = stored(notebook)
+      const isThere = isKnown && before?.secretHash === knownHash
+      const secretHash = isThere ? undefined : typedHash
       const wasOpen = before !== undefined && publications.guestOf(before) !== undefined
       // null: whoever sends it has seen no open one, and opens it as their form shows it, unless others have done so.
       if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
+      if (wasOpen) {
+        const now = { ...before, passwordMark: passwordMark(before.secretHash) }
+        const chosen = isThere ? { ...changes, secret: undefined } : changes
+        refuseOverruling(chosen, { base: sent.base, now, fields: accessFields })
+      }
       const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
       if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
+import { isSentAgain, passwordMark, refuseOverruling } from '../accessFields'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
@@ -20,6 +21,8 @@ type ShareQuery = Partial<
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 export const minPasswordLength = 4
 const maxPage = 100
+/** What a link's form decides of who gets in, and how far. */
+const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 'passwordMark']]
 
 /**
  * The links of notes, for those who may hand them on. A token is a key, so others' links are only for who manages the
@@ -45,7 +48,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
-    if (query.management !== '1') return listShares(library, user).map(shownShare)
+    if (query.management !== '1') return listShares(library, user).map(shown)
     // Nothing in a locked folder goes out, not even a title.
     const locked = access.lockedFor(request, user)
     const open = listShares(library, user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
@@ -68,10 +71,10 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     )
     // The links of a deleted note are still there for whoever made them.
     if (open.length === 0 && !access.heldOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
-    return open.map(shownShare)
+    return open.map(shown)
   })
 
-  app.get<OneThing>('/shares/:id', (request) => shownShare(share(auth.requireUser(request), request.params.id)))
+  app.get<OneThing>('/shares/:id', (request) => shown(share(auth.requireUser(request), request.params.id)))
 
   app.post('/shares', async (request) => {
     const user = auth.requireUser(request)
@@ -106,20 +109,29 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         now,
       })
     })
-    return shownShare(share(user, id))
+    return shown(share(user, id))
   })
 
   app.put<OneThing>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
-    const input = joinChange(inputOf(request.body))
-    share(user, request.params.id)
+    const sent = inputOf(request.body)
+    const input = joinChange(sent)
+    const { passwordHash: hash } = share(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
+    const password = textOf(input, 'password')?.trim()
+    const isKnown = await isSentAgain({ password, base: sent.base, hash, userId: user.id })
     const isActive = flagOf(input, 'isActive')
     if (isActive !== undefined) settings.isActive = isActive
     if (input.resetViews === true) settings.viewCount = 0
     if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
     transaction(() => {
       const before = share(user, request.params.id)
+      if (isKnown && before.passwordHash === hash) {
+        delete input.password
+        delete settings.passwordHash
+      }
+      const now = { ...before, passwordMark: passwordMark(before.passwordHash) }
+      refuseOverruling(input, { base: sent.base, now, fields: accessFields })
       // Whatever ended stays ended, also when the link comes back.
       const ends =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
@@ -132,7 +144,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       })
       if (settings.shareToken) db.prepare('DELETE FROM note_share_sessions WHERE shareId = ?').run(before.id)
     })
-    return shownShare(share(user, request.params.id))
+    return shown(share(user, request.params.id))
   })
 
   app.delete<OneThing>('/shares/:id', (request) => {
@@ -142,11 +154,13 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   })
 }
 
+const shown = (row: StoredShare) => ({ ...shownShare(row), passwordMark: passwordMark(row.passwordHash) })
+
 type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 
 function managed(row: ListedShare): Managed {
   return {
-    ...shownShare(row),
+    ...shown(row),
     noteTitle: row.noteTitle ?? '',
     workspaceName: row.workspaceName ?? '',
     notebookName: row.notebookName ?? '',

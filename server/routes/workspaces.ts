@@ -11,6 +11,7 @@ import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
 import { givenRoles, isGivenRole, managesWorkspace } from '@/workspace/roles'
 import { holds, rightOfRole } from '../access'
+import { refuseOverruling } from '../accessFields'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
 import { createInvitationLimits } from '../invitationLimits'
 import { serverTimestamp } from '../notes/time'
@@ -145,9 +146,11 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const user = auth.requireSession(request)
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
-    const role = roleOf(inputOf(request.body))
+    const input = inputOf(request.body)
+    const role = roleOf(input)
     transaction(() => {
       const before = changeableRole(id, userId)
+      refuseOverruling({ role }, { base: input.base, now: { role: before }, fields: [['role']] })
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
       if (!holds(rightOfRole[role], rightOfRole[before])) limits.limitInWorkspace(userId, id)
     })

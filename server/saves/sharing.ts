@@ -14,9 +14,9 @@ const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
 
 export const sharingSaves: Saves = {
   'PATCH /notebooks/:id/publication/comments/:commentId': 'whether a comment is hidden, or settled',
-  'PATCH /notebooks/:id/members/:userId': 'a role',
+  'PATCH /notebooks/:id/members/:userId': 'a role, which nobody changes back unseen',
   'POST /notebooks/:id/share-link': 'A new invitation: where one stands already, it is refused.',
-  'PUT /knowledge-tree/nodes/:id/permissions': 'a role',
+  'PUT /knowledge-tree/nodes/:id/permissions': 'a role, which nobody changes back unseen',
   'PATCH /shares/note/:id/comments/:commentId/resolve': 'whether a comment is settled',
   'PUT /shares/:id': {
     by: 'useNoteShares.save',
@@ -46,10 +46,10 @@ export const sharingSaves: Saves = {
       return {
         path,
         base,
-        mine: { ...base, allowComment: true },
+        mine: { ...base, allowReshare: true },
         theirs: { ...base, ...stricter, secret: 'tulip' },
         read: async () => (await ann.ask(path)).body,
-        after: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowComment: 1 },
+        after: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowReshare: 1 },
       }
     },
   },

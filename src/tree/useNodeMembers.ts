@@ -77,9 +77,11 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       toast.warning(t('nodeMembers.alreadyMember'))
       return false
     }
-    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, 'one value')
-    if (!(await run('add', send, 'updateFailed'))) return false
+    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, null)
+    const isAdded = await run('add', send, 'updateFailed')
+    // Perhaps somebody else has added them.
     void load()
+    if (!isAdded) return false
     onChanged('permission-updated')
     toast.success(t('nodeMembers.added'))
     return true
@@ -87,9 +89,9 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
 
   const changeRole = async ({ userId, rolePreset }: NodeMember, role: NodeRole) => {
     if (role === rolePreset || busy || !mayChange(userId)) return
-    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, { rolePreset })
+    const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, rolePreset)
     if (!(await run(userId, send, 'updateFailed'))) {
-      // Perhaps somebody else has removed them.
+      // Perhaps somebody else has removed them, or changed their role.
       void load()
       return
     }

@@ -164,8 +164,8 @@ export const accountRoutes = {
   deleteWorkspace: (id: string) => sendJson<Done>('DELETE', route`/workspaces/${id}`),
   leaveWorkspace: (id: string) => sendJson<Done>('POST', route`/workspaces/${id}/leave`),
   getWorkspaceMembers: (id: string) => getList<WorkspaceMember>(route`/workspaces/${id}/members`),
-  updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole) =>
-    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, 'one value')),
+  updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole, before: WorkspaceRole) =>
+    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, { role: before })),
   removeWorkspaceMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
   getKnownInvitations: (id: string, userId: string) =>

@@ -49,6 +49,8 @@ export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
   token: string
   isActive: Flag | boolean
   hasSecret: Flag | boolean
+  /** Another one for each secret. It tells nothing of it. */
+  passwordMark?: string
 }
 
 /** Without a `secret`, the stored one stays. */
@@ -183,8 +185,11 @@ const failure = (status: number) => t('app.requestFailed', { status })
 export const publicationApi = {
   getPublication: (notebookId: string) =>
     asUser<NotebookPublication | null>(route`/notebooks/${notebookId}/publication`),
-  savePublication: (notebookId: string, settings: PublicationSettings, base: Base<PublicationSettings>) =>
-    asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', changed(settings, base)),
+  savePublication: (
+    notebookId: string,
+    settings: PublicationSettings,
+    base: Base<PublicationSettings & Pick<NotebookPublication, 'passwordMark'>>,
+  ) => asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', changed<object>(settings, base)),
   revokePublication: (notebookId: string) => asUser<Done>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
   getManagedComments: (notebookId: string) =>
     asUser<ManagedPublicationComment[]>(route`/notebooks/${notebookId}/publication/comments`),

@@ -70,6 +70,8 @@ export interface NoteShare {
   permission: SharePermission
   isActive: Flag | boolean
   hasPassword: Flag | boolean
+  /** Another one for each password. It tells nothing of it. */
+  passwordMark?: string
   viewCount?: number
   maxViews?: number | null
   expiresAt?: string | null
@@ -210,10 +212,15 @@ export interface SharedNoteSaveResult {
 export const sharingRoutes = {
   getSharedNotebooks: () => getList<Notebook>('/notebooks/shared-with-me'),
   getNotebookMembers: (id: string) => getList<NotebookMember>(route`/notebooks/${id}/members`),
+  /** Whom others have added meanwhile keeps the role that they have. */
   addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
-    sendJson<Done>('POST', route`/notebooks/${id}/members`, member),
-  updateNotebookMember: (id: string, userId: string, changes: Pick<NotebookMember, 'role'>) =>
-    sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, 'one value')),
+    sendJson<Done>('POST', route`/notebooks/${id}/members`, { ...member, base: { role: null } }),
+  updateNotebookMember: (
+    id: string,
+    userId: string,
+    changes: Pick<NotebookMember, 'role'>,
+    base: Base<Pick<NotebookMember, 'role'>>,
+  ) => sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
   removeNotebookMember: (id: string, userId: string) =>
     sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`),
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
@@ -243,8 +250,11 @@ export const sharingRoutes = {
     ),
   getSharesByNote: (noteId: string) => getList<NoteShare>(route`/shares/note/${noteId}`),
   getShare: (id: string) => getJson<NoteShare>(route`/shares/${id}`),
-  updateShare: (id: string, changes: UpdateNoteShareRequest, base: Base<NoteShareSettings>) =>
-    sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
+  updateShare: (
+    id: string,
+    changes: UpdateNoteShareRequest,
+    base: Base<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
+  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
   deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 

@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
-import { type Base, changed, type Sent } from '../changed'
+import { changed, type Sent } from '../changed'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
@@ -70,9 +70,13 @@ export const treeRequests = {
 
   getPermissions: (id: string) =>
     ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
-  /** With the role from before it changes a member, who may be gone by now; without one it lets somebody in. */
-  setPermission: (id: string, subject: string, rolePreset: NodeRole, base: Base<Pick<NodeMember, 'rolePreset'>>) =>
-    ask<unknown>(route`/nodes/${id}/permissions`, 'PUT', changed<object>({ subject, rolePreset }, base)),
+  /** `before`: the role that a member had, who may be gone by now; null lets somebody in. */
+  setPermission: (id: string, subject: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
+    ask<unknown>(
+      route`/nodes/${id}/permissions`,
+      'PUT',
+      changed<object>({ subject, rolePreset }, { rolePreset: before }),
+    ),
   clearPermission: (id: string, subject: string) => ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE'),
 
   unlockFolder: (id: string, password: string) =>

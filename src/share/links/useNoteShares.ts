@@ -6,6 +6,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { type Filled, orShowTheirs, withTheirs } from '../filledForm'
 import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
@@ -16,6 +17,8 @@ interface ShareForm {
   editingId: string | null
   permission: SharePermission
   password: string
+  /** Which password was stored. */
+  passwordMark: string
   /** Local date and time. */
   expiry: string
   cap: string
@@ -23,7 +26,16 @@ interface ShareForm {
 
 export type NoteShares = ReturnType<typeof useNoteShares>
 
-const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
+const emptyForm: ShareForm = {
+  editingId: null,
+  permission: 'view',
+  password: '',
+  passwordMark: '',
+  expiry: '',
+  cap: '',
+}
+const emptied: Filled<ShareForm> = { form: emptyForm, filled: emptyForm }
+const groups = [['password', 'passwordMark']] as const
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
@@ -31,15 +43,12 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [links, setLinks] = useState<readonly NoteShare[]>([])
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [form, setForm] = useState(emptyForm)
-  /** The form as it was filled in. */
-  const [filled, setFilled] = useState(emptyForm)
+  const [{ form, filled }, setFilled] = useState(emptied)
   const [ask] = useState(latest)
   const applied = useRef('')
 
   const edit = useCallback((link: NoteShare) => {
-    setForm(formOf(link))
-    setFilled(formOf(link))
+    setFilled({ form: formOf(link), filled: formOf(link) })
   }, [])
 
   const load = useCallback(async () => {
@@ -69,9 +78,15 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   /** `gone`: a link that was deleted, here or elsewhere. Its settings can't be saved any more. */
   const reload = (gone?: string) => {
-    if (gone) setForm((before) => (before.editingId === gone ? emptyForm : before))
+    if (gone) setFilled((before) => (before.form.editingId === gone ? emptied : before))
     announce('sorna:note-shares-changed')
     void load()
+  }
+
+  const showTheirs = async (id: string) => {
+    const theirs = formOf(await api.getShare(id))
+    setFilled((before) => (before.form.editingId === id ? withTheirs(before, theirs, groups) : before))
+    reload()
   }
 
   const save = async () => {
@@ -88,7 +103,11 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     const withPassword = password && { password }
     try {
       if (editingId) {
-        const { isActive } = await api.updateShare(editingId, { ...settings, ...withPassword }, settingsOf(filled))
+        const base = { ...settingsOf(filled), passwordMark: filled.passwordMark }
+        const { isActive } = await orShowTheirs(
+          api.updateShare(editingId, { ...settings, ...withPassword }, base),
+          () => showTheirs(editingId),
+        )
         const isShownOn = links.some((link) => link.id === editingId && link.isActive)
         if (isShownOn && !isActive) toast.warning(t('shareLinks.staysOff'))
         else toast.success(t('shareLinks.settingsSaved'))
@@ -97,7 +116,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
         toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.createdCheck' : 'shareLinks.created'))
       }
-      setForm(emptyForm)
+      setFilled(emptied)
       reload()
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
@@ -137,8 +156,8 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     isLoading,
     isSaving,
     form,
-    change: (fields: Partial<ShareForm>) => setForm((before) => ({ ...before, ...fields })),
-    cancelEditing: () => setForm(emptyForm),
+    change: (fields: Partial<ShareForm>) => setFilled((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    cancelEditing: () => setFilled(emptied),
     load,
     edit,
     save,
@@ -146,9 +165,9 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   }
 }
 
-function formOf({ id: editingId, permission, expiresAt, maxViews }: NoteShare): ShareForm {
+function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxViews }: NoteShare): ShareForm {
   const cap = maxViews ? String(maxViews) : ''
-  return { editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap }
+  return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), cap }
 }
 
 /** As they are sent; never the password. */

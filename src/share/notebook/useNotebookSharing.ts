@@ -105,6 +105,29 @@ export function useNotebookSharing(notebook: SharedFolder) {
     }
   }
 
+  /** Shown at once: whoever chooses again before the answer comes has seen their own choice. */
+  const choose = async (show: (isChosen: boolean) => void, send: () => Promise<unknown>) => {
+    show(true)
+    try {
+      await send()
+    } catch (error) {
+      show(false)
+      throw error
+    }
+  }
+
+  const showRole = (userId: string, role: NotebookMember['role']) =>
+    setLoaded((before) => ({
+      ...before,
+      members: before.members.map((one) => (one.userId === userId ? { ...one, role } : one)),
+    }))
+
+  const showPermission = (userId: string, permission: OverridePermission) =>
+    setLoaded((before) => ({
+      ...before,
+      rules: before.rules.map((one) => (one.userId === userId ? { ...one, permission } : one)),
+    }))
+
   const others = members.filter(({ role }) => role !== 'owner')
   const owner = members.find(({ role }) => role === 'owner')
   const chosen = others.filter(({ userId }) => selected.has(userId))
@@ -144,11 +167,13 @@ export function useNotebookSharing(notebook: SharedFolder) {
         isLong: true,
       }),
 
-    changeRole: ({ userId }: NotebookMember, role: NotebookRole) =>
-      change(() => api.updateNotebookMember(id, userId, { role }), {
+    changeRole: ({ userId, role: before }: NotebookMember, role: NotebookRole) => {
+      const send = () => api.updateNotebookMember(id, userId, { role }, { role: before })
+      return change(() => choose((isChosen) => showRole(userId, isChosen ? role : before), send), {
         done: t('notebookSharing.roleChanged'),
         failed: t('notebookSharing.roleFailed'),
-      }),
+      })
+    },
 
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
@@ -161,7 +186,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     changeSelected: async (role: NotebookRole) => {
       if (chosen.length === 0) return
-      await change(() => all(chosen, ({ userId }) => api.updateNotebookMember(id, userId, { role })), {
+      const send = ({ userId, role: before }: NotebookMember) =>
+        api.updateNotebookMember(id, userId, { role }, { role: before })
+      await change(() => all(chosen, send), {
         done: t('notebookSharing.manyChanged', { n: chosen.length }),
         failed: t('notebookSharing.manyFailed'),
         isLong: true,
@@ -212,9 +239,13 @@ export function useNotebookSharing(notebook: SharedFolder) {
     changeRule: ({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) => {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
       const shown = { permission: rule.permission, allowDownload, allowReshare }
-      return change(() => publicationApi.setPermissionOverride(id, userId, { ...shown, permission }, shown), {
-        failed: t('notebookSharing.roleFailed'),
-      })
+      const send = () => publicationApi.setPermissionOverride(id, userId, { ...shown, permission }, shown)
+      return change(
+        () => choose((isChosen) => showPermission(userId, isChosen ? permission : shown.permission), send),
+        {
+          failed: t('notebookSharing.roleFailed'),
+        },
+      )
     },
 
     deleteRule: ({ userId }: NotebookPermissionOverride) =>

@@ -10,8 +10,8 @@ import {
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { joinChange } from '@/lib/joinChange'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { type Filled, orShowTheirs, refilled, withTheirs } from '../filledForm'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
@@ -29,6 +29,8 @@ interface PublicForm {
   accessMode: PublicationMode
   permission: PublicationPermission
   secret: string
+  /** Which secret was stored. */
+  passwordMark: string
   expiry: string
   allowDownload: boolean
   allowComment: boolean
@@ -43,12 +45,19 @@ const firstPublic: PublicForm = {
   accessMode: 'link',
   permission: 'read',
   secret: '',
+  passwordMark: '',
   expiry: '',
   allowDownload: true,
   allowComment: false,
   allowEdit: false,
   allowReshare: false,
 }
+
+const inviteGroups = [] as const
+const publicGroups = [
+  ['accessMode', 'secret', 'passwordMark'],
+  ['permission', 'allowComment', 'allowEdit'],
+] as const
 
 const noComments: readonly ManagedPublicationComment[] = []
 
@@ -57,8 +66,8 @@ export function useSharingScope(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
 ) {
-  const invite = useFilledForm(firstInvite)
-  const open = useFilledForm(firstPublic)
+  const invite = useFilledForm(firstInvite, inviteGroups)
+  const open = useFilledForm(firstPublic, publicGroups)
   const [comments, setComments] = useState(noComments)
   const isPublic = isFlagSet(publication?.isActive)
 
@@ -153,10 +162,16 @@ export function useSharingScope(
       const save = async () => {
         const about = invitation && { token: invitation.token }
         const saved = about
-          ? await api.updateNotebookShareLink(
-              notebookId,
-              { ...settings, ...about },
-              { ...inviteSettingsOf(filled), ...about },
+          ? await orShowTheirs(
+              api.updateNotebookShareLink(
+                notebookId,
+                { ...settings, ...about },
+                { ...inviteSettingsOf(filled), ...about },
+              ),
+              async () => {
+                const theirs = await api.getNotebookShareLink(notebookId)
+                if (theirs) invite.showTheirs(inviteFormOf(theirs))
+              },
             )
           : await api.createNotebookShareLink(notebookId, settings)
         invite.settle(form)
@@ -206,9 +221,12 @@ export function useSharingScope(
       const token = (isPublic && publication?.token) || null
       const save = async () => {
         const settings = { ...publicSettingsOf(form), token, ...(secret && { secret }) }
-        const base = { ...publicSettingsOf(filled), token }
-        const saved = await publicationApi.savePublication(notebookId, settings, base)
-        open.settle(form)
+        const base = { ...publicSettingsOf(filled), token, passwordMark: filled.passwordMark }
+        const saved = await orShowTheirs(publicationApi.savePublication(notebookId, settings, base), async () => {
+          const theirs = await publicationApi.getPublication(notebookId)
+          if (theirs) open.showTheirs(publicFormOf(theirs))
+        })
+        open.settle(form, { passwordMark: saved.passwordMark ?? '' })
         setPublication(saved)
       }
       await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
@@ -247,20 +265,19 @@ export function useSharingScope(
   }
 }
 
-/** Loaded again behind a half-done form, it shows what others have changed, and keeps what was changed in it. */
-function useFilledForm<T extends object>(first: T) {
-  const [{ form, filled }, set] = useState({ form: first, filled: first })
-  const fill = useCallback((next: T) => {
-    set(({ form, filled }) => ({ form: { ...next, ...joinChange({ ...form, base: filled }) }, filled: next }))
-  }, [])
+/** `groups`: the same at each call. */
+function useFilledForm<T extends object>(first: T, groups: readonly (readonly (keyof T)[])[]) {
+  const [{ form, filled }, set] = useState<Filled<T>>({ form: first, filled: first })
+  const fill = useCallback((next: T) => set((before) => refilled(before, next, groups)), [groups])
   return {
     form,
-    /** As it was filled in. */
     filled,
     fill,
+    showTheirs: (next: T) => set((before) => withTheirs(before, next, groups)),
     write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    /** What was saved waits for nothing any more. */
-    settle: (saved: T) => set((before) => ({ ...before, filled: saved })),
+    /** What was saved waits for nothing any more. `told`: what the answer alone says. */
+    settle: (saved: T, told: Partial<T> = {}) =>
+      set(({ form }) => ({ form: { ...form, ...told }, filled: { ...saved, ...told } })),
   }
 }
 
@@ -282,6 +299,7 @@ function publicFormOf({ accessMode, permission, expiresAt, ...flags }: NotebookP
     accessMode,
     permission,
     secret: '',
+    passwordMark: flags.passwordMark ?? '',
     expiry: toShareLinkExpiryInput(expiresAt),
     allowDownload: isFlagSet(flags.allowDownload),
     allowComment: isFlagSet(flags.allowComment),
@@ -291,6 +309,6 @@ function publicFormOf({ accessMode, permission, expiresAt, ...flags }: NotebookP
 }
 
 /** As they are sent; never the secret. */
-function publicSettingsOf({ secret: _, expiry, ...settings }: PublicForm) {
+function publicSettingsOf({ secret: _, passwordMark: __, expiry, ...settings }: PublicForm) {
   return { ...settings, expiresAt: fromShareLinkExpiryInput(expiry) }
 }

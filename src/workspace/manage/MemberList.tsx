@@ -16,19 +16,24 @@ interface MemberListProps {
   workspaceId: string
   members: readonly WorkspaceMember[]
   isManager: boolean
+  showRole(userId: string, role: WorkspaceRole): void
   onChanged(): void
 }
 
-export function MemberList({ workspaceId, members, isManager, onChanged }: MemberListProps) {
+export function MemberList({ workspaceId, members, isManager, showRole, onChanged }: MemberListProps) {
   const { t } = useTranslation()
-  const changeRole = async (userId: string, role: WorkspaceRole) => {
+  const changeRole = async ({ userId, role: before }: WorkspaceMember, role: WorkspaceRole) => {
+    // At once: whoever chooses again before the answer comes has seen their own choice.
+    showRole(userId, role)
     try {
-      await api.updateWorkspaceMember(workspaceId, userId, role)
+      await api.updateWorkspaceMember(workspaceId, userId, role, before)
       toast.success(t('workspaceManage.roleChanged'))
-      onChanged()
     } catch (error) {
+      showRole(userId, before)
       toast.error(messageOf(error, t('workspaceManage.roleFailed')))
     }
+    // After a failure, too: perhaps somebody else has changed it.
+    onChanged()
   }
 
   const remove = async ({ userId, username }: WorkspaceMember) => {
@@ -73,7 +78,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
                   value: role as WorkspaceRole,
                   label: t(`workspaceRoles.${role}`),
                 }))}
-                onValueChange={(role) => void changeRole(member.userId, role)}
+                onValueChange={(role) => void changeRole(member, role)}
                 className="w-32 shrink-0"
               />
               <IconButton danger label={t('workspaceManage.removeMember')} onClick={() => void remove(member)}>

@@ -18,7 +18,10 @@ import './texts'
 /** Members, invite codes and modules of one workspace. */
 export function WorkspaceManageDialog({ workspaceId, onClose }: { workspaceId: string; onClose(): void }) {
   const { t } = useTranslation()
-  const { details, isLoading, load, setFeatures } = useWorkspaceDetails(workspaceId, t('workspaceManage.loadFailed'))
+  const { details, isLoading, load, setFeatures, showRole } = useWorkspaceDetails(
+    workspaceId,
+    t('workspaceManage.loadFailed'),
+  )
   const [tab, setTab] = useState('members')
   const workspace = details?.workspace
   const isManager = workspace !== undefined && managesWorkspace(workspace.role)
@@ -56,7 +59,13 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: { workspaceId: s
           className="min-h-0 flex-1"
         >
           <TabPanel value="members" className={panel}>
-            <MemberList workspaceId={workspaceId} members={details.members} isManager={isManager} onChanged={load} />
+            <MemberList
+              workspaceId={workspaceId}
+              members={details.members}
+              isManager={isManager}
+              showRole={showRole}
+              onChanged={load}
+            />
           </TabPanel>
           <TabPanel value="invites" className={panel}>
             <InviteList workspaceId={workspaceId} invites={details.invites} onChanged={load} onRetry={load} />

@@ -1,6 +1,12 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
+import type {
+  Workspace,
+  WorkspaceFeatures,
+  WorkspaceInvite,
+  WorkspaceMember,
+  WorkspaceRole,
+} from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
@@ -48,5 +54,11 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
   const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
     setDetails((before) => before && { ...before, features: before.features && change(before.features) })
 
-  return { details, isLoading, load, setFeatures }
+  const showRole = (userId: string, role: WorkspaceRole) =>
+    setDetails(
+      (before) =>
+        before && { ...before, members: before.members.map((one) => (one.userId === userId ? { ...one, role } : one)) },
+    )
+
+  return { details, isLoading, load, setFeatures, showRole }
 }

@@ -1,0 +1,53 @@
+import { isEqual } from '@/lib/joinChange'
+import { connectionMark } from './connections'
+import { type Input, inputOf } from './input'
+import { isDoorPassword } from './passwords'
+import { Refusal } from './refusal'
+
+/*
+ * Who may do what, and how one gets in. Where two people have changed the same of it, the second doesn't undo the first
+ * unseen: they are told, see how it stands now, and decide.
+ */
+
+interface Decided {
+  /** What the sender saw when they chose. Without one, nothing is refused. */
+  base: unknown
+  now: object
+  /** Those that are chosen together stand in one group. */
+  fields: readonly (readonly string[])[]
+}
+
+/** `change`: what its sender has chosen (`joinChange`). What stands there already may come once more. */
+export function refuseOverruling(change: Input, { base, now, fields }: Decided): void {
+  if (typeof base !== 'object' || base === null) return
+  const stored = now as Input
+  const differs = (some: Input, names: readonly string[]) =>
+    names.some((name) => name in some && !isEqual(asShown(some[name]), asShown(stored[name])))
+  if (!fields.some((names) => differs(change, names) && differs(base as Input, names))) return
+  throw new Refusal(409, 'ACCESS_CHANGED', {
+    en: 'Somebody else has changed the access here meanwhile, and theirs stands. Please look at it, then choose again if yours should.',
+    zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。请核对后再决定是否更改',
+  })
+}
+
+/** Switches are stored as numbers, and forms show an end to the minute. */
+function asShown(value: unknown): unknown {
+  if (typeof value === 'boolean') return Number(value)
+  return typeof value === 'string' ? (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.exec(value)?.[0] ?? value) : value
+}
+
+/** Forms never learn a password, so they name the one that they have read of by its mark. */
+export const passwordMark = (hash: string | null | undefined) => (hash ? connectionMark([], hash) : '')
+
+interface Typed {
+  password: string | undefined
+  base: unknown
+  hash: string | null | undefined
+  userId: string
+}
+
+/** Whether a form sends the stored password once more, since the first answer was lost. */
+export async function isSentAgain({ password, base, hash, userId }: Typed): Promise<boolean> {
+  if (!password || !hash || !base || inputOf(base).passwordMark === passwordMark(hash)) return false
+  return isDoorPassword(password, hash, userId)
+}
