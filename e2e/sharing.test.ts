@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Note, Notebook } from '@/api/records'
+import type { Note, Notebook, User } from '@/api/records'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NoteShare } from '@/api/routes/sharing'
 import { createWorld, editor, signIn, type World } from './world'
@@ -143,4 +143,54 @@ it('gives back nothing that was taken from a link or a token while its dialog st
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByText('Folders that were taken from this token meanwhile stay closed to it').waitFor()
   expect((await stored())?.notebookResources).toMatchObject([{ ...beds, includeDescendants: true }])
+})
+
+it('undoes no stricter choice from an old dialog, and shows it instead', async () => {
+  const mei = { username: 'mei', password: 'secret-password' }
+  const { user } = await world.request<{ user: User }>('/auth/register', { method: 'POST', body: mei })
+  const { id } = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Poems' } })
+  const put = (path: string, body: object) => world.request(`/notebooks/${id}/${path}`, { method: 'PUT', body })
+  const [rule, publication] = [`permission-overrides/${user.id}`, 'publication']
+  await put(rule, { permission: 'read' })
+  await put(publication, { accessMode: 'link', permission: 'read' })
+
+  const page = await world.open()
+  await treeItem(page, 'Poems').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Share & publish' }).click()
+  await page.getByRole('button', { name: /^Permission rules/ }).click()
+  const choose = async (field: string, option: string) => {
+    await page.getByRole('combobox', { name: field, exact: true }).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  const shows = (field: string, option: string) =>
+    page.getByRole('combobox', { name: field, exact: true }).filter({ hasText: option }).waitFor()
+  const told = page.getByText('Somebody else has changed the access here meanwhile')
+
+  await put(rule, { permission: 'none' })
+  await choose('Permission of mei', 'Can comment')
+  await told.first().waitFor()
+  await shows('Permission of mei', 'Cannot see it')
+  // Whoever has seen it decides, also twice in a row.
+  await choose('Permission of mei', 'Can view')
+  await choose('Permission of mei', 'Can edit')
+  await shows('Permission of mei', 'Can edit')
+  await expect
+    .poll(() => world.request(`/notebooks/${id}/permission-overrides`))
+    .toMatchObject({
+      direct: [{ permission: 'write' }],
+    })
+  await told.first().waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: /Open through a public link/ }).click()
+  await put(publication, { accessMode: 'password', secret: 'tulip' })
+  await choose('Access', 'Anyone, listed in the public space')
+  await page.getByRole('checkbox', { name: 'Allow re-sharing' }).click()
+  await page.getByRole('button', { name: 'Save the public settings' }).click()
+  await told.first().waitFor()
+  await shows('Access', 'Password')
+  expect(await page.getByRole('checkbox', { name: 'Allow re-sharing' }).isChecked()).toBe(true)
+  await page.getByRole('button', { name: 'Save the public settings' }).click()
+  await page.getByText('Public access saved').waitFor()
+  expect(await world.request(`/notebooks/${id}/publication`)).toMatchObject({ accessMode: 'password', allowReshare: 1 })
 })
