@@ -173,7 +173,9 @@ function topKeywords(text: string, max = 12): string[] {
 }
 
 function findTerms(text: string): string[] {
-  return (text.match(/[\u4e00-\u9fff]{2,6}|[A-Za-z][\w-]{2,}/g) ?? []).map((term) => term.toLowerCase())
+  return (text.match(/[\u4e00-\u9fff]{2,6}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}_-]){3,}/gu) ?? [])
+    .filter((term) => !/^[\d_-]/.test(term))
+    .map((term) => term.toLowerCase())
 }
 
 interface ChunkOptions {

@@ -81,6 +81,9 @@ describe('long notes', () => {
       '# One\n\n---\n\nabout dogs',
     )
     expect(pickRelevantParagraphs('first\n\nsecond', '???', 500)).toBe('first\n\nsecond')
+    expect(pickRelevantParagraphs('Погода хорошая.\n\nВстреча в понедельник.', 'Когда встреча?', 50)).toBe(
+      'Встреча в понедельник.',
+    )
   })
 })
 
