@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, User } from '@/api/records'
+import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
@@ -126,6 +127,18 @@ const forms: Record<string, () => Promise<Form>> = {
       { userId: benId, role: 'editor' },
     ]
     return { path, method: 'POST', base: { role: null }, theirs, mine, at: path, stands: [{}, theirs] }
+  },
+  'a folder that both open to a token': async () => {
+    const notebookId = (await folderPath()).replace('/notebooks/', '')
+    const base = { resourceMode: 'restricted', notebookResources: [] }
+    await post('/tokens', { ...base, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
+    const [token] = (await ann.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens
+    const entry = (permission: string) => ({
+      notebookResources: [{ notebookId, permission, includeDescendants: false }],
+    })
+    const [theirs, mine] = [entry('read'), entry('write')]
+    const path = `/tokens/${token?.id}/resources`
+    return { path, method: 'PATCH', base, theirs, mine, at: '/tokens', stands: { tokens: [theirs] } }
   },
   'the role of a member of a workspace': async () => {
     const { id } = await post<{ id: string }>('/workspaces', { name: 'Team' })

@@ -6,6 +6,7 @@ import type {
   TokenUsageReport,
 } from '@/api/routes/accounts'
 import { joinChange } from '@/lib/joinChange'
+import { refuseOverruling } from '../accessFields'
 import { createTokenText, hashToken } from '../accessTokens'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../input'
 import { parseOwn } from '../json'
@@ -213,7 +214,12 @@ function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Inp
   const stored = new Map<unknown, TokenNotebookResource>(now.map((entry) => [entry.notebookId, entry]))
   const notebookResources = listOf(sent, 'notebookResources').map((entry) => {
     const [origin, current] = [before.get(entry.notebookId), stored.get(entry.notebookId)]
-    return origin && current ? { ...current, ...joinChange({ ...entry, base: origin }) } : entry
+    if (!current) return entry
+    if (origin) return { ...current, ...joinChange({ ...entry, base: origin }) }
+    // Both have added it.
+    const base = { permission: null, includeDescendants: null }
+    refuseOverruling(entry, { base, now: current, fields: [['permission', 'includeDescendants']] })
+    return entry
   })
   return { ...sent, notebookResources }
 }
