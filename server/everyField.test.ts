@@ -324,19 +324,21 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
     { id: `favorite_${index}_3_attachment_0`, offlineMedia: [{ path: text, title: text, kind: text }], from: text },
   ])
   const many = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_4_text_0`, tags: [`${index}`] }))
-  const tags = Array.from({ length: 50_000 }, (_, index) => `${index}`)
+  const tags = Array.from({ length: 10_000 }, (_, index) => `${index}`)
   const favorites = {
     conversation: { username: '__favorites__' },
     messages: [...messages, ...many, { id: 'favorite_1_5_text_0', tags }],
   }
-  const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts: {}, sourceInstanceId: 'x' }
-  const notes = found.map((text) => ({
+  const counts = { notebooks: found.length, notes: found.length, tags: tags.length, attachments: 0 }
+  const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts, sourceInstanceId: 'x' }
+  const ownTags = tags.map((name) => ({ id: randomUUID(), name }))
+  const notes = found.map((text, index) => ({
     id: randomUUID(),
     title: text,
     icon: text,
     parent: null,
-    tagIds: tags,
-    contentFormat: text.startsWith('{') ? 'tiptap-json' : 'markdown',
+    tagIds: index === 0 ? ownTags.slice(0, 5000).map(({ id }) => id) : [],
+    contentFormat: 'markdown',
     content: text,
     contentText: text,
   }))
@@ -357,7 +359,8 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       parts: [
         { name: 'manifest.json', bytes: json(manifest) },
         { name: lists.notebooks, bytes: found.map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
-        { name: lists.tags, bytes: tags.map((name) => json({ id: randomUUID(), name })).join('\n') },
+        { name: lists.tags, bytes: ownTags.map(json).join('\n') },
+        { name: lists.files, bytes: '' },
         { name: lists.notes, bytes: notes.map(json).join('\n') },
       ],
     },
@@ -372,6 +375,7 @@ const order = ({ method, pattern }: Route) =>
 
 it('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, async () => {
   const found: string[] = []
+  const sender = await server.register('sender')
   const worst = {
     ...texts,
     comments: '<!--'.repeat(75_000),
@@ -383,15 +387,18 @@ it('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, 
     form.append('file', new Blob(await zipStream(parts).toArray()), 'x.zip')
     form.append('config', JSON.stringify({ selectedTypes: ['text', 'chatHistory', 'file', 'other'] }))
     thread.longest()
-    const answer = await owner.fetch(`/api${path}`, { method: 'POST', body: form })
-    let { job } = (await answer.json()) as { job?: { id: string } }
+    const answer = await sender.fetch(`/api${path}`, { method: 'POST', body: form })
+    let { job, failed } = (await answer.json()) as { job?: { id: string }; failed?: { error: string } }
     expect(job, kind).toBeDefined()
     // What it has to convert waits beside the thread, and may take minutes.
     const end = Date.now() + (isLong ? 1_800_000 : 20_000)
     while (job && Date.now() < end) {
       await sleep(100)
-      job = (await owner.ask<{ job?: { id: string } }>(`/jobs/${job.id}`)).body.job
+      ;({ job, failed } = (
+        await sender.ask<{ job?: { id: string }; failed?: { error: string } }>(`/jobs/${job.id}`)
+      ).body)
     }
+    expect(failed, kind).toBeUndefined()
     const standstill = thread.longest()
     if (standstill > maxStandstill) found.push(`${kind} takes ${Math.round(standstill)} ms`)
   }

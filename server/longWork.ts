@@ -23,7 +23,7 @@ export type LongWork = ReturnType<typeof createLongWork>
 /** Of one account. */
 const maxKept = 20
 /** Of one account, with what waits for its turn: nobody has more to do at once. */
-const maxRunning = 30
+const maxRunning = 100
 /** Outlives a restart on other data, which is such work itself. */
 const jobs = new Map<string, Job>()
 const keep = createKept(maxKept)

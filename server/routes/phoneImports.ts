@@ -144,20 +144,21 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       const sent = listOf(input, 'notes')
       const zone = timeZoneOf(request)
       // Once answered, the request counts for nobody any more: what it has brought waits on the disk.
-      const leave = await placeFor(order.user.id)
       const arrived = createHeldTexts<Input>(services.settings.dataFolder)
-      async function end(): Promise<void> {
-        leave()
-        await arrived.drop()
-      }
       try {
         const memos: Held<Input>[] = []
         for (const memo of sent) memos.push(await arrived.hold(memo))
-        return longWork.start(order.user, (onProgress) =>
-          importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress).finally(end),
-        )
+        return longWork.start(order.user, async (onProgress) => {
+          const leave = await placeFor(order.user.id)
+          try {
+            return await importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress)
+          } finally {
+            leave()
+            await arrived.drop()
+          }
+        })
       } catch (error) {
-        await end()
+        await arrived.drop()
         throw error
       }
     })
