@@ -126,3 +126,36 @@ it('two people who both settle a thread leave it settled', async () => {
   await expect.poll(() => Promise.all(buttons.map((button) => button.count())), patient).toEqual([0, 0])
   expect(await world.request<NoteComment[]>(path)).toMatchObject([{ isResolved: 1 }])
 })
+
+it('who may only comment chooses a passage on a phone, too', async () => {
+  const folder = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Letters' } })
+  const content = lines.join('\n\n')
+  const letter = { notebookId: folder.id, title: 'A letter', content, contentText: content, contentFormat: 'markdown' }
+  const note = await world.request<Note>('/notes', { method: 'POST', body: letter })
+  const settings = { accessMode: 'link', permission: 'comment', allowComment: true }
+  const publication = { method: 'PUT', body: settings }
+  const { token } = await world.request<{ token: string }>(`/notebooks/${folder.id}/publication`, publication)
+  const mei = { username: 'mei', password: 'secret-password' }
+  const reader = await world.request<{ token: string }>('/auth/register', { method: 'POST', body: mei })
+  await fetch(`${world.url}/api/shared/notebook-public/${token}/join`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${reader.token}`, 'Content-Type': 'application/json' },
+    body: '{}',
+  })
+
+  const page = await world.open({ signedIn: false, hasTouch: true })
+  await page.evaluate((token) => localStorage.setItem('sorna-token', token), reader.token)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'Letters' }).press('ArrowRight')
+  await page.getByRole('treeitem', { name: 'A letter' }).click()
+  await page.locator('.sorna-md-preview p').first().waitFor()
+  await page.setViewportSize({ width: 390, height: 844 })
+  await page.getByRole('button', { name: 'Source', exact: true }).tap()
+  await lineOf(page, sentence).click({ clickCount: 3 })
+  await page.getByRole('button', { name: 'Add annotation' }).tap()
+  await page.getByText('Select text in the source').waitFor()
+  const composer = page.getByRole('textbox', { name: 'Enter an annotation…' })
+  await composer.fill('Since when?')
+  await composer.press('Control+Enter')
+  await expect.poll(() => commentsOf(note), patient).toEqual(['Since when?'])
+})
