@@ -168,3 +168,39 @@ it.each(Object.entries(forms))('never changes back unseen: %s', async (_, open) 
     (await send(method, path, { ...seen, ...mine, base: { ...seen, secret: undefined, password: undefined } })).status,
   ).toBe(200)
 })
+
+it.each([
+  ['a rule', 'PUT', 'permission', 'write', 'none', (id: string) => `/notebooks/${id}/permission-overrides/${benId}`],
+  ['a member', 'POST', 'role', 'editor', 'viewer', (id: string) => `/notebooks/${id}/members`],
+  [
+    'a role',
+    'PUT',
+    'rolePreset',
+    'editor',
+    'readonly',
+    (id: string) => `/knowledge-tree/nodes/notebook:${id}/permissions`,
+  ],
+])('gives nobody more by removing %s that others have made stricter', async (_, method, name, seen, stricter, at) => {
+  const above = await post<Notebook>('/notebooks', { name: 'Home' })
+  const { id } = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })
+  const note = await post<Note>('/notes', { title: 'Dear Bob', notebookId: id })
+  const rightNow = async () => (await ben.ask<Note>(`/notes/${note.id}`)).body.permission
+  const give = (folder: string, role: string) =>
+    send(method, at(folder), { userId: benId, subject: benId, [name]: role })
+  const remove = async (folder: string, role: string) => {
+    const path = at(folder).replace(`/${benId}`, '')
+    const { status, body } = await send('DELETE', `${path}/${benId}`, { base: { [name]: role } })
+    return body.code ?? status
+  }
+
+  await give(above.id, seen)
+  await give(id, stricter)
+  const before = await rightNow()
+  expect(await remove(id, seen)).toBe('ACCESS_CHANGED')
+  expect(await rightNow()).toBe(before)
+  expect(await remove(id, stricter)).toBe(200)
+  expect(await rightNow()).toBe('write')
+  // Whoever loses by it is removed, also after others have given them more.
+  expect(await remove(above.id, stricter)).toBe(200)
+  expect(await rightNow()).toBe(undefined)
+})

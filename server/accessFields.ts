@@ -1,8 +1,10 @@
 import { isEqual } from '@/lib/joinChange'
+import { holds } from './access'
 import { connectionMark } from './connections'
 import { type Input, inputOf } from './input'
 import { isDoorPassword } from './passwords'
 import { Refusal } from './refusal'
+import type { Right } from './types'
 
 /*
  * Who may do what, and how one gets in. Where two people have changed the same of it, the second doesn't undo the first
@@ -25,9 +27,28 @@ export function refuseOverruling(change: Input, { base, now, fields }: Decided):
     names.some((name) => name in some && !isEqual(asShown(some[name]), asShown(stored[name])))
   if (!fields.some((names) => differs(change, names) && differs(base as Input, names))) return
   throw new Refusal(409, 'ACCESS_CHANGED', {
-    en: 'Somebody else has changed the access here meanwhile, and theirs stands. Please look at it, then choose again if yours should.',
-    zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。请核对后再决定是否更改',
+    en: 'Somebody else has changed the access here meanwhile, and theirs stands. If yours should, please choose again.',
+    zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',
   })
+}
+
+interface Removal {
+  remove(): void
+  /** What they may do here, whoever has said so. */
+  rightNow(): Right | undefined
+  /** What was said of them alone, by the name that it has in `base`. */
+  now: Readonly<Record<string, unknown>>
+  base: unknown
+}
+
+/** Inside a transaction. What is above may give somebody more than others have left them here meanwhile. */
+export function removeDecided({ remove, rightNow, now, base }: Removal): void {
+  const before = rightNow()
+  remove()
+  const after = rightNow()
+  if (!after || holds(before, after)) return
+  const names = Object.keys(now)
+  refuseOverruling(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
 }
 
 /** Switches are stored as numbers, and forms show an end to the minute. */

@@ -8,7 +8,7 @@ import type {
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
 import { joinChange } from '@/lib/joinChange'
 import { holds } from '../access'
-import { refuseOverruling } from '../accessFields'
+import { refuseOverruling, removeDecided } from '../accessFields'
 import { flagOf, type Input, inputOf, textOf } from '../input'
 import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
 import { handOverNotebook } from '../notes/handOver'
@@ -65,6 +65,16 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .pluck()
       .get(userId, node) as Right | 'none' | undefined
   }
+
+  function ruleOf(userId: string, { node }: StoredNotebook): StoredRule | undefined {
+    return db
+      .prepare(
+        "SELECT right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'",
+      )
+      .get(userId, node) as StoredRule | undefined
+  }
+
+  const rightOf = (id: string, notebook: StoredNotebook) => services.access.heldOn({ id }, notebook)?.right
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
@@ -134,7 +144,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     }
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
-    transaction(() => members.remove(userId, notebook))
+    const { base } = inputOf(request.body)
+    transaction(() => {
+      const held = heldBy(userId, notebook)
+      const now = { role: held && shownRole(held) }
+      const remove = () => members.remove(userId, notebook)
+      removeDecided({ remove, rightNow: () => rightOf(userId, notebook), now, base })
+    })
     members.tell([userId])
     return { success: true }
   })
@@ -310,11 +326,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const input = joinChange(sent)
     const subject = subjectOf(user, notebook, request.params.userId)
     transaction(() => {
-      const before = db
-        .prepare(
-          "SELECT right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'",
-        )
-        .get(subject, notebook.node) as StoredRule | undefined
+      const before = ruleOf(subject, notebook)
       if (sent.base && !before) {
         throw new Refusal(409, 'RULE_REMOVED', {
           en: 'This rule was removed meanwhile, and stays removed.',
@@ -347,7 +359,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const { id, userId } = request.params
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
-    transaction(() => members.remove(userId, notebook, 'override'))
+    const { base } = inputOf(request.body)
+    transaction(() => {
+      const rule = ruleOf(userId, notebook)
+      const now = { permission: rule && shownPermission(rule.right) }
+      const remove = () => members.remove(userId, notebook, 'override')
+      removeDecided({ remove, rightNow: () => rightOf(userId, notebook), now, base })
+    })
     members.tell([userId])
     return { success: true }
   })

@@ -1,6 +1,6 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
-import { refuseOverruling } from '../accessFields'
+import { refuseOverruling, removeDecided } from '../accessFields'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
@@ -93,7 +93,13 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       return { success: true }
     }
     const node = library.node(user, id, 'manage')
-    transaction(() => members.remove(subject, node))
+    const { base } = inputOf(request.body)
+    transaction(() => {
+      const held = findRight.get(subject, node.node) as Right | 'none' | undefined
+      const now = { rolePreset: held && presetOf(held) }
+      const rightNow = () => services.access.heldOn({ id: subject }, node)?.right
+      removeDecided({ remove: () => members.remove(subject, node), rightNow, now, base })
+    })
     realtime.publishRightsChanged(subject)
     return { success: true }
   })

@@ -101,7 +101,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   }
 
   const remove = async (member: NodeMember) => {
-    const { userId } = member
+    const { userId, rolePreset } = member
     if (busy || !mayChange(userId)) return
     const isAgreed = await showConfirmDialog({
       title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
@@ -112,7 +112,10 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       danger: !inherits,
     })
     if (!isAgreed) return
-    if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId), 'removeFailed'))) return
+    if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId, rolePreset), 'removeFailed'))) {
+      void load()
+      return
+    }
     setMembers((before) => before.filter((one) => one.userId !== userId))
     onChanged(inherits ? 'permission-inheritance-restored' : 'permission-member-removed')
     toast.success(t(inherits ? 'nodeMembers.restored' : 'nodeMembers.removed'))

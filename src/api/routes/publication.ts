@@ -205,8 +205,11 @@ export const publicationApi = {
     asUser<NotebookPermissionOverrides>(route`/notebooks/${notebookId}/permission-overrides`),
   setPermissionOverride: (notebookId: string, userId: string, rule: PermissionRule, base: Base<PermissionRule>) =>
     asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
-  removePermissionOverride: (notebookId: string, userId: string) =>
-    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE'),
+  /** Whom others have shut out since, as nobody has seen here, isn't let in by it. */
+  removePermissionOverride: (
+    notebookId: string,
+    { userId, permission }: Pick<NotebookPermissionOverride, 'userId' | 'permission'>,
+  ) => asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE', { base: { permission } }),
 
   // The public pages
   getPublicIndex: () => asGuest<PublicNotebookSummary[]>('/shared/notebook-public/index'),

@@ -221,8 +221,9 @@ export const sharingRoutes = {
     changes: Pick<NotebookMember, 'role'>,
     base: Base<Pick<NotebookMember, 'role'>>,
   ) => sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
-  removeNotebookMember: (id: string, userId: string) =>
-    sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`),
+  /** As they were shown: a folder above may give them more than others have left them here since. */
+  removeNotebookMember: (id: string, { userId, role }: Pick<NotebookMember, 'userId' | 'role'>) =>
+    sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`, { base: { role } }),
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
   createNotebookShareLink: (id: string, settings: NotebookShareLinkSettings = {}) =>
     sendJson<NotebookShareLink>('POST', route`/notebooks/${id}/share-link`, settings),

@@ -77,7 +77,9 @@ export const treeRequests = {
       'PUT',
       changed<object>({ subject, rolePreset }, { rolePreset: before }),
     ),
-  clearPermission: (id: string, subject: string) => ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE'),
+  /** `before`: as above. Nobody needs it for leaving. */
+  clearPermission: (id: string, subject: string, before?: NodeMember['rolePreset']) =>
+    ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE', before && { base: { rolePreset: before } }),
 
   unlockFolder: (id: string, password: string) =>
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),

@@ -178,7 +178,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
       if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeText'), danger: true }))) return
-      await change(() => api.removeNotebookMember(id, member.userId), {
+      await change(() => api.removeNotebookMember(id, member), {
         done: t('notebookSharing.removed'),
         failed: t('notebookSharing.removeFailed'),
       })
@@ -199,7 +199,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
       if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
-      await change(() => all(chosen, ({ userId }) => api.removeNotebookMember(id, userId)), {
+      await change(() => all(chosen, (member) => api.removeNotebookMember(id, member)), {
         done: t('notebookSharing.manyRemoved'),
         failed: t('notebookSharing.removeManyFailed'),
         isLong: true,
@@ -248,8 +248,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
       )
     },
 
-    deleteRule: ({ userId }: NotebookPermissionOverride) =>
-      change(() => publicationApi.removePermissionOverride(id, userId), {
+    deleteRule: (rule: NotebookPermissionOverride) =>
+      change(() => publicationApi.removePermissionOverride(id, rule), {
         failed: t('notebookSharing.ruleNotDeleted'),
       }),
   }
