@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useToday } from '@/lib/clock'
 import { IconButton } from '@/ui/IconButton'
 import { calendarDays, monthOf, moveMonth } from './calendarDays'
+import './texts'
 
 interface NoteCalendarProps {
   /** YYYY-MM-DD */

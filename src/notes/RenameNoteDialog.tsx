@@ -14,6 +14,7 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
+import './texts'
 
 interface RenameNoteDialogProps {
   /** null: not shown. */

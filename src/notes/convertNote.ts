@@ -4,6 +4,7 @@ import { findConversionLoss } from '@/content/conversionLoss'
 import { type ConvertedNoteContent, cleanConvertedMarkdown, convertStoredNote } from '@/content/noteConversion'
 import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
+import './texts'
 
 const maxNamed = 12
 

@@ -11,6 +11,7 @@ import { PasswordInput } from '@/ui/PasswordInput'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
+import './texts'
 
 interface FolderPasswordDialogProps {
   node: KnowledgeTreeNode

@@ -4,6 +4,7 @@ import { noteCommandItems } from '@/notes/commands'
 import { exportIdsOfTree } from '@/notes/commands/exports'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import { isSharedRoot, type KnowledgeTreeNode } from './model'
+import './texts'
 
 const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
 /** Stands for a note that is still loading. */

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import '../texts'
 
 /** One note, and where the model would put it. */
 export interface AiClassifyPlanEntry {

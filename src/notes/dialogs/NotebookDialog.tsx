@@ -5,6 +5,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { buildNotebookTree } from '../notebookPaths'
 import { NotebookPickerRow } from './NotebookPickerRow'
+import '../texts'
 
 interface NotebookDialogProps {
   open: boolean
