@@ -157,7 +157,13 @@ export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
     counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
   return [...own.folders.values()]
-    .sort((a, b) => compare(a.sortOrder, b.sortOrder) || compare(a.createdAt, b.createdAt) || compare(a.id, b.id))
+    .sort(
+      (a, b) =>
+        compare(a.parent ? 1 : 0, b.parent ? 1 : 0) ||
+        compare(a.sortOrder, b.sortOrder) ||
+        compare(a.createdAt, b.createdAt) ||
+        compare(a.id, b.id),
+    )
     .map(({ id, userId, name, icon, sortOrder, createdAt, updatedAt, isPasswordProtected, parentId, rights }) => ({
       id,
       userId,
