@@ -121,3 +121,40 @@ it('a cloned page changes nothing around it, and editing it asks first', async (
   await page.keyboard.type('Mine: ')
   await expect.poll(async () => JSON.parse(await stored(clone)).type, patient).toBe('doc')
 })
+
+it.each<[string, (page: Page) => Promise<void>]>([
+  [
+    'a menu',
+    async (page) => {
+      await page.getByRole('button', { name: 'New Note' }).first().click()
+      await page.getByRole('menuitem', { name: /^New Note/ }).click()
+    },
+  ],
+  ['the menu of the desktop program', (page) => page.evaluate(() => void dispatchEvent(new Event('sorna:new-note')))],
+])('what is typed at once after asking %s for a note is in that note, however late it comes', async (way, ask) => {
+  const before = await addNote(`Before ${way}`, 'tiptap-json')
+  const page = await world.open()
+  await row(page, before).click()
+  const title = page.getByPlaceholder(/title/i).first()
+  await title.click()
+  await page.route('**/api/notes', async (route) => {
+    if (route.request().method() === 'POST') await page.waitForTimeout(1500)
+    await route.continue()
+  })
+  await ask(page)
+  await page.keyboard.type('Its title')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('and its text', { delay: 120 })
+  await expect.poll(() => editor(page).innerText(), patient).toBe('and its text')
+  expect(await title.inputValue()).toBe('Its title')
+
+  // Who has gone on to another note stays there.
+  await ask(page)
+  await page.keyboard.type(`Left by ${way}`)
+  await row(page, before).click()
+  await expect.poll(() => title.inputValue(), patient).toBe(before.title)
+  await editor(page).click()
+  await page.keyboard.type('still here', { delay: 150 })
+  await page.locator('[role=option][data-note-id]', { hasText: `Left by ${way}` }).waitFor()
+  await expect.poll(() => stored(before), patient).toContain('still here')
+})

@@ -11,6 +11,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { focusOrigin, giveFocusBackSoon } from '@/ui/returnFocus'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -18,7 +19,7 @@ import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
-import { findLastUsedNotebook, findPlaceForNew } from './commands/placeForNew'
+import { findLastUsedNotebook } from './commands/placeForNew'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
@@ -40,6 +41,7 @@ import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
 import { useSharedNoteIds } from './useSharedNoteIds'
 import { VirtualNoteList } from './VirtualNoteList'
+import { giveBackTyping, hearTyping, type Typing } from './writingStart'
 
 export const NoteCalendar = onFirstUse(async () => (await import('./NoteCalendar')).NoteCalendar, { isExtra: true })
 export const MoveNotesDialog = dialogOnFirstUse(async () => (await import('./dialogs/NotebookDialog')).MoveNotesDialog)
@@ -307,12 +309,21 @@ function useDayFilter(viewMode: string) {
   }
 }
 
+/** Its folder is asked for. */
+interface PendingNote {
+  kind: NoteCreateKind
+  notebooks: Notebook[]
+  /** Has the keyboard back when they think better of it. */
+  origin: HTMLElement | null
+  typing: Typing
+}
+
 /** Creates a note in the notebook at hand, or asks for one. */
 function useNoteCreation() {
   const { t } = useTranslation()
   const context = useNoteContext()
   const createNoteInNotebook = useCreateNoteInNotebook()
-  const [pending, setPending] = useState<{ kind: NoteCreateKind; notebooks: Notebook[] } | null>(null)
+  const [pending, setPending] = useState<PendingNote | null>(null)
 
   const requestCreate = (kind: NoteCreateKind) => {
     const state = context.getState()
@@ -320,14 +331,9 @@ function useNoteCreation() {
     const selected = notebooks.find(({ id }) => id === state.selectedNotebookId)
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
-    else if (notebooks.length === 0) void createInFirst(kind)
-    else if (notebook) void createNoteInNotebook(notebook.id, kind)
-    else setPending({ kind, notebooks })
-  }
-
-  const createInFirst = async (kind: NoteCreateKind) => {
-    const notebookId = await findPlaceForNew(context)
-    if (notebookId) await createNoteInNotebook(notebookId, kind)
+    else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
+    // Until the question stands, its writer may be typing already.
+    else setPending({ kind, notebooks, origin: focusOrigin(), typing: hearTyping() })
   }
 
   const picker = (
@@ -335,9 +341,13 @@ function useNoteCreation() {
       open={pending !== null}
       initialId={pending ? findLastUsedNotebook(context.getState()) : undefined}
       notebooks={pending?.notebooks ?? []}
-      onClose={() => setPending(null)}
+      onClose={() => {
+        setPending(null)
+        if (pending) giveFocusBackSoon(pending.origin)
+      }}
       onPick={(notebookId) => {
         setPending(null)
+        if (pending) giveBackTyping(pending.typing)
         void createNoteInNotebook(notebookId, pending?.kind)
       }}
     />

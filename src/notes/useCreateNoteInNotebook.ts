@@ -5,20 +5,22 @@ import { t } from '@/i18n'
 import { loadCode, toast } from '@/shell/feedback'
 import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
+import { findPlaceForNew } from './commands/placeForNew'
 
-type CreateNoteInNotebook = (notebookId: string, kind?: NoteCreateKind) => Promise<void>
+/** Without a folder, the note finds a place by itself. */
+type CreateNoteInNotebook = (notebookId: string | undefined, kind?: NoteCreateKind) => Promise<void>
 
 /** For the list, which may show many folders at once: it says where the note went. */
 export function useCreateNoteInNotebook(): CreateNoteInNotebook {
   const context = useNoteContext()
   return useCallback(
     async (notebookId, kind = 'normal') => {
-      const { viewMode, selectedNotebookId, notebooks } = context.getState()
+      const { viewMode, selectedNotebookId } = context.getState()
       const note =
         kind === 'word'
           ? await createFromWord(context, notebookId)
-          : await createNote(context, newNote(notebookId, kind))
-      const notebook = notebooks.find(({ id }) => id === notebookId)
+          : await createNote(context, { ...newNote(kind), notebookId })
+      const notebook = context.getState().notebooks.find(({ id }) => id === note?.notebookId)
       if (note && !selectedNotebookId && viewMode !== 'notebook' && notebook) {
         toast.info(t('noteList.noteCreatedInNotebook', { name: notebook.name }))
       }
@@ -28,10 +30,11 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
 }
 
 /** The file comes first: after a load, browsers may open no chooser any more. */
-async function createFromWord(context: NoteContext, notebookId: string): Promise<Note | null> {
+async function createFromWord(context: NoteContext, chosenId: string | undefined): Promise<Note | null> {
   const file = await pickDocxFile()
   const imports = file && (await loadImports())
-  return imports ? imports.importWordNote(context, notebookId, file) : null
+  const notebookId = imports && (chosenId ?? (await findPlaceForNew(context)))
+  return notebookId ? imports.importWordNote(context, notebookId, file) : null
 }
 
 export const loadImports = () => loadCode(() => import('./importFiles'))

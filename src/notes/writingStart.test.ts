@@ -1,26 +1,59 @@
-import { expect, it } from 'vitest'
-import { hearTyping, takeTyping } from './writingStart'
+import userEvent from '@testing-library/user-event'
+import { afterEach, expect, it } from 'vitest'
+import { clearWritingStart, giveBackTyping, hearTyping, isAwaited, setWritingStart, takeTyping } from './writingStart'
 
-const press = (...keys: string[]) => {
-  for (const key of keys) {
-    const target = document.activeElement ?? document.body
-    target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
-  }
-}
+afterEach(() => document.body.replaceChildren())
 
-it('keeps what is typed while a new note is on its way, until something else takes the keyboard', () => {
-  const field = document.createElement('input')
+const type = (keys: string) => userEvent.keyboard(keys)
+const untilHeld = () => new Promise((resolve) => setTimeout(resolve, 5))
+
+function addField(): HTMLTextAreaElement {
+  const field = document.createElement('textarea')
   document.body.append(field)
   field.focus()
-  hearTyping()
-  press('Enter', 'a', 'Shift', 'x', 'Backspace', 'Enter', 'B')
-  expect(takeTyping()).toBe('a\nB')
-  press('c')
-  expect(takeTyping()).toBe('')
+  return field
+}
 
-  hearTyping()
-  press('d')
+/** As its screen does when it stands there. */
+function open(noteId: string): string {
+  clearWritingStart(noteId)
+  return takeTyping()
+}
+
+it('keeps what is typed while a new note is on its way, whatever a closing menu gives the keyboard to', async () => {
+  const field = addField()
+  const typing = hearTyping()
+  await type('{Enter}a')
   field.focus()
-  press('e')
-  expect(takeTyping()).toBe('d')
+  await type('x{Backspace}')
+  field.focus()
+  await untilHeld()
+  await type('{Enter}B')
+  expect(isAwaited(typing)).toBe(true)
+  setWritingStart('new', 'title', typing)
+  expect(open('new')).toBe('a\nB')
+  expect(open('new')).toBe('')
+  field.focus()
+  await type('c')
+  expect(field.value).toBe('c')
+})
+
+it('lets its writer go elsewhere, or on to the next note, and keeps the words of each apart', async () => {
+  const field = addField()
+  const first = hearTyping()
+  await type('first')
+  const second = hearTyping()
+  await type('second')
+  expect([isAwaited(first), isAwaited(second)]).toEqual([false, true])
+  await userEvent.click(field)
+  await untilHeld()
+  await type('elsewhere')
+  expect([first.value, second.value, field.value]).toEqual(['first', 'second', 'elsewhere'])
+  expect(isAwaited(second)).toBe(false)
+
+  giveBackTyping(second)
+  const again = hearTyping()
+  await type(' try')
+  expect(again.value).toBe('second try')
+  giveBackTyping(again)
 })

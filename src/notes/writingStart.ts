@@ -1,58 +1,102 @@
-import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** Where the caret goes in a note just made: to its title while that says nothing yet, else into the text. */
 type WritingStart = 'title' | 'text'
 
-const endings = ['focusin', 'pointerdown'] as const
-let made: { noteId: string; start: WritingStart } | null = null
-let typed = ''
+/** What is typed for a new note while it is on its way: a field has it, which is told from others by nothing else. */
+export type Typing = Pick<HTMLTextAreaElement, 'value'>
+
+const openDialog = '[aria-modal="true"]:not([data-state="closed"])'
+const texts = 'input, textarea, [contenteditable="true"]'
+/** Notes on whose first words nobody has put the caret yet. */
+const made = new Map<string, { start: WritingStart; typing: Typing }>()
+let opened: string | null = null
+/** What a note would have begun with that could not be made: the next try has it. */
+let left = ''
+let hearing: HTMLTextAreaElement | null = null
+let listening = new AbortController()
+/** The last key or press was no typing: what gets the keyboard now gets it from the writer. */
+let isLeaving = false
 
 /** For whoever makes a note, before opening it. */
-export function setWritingStart(noteId: string, start: WritingStart): void {
-  made = { noteId, start }
+export function setWritingStart(noteId: string, start: WritingStart, typing: Typing): void {
+  made.set(noteId, { start, typing })
 }
 
-export const getWritingStart = (noteId: string) => (made?.noteId === noteId ? made.start : undefined)
+export const getWritingStart = (noteId: string) => made.get(noteId)?.start
 
 /** It counts for the first time the note is opened. */
 export function clearWritingStart(noteId: string): void {
-  if (made?.noteId === noteId) made = null
+  if (made.has(noteId)) opened = noteId
 }
 
 /**
- * For whoever begins to make a note: its writer goes on typing while the note is on its way. Nothing on the page has the
- * keyboard then, so the words are kept here, until something else takes it.
+ * For whoever begins to make a note: its writer goes on typing while the note is on its way. A field out of sight has the
+ * keyboard meanwhile, so that input methods work, too. Closing menus and dialogs want to give it back to what had it
+ * before; only the writer can take it away.
  */
-export function hearTyping(): void {
-  typed = ''
-  if (isTouchDevice()) return
+export function hearTyping(): Typing {
+  stopHearing()
+  const field = document.createElement('textarea')
+  field.value = left
+  left = ''
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  window.addEventListener('keydown', hear, true)
-  for (const ending of endings) window.addEventListener(ending, stopHearing, true)
+  // Under a finger, its keyboard would come up for nothing.
+  if (isTouchDevice()) return field
+  field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
+  // A name is often confirmed twice.
+  field.addEventListener('beforeinput', (event) => {
+    if (event.inputType === 'insertLineBreak' && !field.value) event.preventDefault()
+  })
+  document.body.append(field)
+  field.focus({ preventScroll: true })
+  hearing = field
+  isLeaving = false
+  listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  window.addEventListener('pointerdown', leave, options)
+  window.addEventListener('keydown', follow, options)
+  window.addEventListener('focusin', () => setTimeout(holdKeyboard), options)
+  return field
 }
 
-/** What was typed since, for the caret's place. */
+/** What was typed for the note that has just opened, for the caret's place. */
 export function takeTyping(): string {
-  const text = typed
-  typed = ''
-  stopHearing()
-  return text
+  const typing = opened === null ? undefined : made.get(opened)?.typing
+  if (opened !== null) made.delete(opened)
+  opened = null
+  if (typing === hearing) stopHearing()
+  return typing?.value ?? ''
 }
+
+/** The note could not be made. */
+export function giveBackTyping(typing: Typing): void {
+  left = typing.value
+  if (typing === hearing) stopHearing()
+}
+
+/** false: by now its writer writes elsewhere, and isn't to be taken away from there. */
+export const isAwaited = (typing: Typing) => typing === hearing || !document.activeElement?.matches(texts)
 
 function stopHearing(): void {
-  window.removeEventListener('keydown', hear, true)
-  for (const ending of endings) window.removeEventListener(ending, stopHearing, true)
+  listening.abort()
+  hearing?.remove()
+  hearing = null
 }
 
-function hear(event: KeyboardEvent): void {
-  const { key } = event
-  if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event)) return
-  if (key === 'Backspace') typed = typed.slice(0, -1)
-  // A name is often confirmed twice.
-  else if (key === 'Enter') typed &&= `${typed}\n`
-  else if (key.length === 1) typed += key
-  else return
-  event.preventDefault()
-  event.stopPropagation()
+function leave(): void {
+  isLeaving = true
+}
+
+function follow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  holdKeyboard()
+  isLeaving = key === 'Tab' || ctrlKey || metaKey || altKey
+}
+
+function holdKeyboard(): void {
+  const { activeElement } = document
+  if (!hearing || activeElement === hearing) return
+  const isTaken = activeElement !== document.body && (isLeaving || activeElement?.closest(openDialog))
+  if (isTaken) stopHearing()
+  else hearing.focus({ preventScroll: true })
 }

@@ -6,10 +6,11 @@ import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
+import { leaveNewNote } from '@/notes/commands/createNote'
 import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
-import { hearTyping, setWritingStart, takeTyping } from '@/notes/writingStart'
+import { giveBackTyping, hearTyping, isAwaited, setWritingStart } from '@/notes/writingStart'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -167,7 +168,7 @@ export function useTreeActions(variant: TreeVariant) {
         let isWaiting = false
         const id = randomUuid()
         const workspaceId = getCurrentWorkspace()
-        if (kind !== 'folder') hearTyping()
+        const typing = kind === 'folder' ? null : hearTyping()
         try {
           node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
             const made = isUnanswered(error)
@@ -178,20 +179,20 @@ export function useTreeActions(variant: TreeVariant) {
             return made
           })
         } catch (error) {
-          takeTyping()
+          if (typing) giveBackTyping(typing)
           setNewNode({ ...entry, title, isSaving: false, error: failureMessage(error, 'tree.create.failed') })
           return null
         }
-        // Whoever has gone to another space meanwhile finds it when they come back.
-        if (getCurrentWorkspace() !== workspaceId) {
-          takeTyping()
+        const isHere = getCurrentWorkspace() === workspaceId
+        if (!typing) {
+          if (isHere) toast.success(t('tree.create.folderCreated'))
+        } else if (isHere && isAwaited(typing)) {
+          setWritingStart(node.resourceId, 'text', typing)
+          openNote(node, { failureKey: 'tree.create.openFailed' })
+        } else await leaveNewNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
+        if (!isHere) {
           setNewNode(null)
           return null
-        }
-        if (kind === 'folder') toast.success(t('tree.create.folderCreated'))
-        else {
-          setWritingStart(node.resourceId, 'text')
-          openNote(node, { failureKey: 'tree.create.openFailed' })
         }
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')

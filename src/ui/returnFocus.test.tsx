@@ -30,6 +30,7 @@ function Page() {
       </button>
       <Menu trigger={<button type="button">More</button>}>
         <MenuItem onSelect={() => setOpen('1')}>History</MenuItem>
+        <MenuItem onSelect={() => document.querySelector('textarea')?.focus()}>Write</MenuItem>
       </Menu>
       <ContextMenu open={open === 'menu'} x={0} y={0} items={[{ id: '1', label: 'Move' }]} onAction={setOpen} />
       {dialog('1', 'Stop sharing')}
@@ -122,6 +123,16 @@ it.each([
   await key('{Escape}')()
   const origin = expected === 'Text' ? screen.getByLabelText(expected) : screen.getByText(expected)
   await waitFor(() => expect(document.activeElement).toBe(origin))
+})
+
+it('a menu that has sent somebody to a text leaves them there', async () => {
+  render(<Page />)
+  screen.getByText('More').focus()
+  await key('{Enter}')()
+  await press('Write')()
+  await waitFor(() => expect(screen.queryByText('Write')).toBeNull())
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(document.activeElement).toBe(screen.getByLabelText('Text'))
 })
 
 it('a dialog gives the keyboard to the button of the panel that led to it, and work gives it back to its own', async () => {

@@ -98,11 +98,14 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
   }
 }
 
-/** For what hangs on a button, which has the keyboard next unless it was pressed in the middle of writing. */
+/**
+ * For what hangs on a button, which has the keyboard next unless it was pressed in the middle of writing, or somebody
+ * writes elsewhere by now.
+ */
 export function useReturnToText(open: boolean): (event: Event) => void {
   const origin = useOrigin(open)
   return (event) => {
-    if (!isText(origin.current)) return
+    if (!isText(origin.current) && !isText(document.activeElement)) return
     event.preventDefault()
     giveFocusBack(origin.current)
   }

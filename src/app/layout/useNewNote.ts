@@ -3,7 +3,6 @@ import { t } from '@/i18n'
 import { on, type SornaEvents } from '@/lib/events'
 import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { findPlaceForNew } from '@/notes/commands/placeForNew'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
@@ -27,20 +26,12 @@ export function useNewNote(): void {
 type OpenedFile = SornaEvents['sorna:open-file']
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
-  const notebookId = await findPlaceForNew(context)
-  if (!notebookId) return
   if (!file) {
-    await createNote(context, { notebookId, title: t('common.untitledNote') }, { showsFolder: true })
+    await createNote(context, { title: t('common.untitledNote') }, { showsFolder: true })
     return
   }
   const { name, content } = file
-  const fields = {
-    notebookId,
-    title: titleOfFile(name),
-    content,
-    contentText: content,
-    contentFormat: 'markdown',
-  } as const
+  const fields = { title: titleOfFile(name), content, contentText: content, contentFormat: 'markdown' } as const
   const options = { showsFolder: true, isWritten: true, failureKey: 'noteList.openFileFailed' } as const
   if (await createNote(context, fields, options)) toast.success(t('noteList.openFileSuccess', { name }))
 }

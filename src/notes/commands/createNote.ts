@@ -5,10 +5,11 @@ import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { hearTyping, setWritingStart, takeTyping } from '../writingStart'
+import { giveBackTyping, hearTyping, isAwaited, setWritingStart, type Typing } from '../writingStart'
 import type { NoteContext } from './context'
 import { openNote } from './openNote'
-import { rememberNotebook } from './placeForNew'
+import { findPlaceForNew, rememberNotebook } from './placeForNew'
+import { renameNote } from './renameNote'
 
 /** A rich-text note, a Markdown one, or one made of a Word document. */
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
@@ -21,30 +22,56 @@ interface CreateNoteOptions {
   failureKey?: TextKey
 }
 
+/** Without a folder, the note finds a place by itself. */
+type FieldsOfNew = Omit<NewNote, 'notebookId'> & { notebookId?: string }
+
 /** Makes a note, puts it into the list and opens it. null: it failed, and the user knows. */
 export async function createNote(
   context: NoteContext,
-  fields: NewNote,
+  fields: FieldsOfNew,
   { showsFolder = false, isWritten = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions = {},
 ): Promise<Note | null> {
-  if (!isWritten) hearTyping()
+  const heard = isWritten ? null : hearTyping()
   try {
     const workspaceId = getCurrentWorkspace()
-    const created = await api.createNote(fields)
-    if (!isWritten) rememberNotebook(created.notebookId)
-    // Whoever has gone to another space meanwhile finds it when they come back.
-    if (getCurrentWorkspace() !== workspaceId) {
-      takeTyping()
-      return created
+    const notebookId = fields.notebookId ?? (await findPlaceForNew(context))
+    if (!notebookId) {
+      if (heard) giveBackTyping(heard)
+      return null
     }
-    if (!isWritten) setWritingStart(created.id, 'title')
-    return await showNewNote(context, created, showsFolder)
+    const created = await api.createNote({ ...fields, notebookId })
+    const isHere = getCurrentWorkspace() === workspaceId
+    if (heard) {
+      rememberNotebook(created.notebookId)
+      if (!isHere || !isAwaited(heard)) {
+        await leaveNewNote(context, created, heard)
+        return created
+      }
+      setWritingStart(created.id, 'title', heard)
+    }
+    return isHere ? await showNewNote(context, created, showsFolder) : created
   } catch (error) {
-    takeTyping()
+    if (heard) giveBackTyping(heard)
     console.error('创建笔记失败:', error)
     toast.error(messageOf(error, t(failureKey)))
     return null
   }
+}
+
+/**
+ * Whoever writes elsewhere by now, or has gone to another space, finds the note later, with what they typed for it in its
+ * name, behind `name`.
+ */
+export async function leaveNewNote(
+  context: Pick<NoteContext, 'app' | 'getState'>,
+  created: Pick<Note, 'id' | 'version' | 'title'>,
+  typing: Typing,
+  name = '',
+): Promise<void> {
+  const typed = typing.value.trim().replaceAll(/\s+/g, ' ')
+  if (typed && (await renameNote(context, created, `${name} ${typed}`.trim())) !== null) giveBackTyping(typing)
+  context.app.refreshNotes()
+  void context.app.refreshNotebooks()
 }
 
 /** Puts a note that the server has just got into the list, and opens it. */
@@ -57,10 +84,10 @@ export async function showNewNote(context: NoteContext, created: Note, showsFold
   return note
 }
 
-export function newNote(notebookId: string, kind: Exclude<NoteCreateKind, 'word'>): NewNote {
-  if (kind === 'normal') return { notebookId, title: t('common.untitledNote') }
+export function newNote(kind: Exclude<NoteCreateKind, 'word'>): FieldsOfNew {
+  if (kind === 'normal') return { title: t('common.untitledNote') }
   const title = t('notes.newMarkdownTitle')
-  return { notebookId, title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
+  return { title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
 }
 
 async function asFavorite(note: Note): Promise<Note> {
