@@ -58,3 +58,26 @@ it('a note in the trash says so, and comes back from there; the keyboard is on t
   await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).isTrashed, { timeout: 15_000 }).toBe(0)
   await page.locator('[role=option]:focus', { hasText: 'Thrown after it' }).waitFor()
 })
+
+it('a document below another one is made once, though the first answer got lost and its name has changed since', async () => {
+  const { page } = await openNewNote(world, 'Above it', 'markdown')
+  let tries = 0
+  await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    tries += 1
+    if (tries > 1) return route.continue()
+    await route.fetch()
+    await route.abort()
+  })
+  await page.getByRole('treeitem', { name: 'Above it' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New', exact: true }).hover()
+  await page.getByRole('menuitem', { name: 'Markdown note' }).click()
+  await page.keyboard.type('Below')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-knowledge-tree-inline-create] [role=alert]').waitFor()
+  await page.keyboard.type(' it')
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'Below it' }).waitFor()
+  const made = (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Below'))
+  expect([tries, made.map(({ title }) => title)]).toEqual([2, ['Below it']])
+})

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
@@ -16,6 +17,7 @@ import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
 import { nodeTitle } from './nodeTitle'
+import { noteNode } from './treeOfDevice'
 import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
@@ -50,6 +52,8 @@ export function useTreeActions(variant: TreeVariant) {
   const actions = useMemo(() => {
     const notes = createNoteListActions(app, getState, async () => app.refreshNotes())
     const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
+    /** Of the document that is getting its name: however often it is sent, it is made once. */
+    let newId = ''
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
@@ -120,6 +124,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         setFilter('')
         if (parent && !treeStore.get().expanded.has(parent.id)) setOpen([parent], true)
+        newId = randomUuid()
         setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), isSaving: false, error: null })
       },
 
@@ -166,11 +171,12 @@ export function useTreeActions(variant: TreeVariant) {
         const { parentId, kind } = entry
         let node: KnowledgeTreeNode
         let isWaiting = false
-        const id = randomUuid()
+        const id = newId
         const workspaceId = getCurrentWorkspace()
         const typing = kind === 'folder' ? null : hearTyping()
         try {
           node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
+            if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
             const made = isUnanswered(error)
               ? await createWithoutServer({ ...entry, title }, id, workspaceId)
               : undefined
@@ -306,6 +312,13 @@ export function useTreeActions(variant: TreeVariant) {
 }
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
+
+/** An earlier try has made the document, and only the answer got lost. Its name may be another one by now. */
+async function findMade(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
+  const node = noteNode(await api.getNote(id), parentId)
+  if (node.title !== title) await knowledgeTreeApi.update(node.id, { title })
+  return { ...node, title }
+}
 
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
   const { nodes } = treeStore.get()
