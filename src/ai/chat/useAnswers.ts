@@ -16,6 +16,7 @@ import { type AskKnowledge, type KnowledgeScope, receiveAnswer } from './receive
 import type { TypedQuestions } from './typedQuestion'
 import type { Conversations } from './useConversations'
 import type { StoreInOrder } from './useStoreInOrder'
+import '../texts'
 
 interface AnswersOptions {
   ask: AskKnowledge
