@@ -60,12 +60,12 @@ export function AccessTokensPage() {
 
   const edit = async (token: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
     const base = { resourceMode: token.resourceMode, notebookResources: token.notebookResources ?? [] }
-    const stored = await changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base)
+    // Also after a refusal: another device has chosen something else.
+    const stored = await changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base).finally(load)
     const open = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
     if (notebookResources.every(({ notebookId }) => open.has(notebookId))) toast.success(t('accessTokens.updated'))
     else toast.warning(t('accessTokens.someTaken'))
     setEditing(null)
-    void load()
   }
 
   const revoke = async ({ id, name }: PersonalAccessToken) => {
