@@ -310,11 +310,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (!tree || !holds(judge(user, { ...space, node: folder })?.right, right)) return { where: '0', values: [] }
     const { where, values } = listed({ id: user.id }, space, 'manage', { table })
     return {
+      // CROSS: from the folder down. Else the database would sort all notes of everybody first.
       where: `${where} AND ${table}.id IN (
         WITH RECURSIVE public(node) AS (
-          SELECT ? UNION SELECT 'notebook:' || notebooks.id FROM public JOIN notebooks ON notebooks.treeParent = public.node
+          SELECT ? UNION SELECT 'notebook:' || notebooks.id FROM public CROSS JOIN notebooks ON notebooks.treeParent = public.node
             WHERE notebooks.isDeleted = 0 AND notebooks.passwordHash IS NULL
-          UNION SELECT 'note:' || notes.id FROM public JOIN notes ON notes.treeParent = public.node
+          UNION SELECT 'note:' || notes.id FROM public CROSS JOIN notes ON notes.treeParent = public.node
             WHERE notes.isTrashed = 0
         ) SELECT substr(node, ${tree.kind.length + 2}) FROM public WHERE node LIKE '${tree.kind}:%')`,
       values: [...values, folder],

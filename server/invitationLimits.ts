@@ -49,7 +49,9 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     .pluck()
   const findLinks = db.prepare(
     `SELECT token, notebookId,
-       token IN (SELECT invitation FROM invitation_limits WHERE userId = @userId AND isSeen = 1) AS isSeen
+       (token IN (SELECT invitation FROM invitation_limits WHERE userId = @userId AND isSeen = 1)
+         OR 'notebook:' || notebookId IN (
+           SELECT node FROM node_grants WHERE userId = @userId AND source = 'invite_link')) AS isSeen
      FROM notebook_invitations JOIN notebooks ON notebooks.id = notebookId
      WHERE @workspaceId IS NULL OR workspaceId = @workspaceId`,
   )
@@ -128,10 +130,10 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     for (const { token } of links) readdress(token)
   }
 
-  /** The same for whoever is taken out of a single folder, and of all below it. */
-  function endKnownBelow(userId: string, node: NodeKey): void {
+  /** Links to a folder and to those below it, for `readdress` once somebody else has put them out. */
+  function linksKnownBelow(userId: string, node: NodeKey): string[] {
     const below = new Set(subtree(db, node))
-    for (const { token, notebook } of knownTo(userId).links) if (below.has(notebook.node)) readdress(token)
+    return knownTo(userId).links.flatMap(({ token, notebook }) => (below.has(notebook.node) ? token : []))
   }
 
   function readdress(token: string): void {
@@ -149,5 +151,15 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   /** Whether they knew it when they left, or got less. */
   const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
 
-  return { countKnown, endKnown, endKnownBelow, endOwnLinks, limitBelow, limitInWorkspace, leftOf, isLimited }
+  return {
+    countKnown,
+    endKnown,
+    linksKnownBelow,
+    readdress,
+    endOwnLinks,
+    limitBelow,
+    limitInWorkspace,
+    leftOf,
+    isLimited,
+  }
 }

@@ -74,13 +74,17 @@ export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, u
 
 /** The folders that others have shared with the user, whoever's space they lie in. */
 export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Asker): Notebook[] {
+  return withFewIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
+}
+
+/** For lists of what others have made: nobody asked for their pictures, and there may be any number. */
+export function withFewIcons<T extends { icon?: string | null }>(list: readonly T[]): T[] {
   let left = maxSharedIcons
-  return spaces.access.sharedSpaces(user).flatMap((space) =>
-    listNotebooks(spaces, user, space).map((folder) => {
-      left -= folder.icon.length
-      return left < 0 && folder.icon.length > maxShortIcon ? { ...folder, icon: '' } : folder
-    }),
-  )
+  return list.map((one) => {
+    const { length = 0 } = one.icon ?? ''
+    left -= length
+    return left < 0 && length > maxShortIcon ? { ...one, icon: '' } : one
+  })
 }
 
 /**

@@ -188,15 +188,18 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   function change(userId: string, shared: Shared, work: () => void): void {
     const rightNow = () => access.heldOn({ id: userId }, shared)?.right
     const before = rightNow()
+    const known = limits.linksKnownBelow(userId, shared.node)
     work()
-    if (!before || holds(rightNow(), before)) return
+    const now = rightNow()
+    if (!before || holds(now, before)) return
+    // They could come under another name: out of the folder, or back into its management.
+    if (!now || (holds(before, 'manage') && !holds(now, 'manage'))) for (const token of known) limits.readdress(token)
     limits.limitBelow(userId, shared.node)
     limits.endOwnLinks(userId)
   }
 
   /** Inside a transaction. Takes from somebody else what they hold here as a member, or a rule for them alone. */
   function remove(userId: string, shared: Shared, kind: Gift['kind'] = 'member'): void {
-    if (kind === 'member') limits.endKnownBelow(userId, shared.node)
     change(userId, shared, () => {
       const { changes } = db
         .prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = ?')

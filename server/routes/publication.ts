@@ -20,7 +20,7 @@ import { isMedia } from '../fileUses'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
 import { maxCommentLength } from '../notes/comments'
-import type { StoredNotebook } from '../notes/folders'
+import { type StoredNotebook, withFewIcons } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
@@ -243,11 +243,13 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/shared/notebook-public/index', forVisitors, (): PublicNotebookSummary[] =>
-    publications.listOpen().map((guest) => {
-      const { where, values } = library.access.listed(guest.asker, guest.notebook, 'read')
-      const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
-      return { token: guest.publication.token, ...headOf(guest), noteCount: noteCount.get(...values) as number }
-    }),
+    withFewIcons(
+      publications.listOpen().map((guest) => {
+        const { where, values } = library.access.listed(guest.asker, guest.notebook, 'read')
+        const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
+        return { token: guest.publication.token, ...headOf(guest), noteCount: noteCount.get(...values) as number }
+      }),
+    ),
   )
 
   app.get<OneToken>('/shared/notebook-public/:token', forVisitors, (request): PublicNotebookInfo => {

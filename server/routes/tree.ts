@@ -9,6 +9,7 @@ import {
   renameNotebook,
   type StoredNotebook,
   trashBranch,
+  withFewIcons,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -77,7 +78,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.get<InSpace>('/knowledge-tree/shared-with-me', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId = 'personal' } = request.query
-    return { nodes: workspaceId === 'personal' ? readSharedTree(services, user) : [] }
+    return { nodes: workspaceId === 'personal' ? withFewIcons(readSharedTree(services, user)) : [] }
   })
 
   app.post<InSpace>('/knowledge-tree/nodes', (request) => {

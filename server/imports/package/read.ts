@@ -68,8 +68,8 @@ const maxMembers = 10_000
 const maxIconLength = 1_400_000
 /** Of members and their rights, which the answer to a trial brings along. */
 const maxPermissions = 2 ** 25
-/** No request can bring a longer note. */
-const maxNoteLength = 2 ** 27 + 2 ** 22
+/** Of a note. Each is read in one piece, for which everybody waits. */
+const maxNoteLength = 40 * 2 ** 20
 /** Of folders, tags and files, whose longest part is an icon. */
 const maxRecordLength = 2 ** 23
 /** What is kept of all records until the end, and what each takes beside its own letters. */
