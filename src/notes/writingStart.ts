@@ -79,9 +79,12 @@ export function giveBackTyping(typing: Typing): void {
 export const isAwaited = (typing: Typing) => typing === hearing || !document.activeElement?.matches(texts)
 
 function stopHearing(): void {
+  const field = hearing
   listening.abort()
-  hearing?.remove()
   hearing = null
+  // A word that is being composed ends there, and whoever follows input methods hears of that: it is no part of the next field.
+  field?.blur()
+  setTimeout(() => field?.remove())
 }
 
 function leave(): void {
