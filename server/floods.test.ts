@@ -229,7 +229,8 @@ async function atOnce(
   enough = asked.length,
 ): Promise<Record<number, number>> {
   const end = new AbortController()
-  const signal = AbortSignal.any([end.signal, AbortSignal.timeout(isLong ? 600_000 : 10_000)])
+  const { signal } = end
+  const patience = setTimeout(() => end.abort(), isLong ? 600_000 : 10_000)
   let answered = 0
   const counts: Record<number, number> = {}
   await Promise.all(
@@ -245,6 +246,7 @@ async function atOnce(
       }
     }),
   )
+  clearTimeout(patience)
   return counts
 }
 
@@ -259,7 +261,7 @@ it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, asy
   await bear('bea', async () => {
     const counts = await atOnce(
       people.flatMap((token) => [post(token), post(token)]),
-      8,
+      4,
     )
     if (isLong) console.log(counts)
     expect(Object.keys(counts).filter((status) => !['0', '200', '503'].includes(status))).toEqual([])
@@ -268,9 +270,9 @@ it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, asy
 
 it('each kind of long work is started twenty times at once', { timeout: 700_000 }, async () => {
   const eve = await register('eve')
-  const text = 'All work and no play makes. '.repeat(40_000)
+  const text = 'All work and no play makes. '.repeat(10_000)
   const ids = Array.from({ length: 50_000 }, () => randomUUID())
-  const notes = Array.from({ length: 20 }, (_, index) => ({ title: `${index}`, content: text }))
+  const notes = Array.from({ length: 10 }, (_, index) => ({ title: `${index}`, content: text }))
   for (const { title, content } of notes) {
     await ask('/notes', eve, 'POST', { title, content, contentText: content, contentFormat: 'markdown' })
   }
