@@ -23,6 +23,7 @@ test.each(['Plan', 'a]b', 'a|b', 'back\\slash', 'ends in \\', 'a\\]b', '<b>"x"</
   (alias) => {
     const text = `see ${formatNoteLink(id, 'blk_1', alias)} there`
     expect(findNoteLinkMarkup(text)).toMatchObject([{ alias, blockId: 'blk_1', from: 4, to: text.length - 6 }])
+    expect(findNoteLinkMarkup(text.replaceAll('|', '\\|')), 'in a table').toMatchObject([{ alias }])
   },
 )
 

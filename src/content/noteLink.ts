@@ -3,7 +3,8 @@ import { escapeHtmlText } from './escapeHtml'
 
 /*
  * A note link names a note, or one block of it: `note:<noteId>` or `note:<noteId>#blk:<blockId>`.
- * Markdown writes it as `[[target]]` or `[[target|alias]]`, an embedded block as `![[target]]`.
+ * Markdown writes it as `[[target]]` or `[[target|alias]]`, an embedded block as `![[target]]`. In a table every bar has a
+ * backslash: `[[target\|alias]]`.
  */
 
 export interface NoteLinkTarget {
@@ -25,7 +26,7 @@ export interface NoteLinkQuery {
 /** What a link without an alias reads until its target's title is known. */
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
-const markup = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
+const markup = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
 
 export function parseNoteLink(href: string): NoteLinkTarget | null {
@@ -94,12 +95,13 @@ export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]
   return outsideCode(links, code ?? findCodeRanges(markdown))
 }
 
-function readMarkup([, mark, href = '', noteId = '', blockId, alias = '']: RegExpExecArray) {
+function readMarkup([, mark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {
+  const words = bar === '\\|' ? alias.replaceAll('\\|', '|') : alias
   return {
     href,
     noteId: noteId.toLowerCase(),
     blockId: blockId ?? null,
-    alias: alias.replaceAll('\\]', ']'),
+    alias: words.replaceAll('\\]', ']'),
     isEmbed: mark === '!',
   }
 }

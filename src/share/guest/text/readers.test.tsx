@@ -128,6 +128,7 @@ it.each([
     'a→https://a.example/ and b→https://b.example/',
   ],
   [`[[note:${id}|A note]] and [another](note:${id})`, `A note→note:${id} and another→note:${id}`],
+  [`| a |\n| - |\n| [[note:${id}\\|b\\|c]] |`, `| a | b|c→note:${id}`],
   ['`$x$` and `==a==`', '`$x$` and `==a==`'],
   ['<u>under</u> <kbd>K</kbd> &amp; &lt;b>', '_under_ K & <b>'],
   ['a\n\n---\n\nb', 'a --- b'],
