@@ -20,6 +20,23 @@ it('whoever has taken much goes on in turns and in order, and others go first', 
   expect(order).toEqual(['1', 'a', '2', '3', '4'])
 })
 
+it('hears everybody else between the pieces of many accounts that all begin at once', async () => {
+  const turns = createTurns()
+  const order: string[] = []
+  const take = (who: string, milliseconds: number) =>
+    turns.take(who, () => {
+      workFor(milliseconds)
+      order.push(who)
+    })
+  take('alice', 0)
+  const crowd = Array.from({ length: 8 }, (_, index) => `stranger ${index}`)
+  const begun = crowd.filter((who) => take(who, 110))
+  take('alice', 0)
+  expect(begun).toHaveLength(2)
+  await expect.poll(() => order.length).toBe(10)
+  expect(order[3]).toBe('alice')
+})
+
 it('goes on after a piece that failed', async () => {
   const turns = createTurns()
   turns.take('mallory', () => workFor(120))

@@ -7,10 +7,12 @@ import { createRoom } from './room'
 interface Account {
   /** Milliseconds of the thread, which time forgives. */
   taken: number
+  /** What a piece of theirs has lately taken: whoever wants little goes first. */
+  usual: number
   /** When `taken` was right. */
   at: number
   waiting: (() => void)[]
-  timer?: NodeJS.Timeout | NodeJS.Immediate
+  timer?: NodeJS.Timeout
   unread: number
 }
 
@@ -18,6 +20,10 @@ export type Turns = ReturnType<typeof createTurns>
 
 /** Milliseconds of the server's thread that an account may take at once. */
 const maxTaken = 100
+/** Of somebody who has had none yet, in milliseconds. */
+const unknownPiece = 50
+/** Of all who ask for the first time, before the others are heard. */
+const maxRound = 200
 /** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
 const paidByRest = 3
 const maxDelay = 500
@@ -45,6 +51,11 @@ export const asking = new AsyncLocalStorage<string>()
 export function createTurns() {
   const accounts = new Map<string, Account>()
   const room = createRoom()
+  /** Whose next piece may begin. */
+  const ready = new Set<Account>()
+  let isGoingRound = false
+  /** Milliseconds of work since the loop has last gone round. */
+  let roundTaken = 0
   let isSomebodyNew = false
   let listeningSince: number | null = null
 
@@ -52,7 +63,7 @@ export function createTurns() {
     const known = accounts.get(key)
     if (known) return known
     if (accounts.size >= 1000) forgetIdle()
-    const account = { taken: 0, at: performance.now(), waiting: [], unread: 0 }
+    const account = { taken: 0, usual: unknownPiece, at: performance.now(), waiting: [], unread: 0 }
     accounts.set(key, account)
     return account
   }
@@ -77,6 +88,9 @@ export function createTurns() {
     } finally {
       account.at = performance.now()
       account.taken += account.at - begun
+      account.usual = (account.usual + account.at - begun) / 2
+      if (roundTaken === 0) setImmediate(() => (roundTaken = 0))
+      roundTaken += account.at - begun
     }
   }
 
@@ -92,7 +106,7 @@ export function createTurns() {
   function take(key: string, piece: () => void): boolean {
     const account = accountOf(key)
     settle(account)
-    if (account.waiting.length === 0 && !isBusy(account)) {
+    if (account.waiting.length === 0 && !isBusy(account) && roundTaken < maxRound) {
       work(account, piece)
       return true
     }
@@ -142,25 +156,44 @@ export function createTurns() {
   }
 
   function goOn(account: Account): void {
-    if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
-    function next(): void {
-      if (listens()) {
-        account.timer = setImmediate(next)
-        return
-      }
+    if (account.timer || ready.has(account) || account.waiting.length === 0 || account.unread > maxUnread) return
+    function begin(): void {
       account.timer = undefined
-      settle(account)
-      try {
-        const piece = account.waiting.shift()
-        if (piece) work(account, piece)
-      } catch (error) {
-        // Nobody waits for it here, and an error that nobody catches would end the server.
-        console.error('Work has failed in its turn:', error)
-      }
-      goOn(account)
+      ready.add(account)
+      goRound()
     }
     const delay = othersWant(account) ? Math.min(maxDelay, (account.taken - maxTaken) / paidByRest) : 0
-    account.timer = delay > 0 ? setTimeout(next, delay) : setImmediate(next)
+    if (delay > 0) account.timer = setTimeout(begin, delay)
+    else begin()
+  }
+
+  /** One piece in each round of the loop, however many accounts have some: in between, everybody else is heard. */
+  function goRound(): void {
+    if (isGoingRound || ready.size === 0) return
+    isGoingRound = true
+    setImmediate(() => {
+      isGoingRound = false
+      if (!listens()) doNext()
+      goRound()
+    })
+  }
+
+  /** Of whoever has taken least, and asks for little. */
+  function doNext(): void {
+    let account: Account | undefined
+    const weigh = ({ taken, usual }: Account) => taken + usual
+    for (const one of ready) if (!account || weigh(one) < weigh(account)) account = one
+    if (!account) return
+    ready.delete(account)
+    settle(account)
+    try {
+      const piece = account.waiting.shift()
+      if (piece) work(account, piece)
+    } catch (error) {
+      // Nobody waits for it here, and an error that nobody catches would end the server.
+      console.error('Work has failed in its turn:', error)
+    }
+    goOn(account)
   }
 
   /**
