@@ -7,6 +7,9 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { canBuild, installPackages, modified } from './installPackages.mjs'
 
+/** Who ends `npm start` ends npm alone, which passes nothing on: without it, nothing here goes on. */
+const parent = process.ppid
+const isLeftAlone = () => !!process.env.npm_lifecycle_event && process.ppid !== parent
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const dev = process.argv.includes('--dev')
 
@@ -82,10 +85,8 @@ function passOn(first, ...others) {
       for (const child of children) child.kill(signal)
     })
   }
-  // Who ends `npm start` ends npm alone, which passes nothing on: without it, nobody could end the server by its name.
-  const parent = process.ppid
   const watch = setInterval(() => {
-    if (!process.env.npm_lifecycle_event || process.ppid === parent) return
+    if (!isLeftAlone()) return
     clearInterval(watch)
     for (const child of children) child.kill()
   }, 500)
