@@ -39,7 +39,9 @@ export class ApiError extends Error {
 /** Builds the error from the body of a failing answer; `fallback` speaks when the body has no `error`. */
 export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {
   const { error, code, currentVersion, manifest } = asRecord(body)
-  return new ApiError(typeof error === 'string' && error ? error : fallback, {
+  // Our own server says why.
+  const otherwise = status === 413 ? t('api.proxyLimit') : fallback
+  return new ApiError(typeof error === 'string' && error ? error : otherwise, {
     status,
     code: typeof code === 'string' ? code : undefined,
     currentVersion: typeof currentVersion === 'number' ? currentVersion : undefined,

@@ -24,7 +24,8 @@ afterEach(() => {
 })
 
 it.each([
-  [413, '', 'upload failed: HTTP 413', false],
+  [413, '', expect.stringContaining('proxy'), false],
+  [507, '', 'upload failed: HTTP 507', true],
   [500, '{"error":" ","message":"disk full"}', 'disk full', true],
   [503, '{"error":"busy"}', 'busy', true],
   [408, 'x'.repeat(300), 'x'.repeat(240), true],

@@ -58,11 +58,11 @@ export async function uploadWithTimeout<T>(
 
 function refusedUpload(status: number, body: unknown, prefix: string): UploadRequestError {
   const { error, message } = body && typeof body === 'object' ? (body as Record<string, unknown>) : {}
-  const isFromProxy = status === 413 && typeof body === 'string'
   const text = [
     error,
     message,
-    isFromProxy && t('api.proxyLimit'),
+    // Our own server says why.
+    status === 413 && t('api.proxyLimit'),
     typeof body === 'string' && body.slice(0, 240),
   ].find((candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '')
   return new UploadRequestError(text ?? `${prefix}: HTTP ${status}`, {

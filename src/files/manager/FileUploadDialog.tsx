@@ -70,6 +70,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
 
   const upload = async () => {
     setUploading(true)
+    let reason = ''
     const workspaceId = getCurrentWorkspace()
     const failed: PendingUpload[] = []
     for (const one of pending) {
@@ -78,12 +79,13 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       } catch (error) {
         console.warn('[FileUploadDialog] upload failed:', one.file.name, error)
         failed.push(one)
+        reason ||= messageOf(error, t('files.uploadFailed'))
       }
     }
     setUploading(false)
     const n = pending.length - failed.length
     if (n === 0) {
-      toast.error(t('files.uploadFailed'))
+      toast.error(reason || t('files.uploadFailed'))
       return
     }
     const key = failed.length > 0 ? 'files.dialogUploadedSome' : 'files.dialogUploaded'
