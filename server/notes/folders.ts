@@ -24,7 +24,7 @@ const maxIconSize = 400_000
 const maxIconsOfSpace = 16 * 2 ** 20
 /** Of all folders that others have shared with somebody, who may never have asked for them. */
 const maxSharedIcons = 2 * 2 ** 20
-const maxShortIcon = 2 * maxIconLength
+export const maxShortIcon = 2 * maxIconLength
 
 export interface StoredNotebook extends Thing {
   node: NodeKey

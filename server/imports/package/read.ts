@@ -7,11 +7,13 @@ import { pipeline } from 'node:stream/promises'
 import type { ContentFormat } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackageWarning } from '@/api/routes/packageImports'
+import { isDataImageIcon } from '@/lib/noteIcon'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../fileUses'
 import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../input'
 import { parseJson } from '../../json'
+import { maxShortIcon } from '../../notes/folders'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
@@ -64,6 +66,8 @@ export interface OpenedPackage {
 const maxErrors = 20
 const maxWarnings = 1000
 const maxMembers = 10_000
+/** Of one note. */
+const maxTags = 1000
 /** A picture of a mebibyte, as text. */
 const maxIconLength = 1_400_000
 /** Of members and their rights, which the answer to a trial brings along. */
@@ -379,7 +383,10 @@ function noteOf(input: Input): PackageNote {
   const { title = '', content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = fields
   const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
-  const tagIds = (textsOf(input, 'tagIds') ?? []).filter(isUuid).map((id) => id.toLowerCase())
+  const tagIds = (textsOf(input, 'tagIds') ?? [])
+    .slice(0, maxTags)
+    .filter(isUuid)
+    .map((id) => id.toLowerCase())
   return {
     id: textOf(input, 'id') ?? '',
     title,
@@ -403,10 +410,12 @@ function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
   return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
 }
 
-/** Larger ones stay behind, as everywhere. */
+/** A few characters, or a picture. Larger ones stay behind, as everywhere. */
 function iconOf(input: Input): string | null {
   const icon = textOf(input, 'icon', anyLength) ?? null
-  return icon && icon.length > maxIconLength ? null : icon
+  const isFitting = (text: string) =>
+    text.length <= maxShortIcon || (text.length <= maxIconLength && isDataImageIcon(text))
+  return icon && isFitting(icon) ? icon : null
 }
 
 function permissionsOf(value: unknown): PackagePermissions | undefined {
