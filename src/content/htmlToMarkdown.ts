@@ -1,4 +1,12 @@
-import { isBlockElement, isElement, partCode, withFewEscapes, withoutMarkup, writeInline } from './markdownInline'
+import {
+  isBlockElement,
+  isElement,
+  markNoteLinks,
+  partCode,
+  withFewEscapes,
+  withoutMarkup,
+  writeInline,
+} from './markdownInline'
 import { parseInertHtml, raiseDigits } from './richTextHtml'
 import { parseImageRotation } from './schema/image'
 import { videoToMarkdownHtml } from './schema/video'
@@ -24,6 +32,7 @@ export function htmlToMarkdown(html: string, { isForFiles = false, leftOut = new
   if (!html.trim()) return ''
   const body = raiseDigits(parseInertHtml(html))
   partCode(body)
+  markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
   dropLayout(body, leftOut)
   return withFewEscapes(() => joinBlocks(writeBlocks(body)))

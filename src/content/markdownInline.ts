@@ -15,6 +15,8 @@ const blockTags = new Set(
 const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
 const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
+const wholeMark = 'strong, b, em, i, s, del, strike, u, mark, span[style]:not([data-math-inline])'
+const noteAddress = /^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i
 const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
 const pieces = `(?:${inAddress}|\\((?:${inAddress})*\\))+`
 /** An address may end in a mark, unless one before it shows that both stand around it. */
@@ -44,6 +46,34 @@ export function partCode(body: HTMLElement): void {
     code.replaceWith(...parts)
   }
 }
+
+/** A link to a note has plain words, so the marks of all of them go around it, and join those beside it. */
+export function markNoteLinks(body: HTMLElement): void {
+  for (const link of body.querySelectorAll('a[href^="note:"]')) {
+    const marks: Element[] = []
+    for (let mark = link.firstElementChild; mark && isWholeMark(mark); mark = link.firstElementChild) {
+      link.replaceChildren(...mark.childNodes)
+      link.before(mark)
+      mark.append(link)
+      marks.push(mark)
+    }
+    for (const mark of marks) {
+      const { previousSibling, nextSibling } = mark
+      if (isSameMark(nextSibling, mark)) moveInto(mark, nextSibling)
+      if (isSameMark(previousSibling, mark)) moveInto(previousSibling, mark)
+    }
+  }
+}
+
+function moveInto(mark: Element, next: Element): void {
+  while (next.firstChild) mark.append(next.firstChild)
+  next.remove()
+}
+
+const isWholeMark = (mark: Element) => mark.parentNode?.childNodes.length === 1 && mark.matches(wholeMark)
+
+const isSameMark = (node: Node | null, mark: Element): node is Element =>
+  node?.nodeName === mark.nodeName && node.cloneNode().isEqualNode(mark.cloneNode())
 
 /** Escapes only what would make a line another block, code or a tag of the text that `write` gives. */
 export function withFewEscapes(write: () => string): string {
@@ -246,6 +276,8 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
     if (!sibling) continue
     if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
     if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
+    // Readers have put something else in its place when they look for marks, and take that for a letter.
+    if (isElement(sibling) && isNoteLink(sibling)) return '字'
     return isElement(sibling) && !isOwnAddress(sibling) ? '<' : (sibling.textContent ?? '')
   }
   return ''
@@ -326,10 +358,13 @@ function lineBreak(element: HTMLElement, { place }: Surroundings): string {
   return place === 'text' && between ? '  \n' : '<br>'
 }
 
+const isNoteLink = (element: Element) =>
+  element.nodeName === 'A' && noteAddress.test(element.getAttribute('href') ?? '')
+
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
   const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
-  if (/^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i.test(href)) {
+  if (isNoteLink(element)) {
     const words = followsTitle(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
     const alias = words.trim().replaceAll(']', '\\]')
     return `${before}[[${href}${alias && `|${alias}`}]]${after}`

@@ -187,6 +187,52 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
   }
 })
 
+const to = { type: 'link', attrs: { href: `note:${id}`, rel: 'sorna-title-alias' } }
+const bold = { type: 'bold' }
+
+it.each<[string, [content: string | object, ...marks: object[]][]]>([
+  [
+    'See aim, then.',
+    [
+      ['See ', bold],
+      ['aim', to, bold],
+      [', then.', bold],
+    ],
+  ],
+  [
+    '粗体，目标，然后。',
+    [
+      ['粗体，', bold],
+      ['目标', to],
+      ['，然后。', bold],
+    ],
+  ],
+  ['A the aim, then.', [['A '], ['the ', to], ['aim', to, bold], [', then.', bold]]],
+  [
+    'a b! c',
+    [
+      ['a ', bold],
+      ['b', to, bold, { type: 'italic' }],
+      ['! c', { type: 'italic' }],
+    ],
+  ],
+  ['a b c', [['a '], ['b', to, { type: 'strike' }], [' c']]],
+])('"%s" with a link to a note reads the same in Markdown', async (shown, parts) => {
+  const content = parts.map(([part, ...marks]) => ({
+    ...(typeof part === 'string' ? { type: 'text', text: part } : part),
+    marks,
+  }))
+  const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content }] })
+  await prepareRendering(markdown)
+  for (const [name, read] of Object.entries(readers)) {
+    const page = read(markdown).cloneNode(true) as HTMLElement
+    for (const mark of page.querySelectorAll('strong, em, s, del')) mark.replaceWith(...mark.childNodes)
+    const text = seen(page)
+    expect(text, name).toContain(`→note:${id}`)
+    expect(text.replaceAll(`→note:${id}`, '').replace(/\s/g, ''), `${name}: ${markdown}`).toBe(shown.replace(/\s/g, ''))
+  }
+})
+
 it('formulas show in tables that Markdown can hold as HTML only', () => {
   const math = [
     { type: 'paragraph', content: [{ type: 'mathInline', attrs: { latex: 'x' } }] },
