@@ -358,8 +358,9 @@ function lineBreak(element: HTMLElement, { place }: Surroundings): string {
   return place === 'text' && between ? '  \n' : '<br>'
 }
 
+/** Pictures, formulas and line breaks don't fit between its brackets, but into an ordinary link to the same place. */
 const isNoteLink = (element: Element) =>
-  element.nodeName === 'A' && noteAddress.test(element.getAttribute('href') ?? '')
+  element.nodeName === 'A' && noteAddress.test(element.getAttribute('href') ?? '') && !element.querySelector(noCode)
 
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''

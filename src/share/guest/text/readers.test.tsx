@@ -189,6 +189,8 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
 
 const to = { type: 'link', attrs: { href: `note:${id}`, rel: 'sorna-title-alias' } }
 const bold = { type: 'bold' }
+const picture = { type: 'image', attrs: { src: '/a.png', alt: 'dot' } }
+const formula = { type: 'mathInline', attrs: { latex: 'x^2' } }
 
 it.each<[string, [content: string | object, ...marks: object[]][]]>([
   [
@@ -217,6 +219,18 @@ it.each<[string, [content: string | object, ...marks: object[]][]]>([
     ],
   ],
   ['a b c', [['a '], ['b', to, { type: 'strike' }], [' c']]],
+  [
+    'a, see ▣dot, b',
+    [
+      ['a, ', bold],
+      ['see ', to, bold],
+      [picture, to],
+      [', b', bold],
+    ],
+  ],
+  ['a ▣dot b', [['a '], [picture, to], [' b']]],
+  ['a see ƒ(x^2) b', [['a '], ['see ', to], [formula, to], [' b']]],
+  ['a see this', [['a '], ['see', to], [{ type: 'hardBreak' }, to], ['this', to]]],
 ])('"%s" with a link to a note reads the same in Markdown', async (shown, parts) => {
   const content = parts.map(([part, ...marks]) => ({
     ...(typeof part === 'string' ? { type: 'text', text: part } : part),
