@@ -29,6 +29,8 @@ export interface StoredContent {
 export interface ConversionLoss {
   words: string[]
   links: string[]
+  /** Steps that had letters or Roman numbers have 1, 2, 3. */
+  isRenumbered?: true
 }
 
 export interface ConvertedText {

@@ -30,6 +30,26 @@ test.each([
   expect(findConversionLoss(rich, back)).toEqual({ words: [], links: [] })
 })
 
+test('lettered steps are named where they become numbers', () => {
+  const list = (type: string) => ({
+    type: 'orderedList',
+    attrs: { type },
+    content: [{ type: 'listItem', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'step' }] }] }],
+  })
+  const cell = { type: 'tableCell', content: [list('a')] }
+  const table = { type: 'table', content: [{ type: 'tableRow', content: [cell] }] }
+  const isRenumbered = (...content: object[]) => {
+    const rich = { content: JSON.stringify({ type: 'doc', content }), contentFormat: 'tiptap-json' as const }
+    return findConversionLoss(rich, buildConvertedNoteContent(rich.content, '', 'markdown')).isRenumbered
+  }
+  expect([list('a'), list('I'), list('1'), table].map((block) => isRenumbered(block))).toEqual([
+    true,
+    true,
+    undefined,
+    undefined,
+  ])
+})
+
 test('a link of a kind that rich text refuses is named', () => {
   const note = markdown('call [home](javascript:alert) or [Ann](https://a.b)')
   const rich = buildConvertedNoteContent(note.content, '', 'tiptap-json')

@@ -1,5 +1,6 @@
 import type { ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
+import { hasLetters } from './listLetters'
 import { addressOf, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, followsTitle } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
@@ -23,6 +24,7 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
   return {
     words: findLostWords(source.text, result.text),
     links: [...source.links].filter((link) => !result.links.has(link) && !result.text.includes(link)),
+    ...(result.letteredLists < source.letteredLists && { isRenumbered: true }),
   }
 }
 
@@ -56,10 +58,11 @@ function countOccurrences(text: string, word: string): number {
 interface Contents {
   text: string
   links: Set<string>
+  letteredLists: number
 }
 
 function readContents({ content, contentFormat }: StoredContent): Contents {
-  const contents: Contents = { text: '', links: new Set() }
+  const contents: Contents = { text: '', links: new Set(), letteredLists: 0 }
   const format = contentFormat === 'markdown' ? 'md' : detectFormat(content)
   if (format === 'md') readMarkdown(content, contents)
   else if (format === 'tiptap-json') readRichText(JSON.parse(content), contents)
@@ -81,6 +84,7 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   if (type !== 'video') {
     contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
   }
+  if (type === 'orderedList' && hasLetters(attrs?.type)) contents.letteredLists += 1
   addLink(contents, attrs?.href)
   addLink(contents, attrs?.src)
   addLink(contents, attrs?.originalUrl)
@@ -99,6 +103,7 @@ function readHtml(parent: Node, contents: Contents): void {
     if (node.nodeType !== 1 || noText.test(node.nodeName)) continue
     const element = node as Element
     for (const name of ['href', 'src', 'data-src', 'data-original-url']) addLink(contents, element.getAttribute(name))
+    if (node.nodeName === 'OL' && hasLetters(element.getAttribute('type'))) contents.letteredLists += 1
     const edge = inline.test(node.nodeName) ? '' : ' '
     contents.text += edge
     if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
@@ -122,8 +127,9 @@ function readMarkdown(markdown: string, contents: Contents): void {
       const written = source.slice(from, to)
       let shown: string | undefined
       if (name === 'HTMLTag' || name === 'HTMLBlock' || name === 'Entity') {
-        const html: Contents = { text: '', links: contents.links }
+        const html: Contents = { ...contents, text: '' }
         readHtml(parseInertHtml(foreignTagsAsText(written)), html)
+        contents.letteredLists = html.letteredLists
         shown = html.text
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))

@@ -1,3 +1,4 @@
+import { hasLetters } from './listLetters'
 import {
   isBlockElement,
   isElement,
@@ -15,7 +16,7 @@ const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 /** What Markdown has no signs for, and files therefore leave out. */
-export type LeftOut = 'pictureSizes' | 'alignment'
+export type LeftOut = 'pictureSizes' | 'alignment' | 'letters'
 
 interface MarkdownForm {
   isForFiles?: boolean
@@ -47,6 +48,10 @@ function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>): void {
     if (/^(?:center|right|justify)$/.test(side) && !isOfColumn && aligned.textContent?.trim()) leftOut.add('alignment')
     aligned.style.removeProperty('text-align')
     if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
+  }
+  for (const list of body.querySelectorAll('ol[type]')) {
+    // A table with a list in it stays HTML.
+    if (hasLetters(list.getAttribute('type')) && !list.closest('table')) leftOut.add('letters')
   }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
     const isTurned = picture.matches('[data-image-rotation], [data-image-flip-x]')

@@ -43,6 +43,10 @@ it('keeps the alignment of columns, and says what a file is without', () => {
   expect([...leftOut]).toEqual(['alignment'])
   htmlToExportMarkdown('<img src="/a.png" width="120">', leftOut)
   expect([...leftOut]).toEqual(['alignment', 'pictureSizes'])
+  htmlToExportMarkdown('<ol><li>a</li></ol><table><tr><td><ol type="a"><li>b</li></ol></td></tr></table>', leftOut)
+  expect(leftOut).not.toContain('letters')
+  htmlToExportMarkdown('<ol type="A"><li>a</li></ol>', leftOut)
+  expect(leftOut).toContain('letters')
 })
 
 it('keeps the words of a text that is no document any more', () => {

@@ -106,6 +106,7 @@ const zhCN = {
     locked: '{{count}} 篇笔记位于已锁定的目录中，未包含在内。',
     leftOut: {
       alignment: 'Markdown 无法保存段落的对齐方式，文件中不含这些设置。',
+      letters: 'Markdown 只能使用数字编号，文件中的字母和罗马数字编号已改为 1、2、3。',
       pictureSizes: 'Markdown 无法保存图片的显示尺寸，文件中不含这些设置。',
     },
     personalSpace: '个人空间',
@@ -234,6 +235,7 @@ const en = {
     locked_one: '{{count}} note lies in a locked folder and was left out.',
     leftOut: {
       alignment: 'Markdown can’t hold the alignment of paragraphs, so the file is without it.',
+      letters: 'Markdown counts steps in numbers only, so a, b, c and i, ii, iii are 1, 2, 3 in the file.',
       pictureSizes: 'Markdown can’t hold the sizes of pictures, so the file is without them.',
     },
     personalSpace: 'personal space',

@@ -15,12 +15,12 @@ export async function convertNoteText(
 ): Promise<ConvertedNoteContent | null> {
   const converted = await convertStoredNote(note, target)
   const content = note.contentFormat === 'markdown' ? cleanConvertedMarkdown(note.content) : (note.content ?? '')
-  const { words, links } = findConversionLoss({ content, contentFormat: note.contentFormat }, converted)
-  if (words.length === 0 && links.length === 0) return converted
-  return (await agreesToLose({ words, links })) ? converted : null
+  const loss = findConversionLoss({ content, contentFormat: note.contentFormat }, converted)
+  if (loss.words.length === 0 && loss.links.length === 0 && !loss.isRenumbered) return converted
+  return (await agreesToLose(loss)) ? converted : null
 }
 
-function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
+function agreesToLose({ words, links, isRenumbered }: ConversionLoss): Promise<boolean> {
   function named(items: readonly string[]): string {
     return items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   }
@@ -30,6 +30,7 @@ function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
       t('pane.lossText'),
       ...(words.length > 0 ? [t('pane.lostWords', { words: named(words) })] : []),
       ...(links.length > 0 ? [t('pane.lostLinks', { links: named(links) })] : []),
+      ...(isRenumbered ? [t('pane.lostLetters')] : []),
     ].join('\n\n'),
     confirmText: t('pane.convertAnyway'),
     danger: true,

@@ -110,6 +110,7 @@ const zhCN = {
     lossText: '另一种格式无法保存以下内容，转换后笔记中将不再包含它们。',
     lostWords: '文字：{{words}}',
     lostLinks: '链接：{{links}}',
+    lostLetters: '编号：字母和罗马数字编号将变为 1、2、3',
     convertAnyway: '仍然转换',
   },
 }
@@ -234,6 +235,7 @@ const en = {
     lossText: 'The other format has no place for them, so they would be missing from the note.',
     lostWords: 'Words: {{words}}',
     lostLinks: 'Links: {{links}}',
+    lostLetters: 'Steps: a, b, c and i, ii, iii become 1, 2, 3',
     convertAnyway: 'Convert anyway',
   },
 }
