@@ -9,6 +9,7 @@ import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLi
 
 /** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
+const linkTag = /\s(?:href|data-sorna-block-embed)=["'](note:[^"'<>]+)["'][^<>]{0,500}>([^<]*)/gi
 const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
 /** More than an index of a whole life's notes has. Every save looks for them, and everybody waits for it. */
@@ -70,7 +71,7 @@ interface MarkdownLink {
   to: number
 }
 
-/** Wiki links, and ordinary ones to a note. */
+/** Wiki links, ordinary ones to a note, and those of centred lines and merged cells, which are HTML. */
 function findMarkdownLinks(markdown: string): MarkdownLink[] {
   const code = findCodeRanges(markdown.slice(0, maxCodeRead))
   const wiki = findNoteLinkMarkup(markdown, code).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
@@ -80,7 +81,13 @@ function findMarkdownLinks(markdown: string): MarkdownLink[] {
     from: index,
     to: index + whole.length,
   }))
-  return [...wiki, ...outsideCode(ordinary, code)].sort((a, b) => a.from - b.from)
+  const tags = Array.from(markdown.matchAll(linkTag), ({ 0: whole, 1: href = '', 2: text = '', index }) => ({
+    href,
+    text: text.trim(),
+    from: index,
+    to: index + whole.length - text.length,
+  }))
+  return [...wiki, ...outsideCode(ordinary, code), ...outsideCode(tags, code)].sort((a, b) => a.from - b.from)
 }
 
 function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
