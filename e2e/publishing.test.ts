@@ -188,3 +188,30 @@ it('keeps what was forbidden on a phone, though a desk saves a dialog that was o
   await desk.getByText('This rule was removed meanwhile').waitFor()
   expect((await listed()).direct).toEqual([])
 })
+
+it('a long note is printed whole, by guests and by members, without the window around it', async () => {
+  const folder = await create<Notebook>('/notebooks', { name: 'Paper' })
+  const { id } = await note('Scroll', folder.id, Array.from({ length: 200 }, (_, line) => `Line ${line}.`).join('\n\n'))
+  const { shareToken } = await create<{ shareToken: string }>('/shares', { noteId: id, permission: 'comment' })
+  const settings = { accessMode: 'link', permission: 'read', allowDownload: true }
+  const publication = `/notebooks/${folder.id}/publication`
+  const { token } = await world.request<NotebookPublication>(publication, { method: 'PUT', body: settings })
+  const member = await world.open()
+  await member.locator(`[role=option][data-note-id="${id}"]`).click()
+  await member.getByTitle('Split', { exact: true }).click()
+  const pages = {
+    share: await world.open({ signedIn: false, path: `/share/${shareToken}` }),
+    notebook: await world.open({ signedIn: false, path: `/public/${token}` }),
+    member,
+  }
+  for (const [name, page] of Object.entries(pages)) {
+    const text = page.locator('.shared-note-content, .sorna-md-preview')
+    await text.getByText('Line 199.').waitFor()
+    const sheets = (await page.pdf()).toString('latin1').match(/\/Type \/Page\b/g)
+    expect(sheets?.length, name).toBeGreaterThan(5)
+    await page.emulateMedia({ media: 'print' })
+    const shown = await page.locator('body').innerText()
+    expect(shown.replace(/\s+/g, ' '), name).toMatch(/^(Scroll )?Line 0\. .* Line 199\.$/)
+    expect((await text.boundingBox())?.width, name).toBeGreaterThan(600)
+  }
+})
