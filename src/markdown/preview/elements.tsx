@@ -9,9 +9,10 @@ import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
 import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
-import { PreviewContext, SegmentStart, TaskOfBox } from './context'
+import { PreviewContext, TaskOfBox } from './context'
 import { DiagramInTurn } from './diagramTurns'
 import { EmbeddedFrame } from './EmbeddedFrame'
+import { headings, usePosition } from './headings'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
 import { videoAlt } from './prepareMarkdown'
 
@@ -27,12 +28,7 @@ type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>
 const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />
 
 export const previewElements: Components = {
-  h1: heading('h1'),
-  h2: heading('h2'),
-  h3: heading('h3'),
-  h4: heading('h4'),
-  h5: heading('h5'),
-  h6: heading('h6'),
+  ...headings,
   p: anchored('p'),
   ul: anchored('ul'),
   ol: anchored('ol'),
@@ -56,22 +52,6 @@ export const previewElements: Components = {
 function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
   return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
     return <Tag {...rest} data-md-pos={usePosition(node)} />
-  }
-}
-
-/** The element's place in the source. */
-function usePosition(node: Element | undefined): number | undefined {
-  const start = use(SegmentStart)
-  const offset = node?.position?.start.offset
-  return offset === undefined ? undefined : start + offset
-}
-
-function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
-  return function Heading({ node, ...rest }: Props<'h1'>) {
-    const position = usePosition(node)
-    const { headingIds } = use(PreviewContext)
-    const id = position === undefined ? undefined : headingIds.get(position)
-    return <Tag {...rest} id={id ?? rest.id} data-md-pos={position} />
   }
 }
 

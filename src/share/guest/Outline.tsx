@@ -34,6 +34,13 @@ export function collectSharedHeadings(content: Element, prefix = 'shared-heading
   })
 }
 
+/** What has this id in the text. The page around it has ids of its own. */
+export function findInSharedText(id: string): Element | null {
+  const first = document.getElementById(id)
+  if (first?.closest('.shared-note-content')) return first
+  return first && document.querySelector(`.shared-note-content [id=${JSON.stringify(id)}]`)
+}
+
 /** The heading that the reader has passed last. */
 export function useActiveHeading(headings: readonly SharedHeading[], scroller: RefObject<HTMLElement | null>) {
   const [activeId, setActiveId] = useState<string | null>(null)
@@ -47,7 +54,7 @@ export function useActiveHeading(headings: readonly SharedHeading[], scroller: R
       const threshold = box.getBoundingClientRect().top + SHARE_HEADER_OFFSET + lookAhead
       let passed = headings[0]
       for (const heading of headings) {
-        const top = document.getElementById(heading.id)?.getBoundingClientRect().top
+        const top = findInSharedText(heading.id)?.getBoundingClientRect().top
         if (top === undefined || top > threshold) break
         passed = heading
       }

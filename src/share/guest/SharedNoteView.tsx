@@ -10,6 +10,7 @@ import { useIsPhone } from '@/ui/useIsPhone'
 import { AsideTexts } from './AsideTexts'
 import {
   collectSharedHeadings,
+  findInSharedText,
   OutlineSheet,
   SHARE_HEADER_OFFSET,
   type SharedHeading,
@@ -64,7 +65,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
 
   const goTo = (id: string) => {
     setActiveId(id)
-    document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    findInSharedText(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
   }
 
   const asideTexts = aside.length > 0 && (

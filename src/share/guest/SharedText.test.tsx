@@ -19,3 +19,18 @@ it('a long text comes from the top on, and whole, with the formulas of its begin
   expect(container.querySelector('.shared-note-content')?.lastChild?.textContent).toBe('Line 999')
   await waitFor(() => expect(container.querySelector('.katex')).not.toBeNull())
 })
+
+it('a link leads to its heading, also when the page has the same id', async () => {
+  const content = '[go](#%E7%BB%93%E5%B0%BE) [up](#root)\n\n# Root\n\n## 结尾'
+  const page = render(
+    <div id="root">
+      <SharedText copy={{ content, contentFormat: 'markdown' }} onDrawn={() => {}} />
+    </div>,
+  )
+  const reached: (string | null)[] = []
+  Element.prototype.scrollIntoView = function (this: Element) {
+    reached.push(this.textContent)
+  }
+  for (const name of ['go', 'up']) (await page.findByText(name)).click()
+  expect(reached).toEqual(['结尾', 'Root'])
+})

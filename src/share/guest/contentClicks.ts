@@ -3,6 +3,7 @@ import { type TextKey, t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { Picture } from '@/ui/PictureViewer'
+import { findInSharedText } from './Outline'
 import { isExternalHttpLink, toAbsoluteLink } from './text/renderContent'
 import './texts'
 
@@ -60,6 +61,11 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
     setTimeout(() => note.classList.remove('shared-footnote-flash'), flashFor)
     return
   }
+  if (address.startsWith('#')) {
+    event.preventDefault()
+    findInSharedText(decoded(address.slice(1)))?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    return
+  }
   const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []
   if (scheme) {
     event.preventDefault()
@@ -67,6 +73,14 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   } else if (isExternalHttpLink(address)) {
     event.preventDefault()
     window.open(toAbsoluteLink(address), '_blank', 'noopener,noreferrer')
+  }
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
   }
 }
 

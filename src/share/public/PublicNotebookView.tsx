@@ -22,7 +22,13 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { Spinner, WaitingLine } from '@/ui/Spinner'
-import { collectSharedHeadings, Headings, type SharedHeading, useActiveHeading } from '../guest/Outline'
+import {
+  collectSharedHeadings,
+  findInSharedText,
+  Headings,
+  type SharedHeading,
+  useActiveHeading,
+} from '../guest/Outline'
 import { SharedText } from '../guest/SharedText'
 import { LinkTitles } from '../guest/text/SharedMarkdown'
 import { PublicComments } from './PublicComments'
@@ -134,7 +140,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
 
   const goTo = (id: string) => {
     setActiveId(id)
-    document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    findInSharedText(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
   }
 
   /** Notes that are public, too, open here; files only where they may be saved. */

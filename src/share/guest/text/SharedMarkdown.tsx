@@ -15,8 +15,11 @@ import { renderLatexOnPage } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
 import { words } from '@/lib/words'
+import { PreviewContext, type PreviewContextValue, SegmentStart } from '@/markdown/preview/context'
 import { DiagramInTurn } from '@/markdown/preview/diagramTurns'
 import { noteDialect } from '@/markdown/preview/dialect'
+import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
+import { headings } from '@/markdown/preview/headings'
 import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
 import { piecesWithDefinitions } from '@/markdown/preview/pieces'
 import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
@@ -30,6 +33,7 @@ import '@/editor/texts'
 
 interface Piece {
   id: string
+  start: number
   /** With the definitions that it needs behind it. */
   text: string
   source: string
@@ -76,6 +80,13 @@ const schema: Schema = {
 /** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */
 export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: boolean } {
   const pieces = useMemo(() => piecesOf(content), [content])
+  const context = useMemo<PreviewContextValue>(
+    () => ({
+      headingIds: new Map(collectHeadingAnchors(content).map(({ pos, id }) => [pos, id])),
+      scrollToAnchor: () => {}, // clicks are followed by the page around the text
+    }),
+    [content],
+  )
   const [drawn, setDrawn] = useState({ pieces, count: 1 })
   const count = drawn.pieces === pieces ? drawn.count : 1
   const isWhole = count >= pieces.length
@@ -85,13 +96,18 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
     return () => clearTimeout(timer)
   }, [pieces, count, isWhole])
 
-  return { text: pieces.slice(0, count).map((piece) => <DrawnPiece key={piece.id} piece={piece} />), isWhole }
+  const drawnPieces = pieces.slice(0, count).map((piece) => (
+    <SegmentStart key={piece.id} value={piece.start}>
+      <DrawnPiece piece={piece} />
+    </SegmentStart>
+  ))
+  return { text: <PreviewContext value={context}>{drawnPieces}</PreviewContext>, isWhole }
 }
 
 function piecesOf(content: string): Piece[] {
   const prepared = prepareMarkdown(content)
   return piecesWithDefinitions(prepared).map(({ id, start, end, text, isText = false }) => {
-    return { id, text, source: content.slice(start, end), isText, prepared }
+    return { id, start, text, source: content.slice(start, end), isText, prepared }
   })
 }
 
@@ -282,6 +298,7 @@ function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
 }
 
 const components: Components = {
+  ...headings,
   a: Link,
   blockquote: Quote,
   pre: Preformatted,

@@ -152,6 +152,14 @@ it('links say the titles of notes that a guest may read, and a neutral word for 
   expect(words).toEqual(['Plan', t('links.defaultLabel'), 'mine', 'own', 'Plan'])
 })
 
+it('links within a note lead to the same headings for members and guests', () => {
+  for (const name of ['preview', 'guest']) {
+    const shown = readers[name]?.('# Begin\n\n<b>a</b>\n\n## The end\n\n结尾\n---\n\n# Begin') as ParentNode
+    const ids = [...shown.querySelectorAll('h1, h2')].map(({ id }) => id)
+    expect(ids, name).toEqual(['begin', 'the-end', '结尾', 'begin-1'])
+  }
+})
+
 it('code has the box of its theme around it, in Markdown as in rich text', () => {
   for (const name of ['guest', 'conversion']) {
     const shown = readers[name]?.('```js\nlet a\n```') as ParentNode | undefined
