@@ -1,3 +1,5 @@
+import { showAtTop } from './showAtTop'
+
 /* Brings what stands at a position of the source to the top of a preview. */
 
 const drawingTimeout = 2000
@@ -15,7 +17,7 @@ export function scrollPreviewToPosition(
   // A list begins where its first item does, which is what was meant.
   const findExact = () => elements().findLast((element) => positionOf(element) === position)
   function show(element: Element, behavior?: ScrollBehavior): void {
-    element.scrollIntoView({ behavior, block: 'start' })
+    showAtTop(element, behavior)
     onFound?.(element)
   }
 

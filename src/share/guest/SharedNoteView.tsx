@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { CloudOff, FileLock2 } from 'lucide-react'
 import { type CSSProperties, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { showAtTop } from '@/markdown/preview/showAtTop'
 import { RichTextEditor } from '@/pane/editors'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -65,7 +66,8 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
 
   const goTo = (id: string) => {
     setActiveId(id)
-    findInSharedText(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    const heading = findInSharedText(id)
+    if (heading) showAtTop(heading, 'smooth')
   }
 
   const asideTexts = aside.length > 0 && (

@@ -1,5 +1,6 @@
 import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
 import { type TextKey, t } from '@/i18n'
+import { showAtTop } from '@/markdown/preview/showAtTop'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { Picture } from '@/ui/PictureViewer'
@@ -63,7 +64,8 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   }
   if (address.startsWith('#')) {
     event.preventDefault()
-    findInSharedText(decoded(address.slice(1)))?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    const aim = findInSharedText(decoded(address.slice(1)))
+    if (aim) showAtTop(aim, 'smooth')
     return
   }
   const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []

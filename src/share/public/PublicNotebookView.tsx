@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
 import { formatDayAndTime } from '@/lib/formatDate'
+import { showAtTop } from '@/markdown/preview/showAtTop'
 import { toast } from '@/shell/feedback'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
@@ -140,7 +141,8 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
 
   const goTo = (id: string) => {
     setActiveId(id)
-    findInSharedText(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+    const heading = findInSharedText(id)
+    if (heading) showAtTop(heading, 'smooth')
   }
 
   /** Notes that are public, too, open here; files only where they may be saved. */
