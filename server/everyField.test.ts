@@ -126,6 +126,9 @@ const values: Fields = {
 
 /** Whatever else such a text says, it is refused in the same way. */
 const refusesTexts = /too long|not an id|must be a list/
+/** Long lists take a while to send, and most fields are texts. */
+const refusesLists = /must be a (?:text|number)|not an id/
+const isLongList = /^(?:too )?many (?:unknown|ids)/
 /** Addresses are short, and hold only texts. */
 const inAddress = /brackets|date|number/
 let server: TestServer
@@ -416,8 +419,8 @@ it('no field of any route holds up everybody else, however bad its value', { tim
   for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
     const { names, best } = await explore(route)
 
-    /** false: no text comes through there. */
-    async function attempt(name: string, kind: string, value: unknown): Promise<boolean> {
+    /** Gives the answer, which may say what comes through there. */
+    async function attempt(name: string, kind: string, value: unknown): Promise<string> {
       const isJson = String(value).startsWith('{')
       const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
       const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
@@ -427,16 +430,19 @@ it('no field of any route holds up everybody else, however bad its value', { tim
       // 502: another server was asked, and isn't there.
       if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
       if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
-      return !refusesTexts.test(body)
+      return body
     }
 
     for (const name of names) {
       const isInAddress = name.startsWith('?')
-      let takesTexts = true
+      let [takesTexts, takesLists] = [true, true]
       for (const [kind, value] of Object.entries({ ...texts, ...values })) {
         if (kind in texts && !takesTexts) continue
         if (isInAddress && !inAddress.test(kind)) continue
-        takesTexts = (await attempt(name, kind, value)) && takesTexts
+        if (isLongList.test(kind) && !takesLists) continue
+        const answer = await attempt(name, kind, value)
+        if (refusesTexts.test(answer)) takesTexts = false
+        if (refusesLists.test(answer)) takesLists = false
       }
       const sort = `${route.method} ${lastPart(name)}`
       if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
