@@ -511,6 +511,11 @@ async function registerAnew(written: readonly string[], ...folderLinks: Notebook
   expect(answers.map(({ status }) => status)).toEqual([...written.map(() => 400), ...folderLinks.map(() => 404)])
 }
 
+detours['whoever may only read in the team now registers anew, and brings its old codes'] = async () => {
+  await ask(people.owner, 'PUT', member('admin'), { role: 'viewer' })
+  await registerAnew(Object.entries(codes).flatMap(([role, code]) => (role === 'viewer' ? [] : code)))
+}
+
 for (const [how, end] of Object.entries(endings)) {
   detours[`an administrator of the team is ${how}, registers anew, and brings old codes and links`] = async () => {
     const unused = await codeFor('viewer')

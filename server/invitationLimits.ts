@@ -1,5 +1,5 @@
-import type { KnownInvitations } from '@/api/routes/accounts'
-import { holds } from './access'
+import type { KnownInvitations, WorkspaceRole } from '@/api/routes/accounts'
+import { holds, rightOfRole } from './access'
 import { findNotebook } from './notes/folders'
 import { serverTimestamp } from './notes/time'
 import { subtree } from './notes/tree'
@@ -130,6 +130,14 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     for (const { token } of links) readdress(token)
   }
 
+  /** Whoever managed the team knows its codes: one that gives more than they hold now would bring them back. */
+  function endCodesAbove(workspaceId: string, right: Right): void {
+    const codes = db.prepare('SELECT code, role FROM workspace_invites WHERE workspaceId = ?').all(workspaceId)
+    for (const { code, role } of codes as { code: string; role: WorkspaceRole }[]) {
+      if (!holds(right, rightOfRole[role])) endCode.run(code)
+    }
+  }
+
   /** Links to a folder and to those below it, for `readdress` once somebody else has put them out. */
   function linksKnownBelow(userId: string, node: NodeKey): string[] {
     const below = new Set(subtree(db, node))
@@ -153,6 +161,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
 
   return {
     countKnown,
+    endCodesAbove,
     endKnown,
     linksKnownBelow,
     readdress,

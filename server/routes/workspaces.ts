@@ -153,6 +153,8 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       refuseOverruling({ role }, { base: input.base, now: { role: before }, fields: [['role']] })
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
       if (!holds(rightOfRole[role], rightOfRole[before])) limits.limitInWorkspace(userId, id)
+      const isPutOut = holds(rightOfRole[before], 'manage') && !holds(rightOfRole[role], 'manage')
+      if (isPutOut && userId !== user.id) limits.endCodesAbove(id, rightOfRole[role])
     })
     realtime.publishWorkspaceUpdated(id)
     realtime.publishRightsChanged(userId)
