@@ -97,7 +97,9 @@ it('links between the notes of a vault keep their words as rich text, as Markdow
   const coat = `note:${idOf('Base coat')}`
   const markdown = `accents [[${coat}|first]], then see [[${coat}]] and [[note:${idOf('Varnish')}|the rest]]`
   for (const targetFormat of ['markdown', 'tiptap-json', 'markdown']) {
-    await page.getByText(/accents first, then see Base coat and the rest/).waitFor(patient)
+    // Markdown shows its source.
+    const shown = targetFormat === 'markdown' ? /accents first, then see Base coat and the rest/ : /accents \[\[note:/
+    await page.getByText(shown).first().waitFor(patient)
     await page.evaluate(
       (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
       { noteId: idOf('Accents'), targetFormat },
