@@ -30,7 +30,7 @@ const patience = 20_000
 const minMoved = 50_000
 
 /** Of the memory that the server has. */
-export const roomOfServer = () => clamp(getHeapStatistics().heap_size_limit / share, 2 ** 26, 2 ** 29)
+const roomOfServer = () => clamp(getHeapStatistics().heap_size_limit / share, 2 ** 26, 2 ** 29)
 
 /**
  * What all have on the way: each account has its limit, and all together have theirs, or a few dozen of them would end the

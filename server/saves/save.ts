@@ -1,7 +1,7 @@
 import type { TestServer, Visitor } from '../testServer'
 
 /** Two forms that were opened at once, each with another change. */
-export interface TwoForms {
+interface TwoForms {
   /** Who saves them, if it isn't Ann. */
   who?: Visitor
   /** As the page calls it, with ids. */

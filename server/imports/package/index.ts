@@ -103,16 +103,19 @@ export function createPackageImports(services: Services, library: Library) {
       sourceInstanceId: sourceInstanceId ?? null,
       exportBatchId: exportBatchId ?? null,
     })
-    try {
-      const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress)
-      realtime.publishNotesImported(space, 'notes-imported')
-      if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
-      indexLater()
-      return { ...answer(opened, order, plan), importBatch: { id: batchId } }
-    } catch (error) {
-      await history.giveUp(user, batchId, order.say, saidBy(error))
-      throw error
-    }
+    const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress).catch(
+      async (error: unknown) => {
+        await history.giveUp(user, batchId, order.say, saidBy(error)).catch((fault) => {
+          console.error('Half of an import stays until the next start:', fault)
+        })
+        throw error
+      },
+    )
+    // From here on it is stored, whatever becomes of the answer.
+    realtime.publishNotesImported(space, 'notes-imported')
+    if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
+    indexLater()
+    return { ...answer(opened, order, plan), importBatch: { id: batchId } }
   }
 
   function answer(opened: OpenedPackage, order: PackageOrder, plan: Plan): PackageImportPreview {
