@@ -59,7 +59,7 @@ export default defineConfig({
           name: 'server',
           environment: 'node',
           include: ['server/**/*.test.ts'],
-          setupFiles: ['server/testSetup.ts'],
+          setupFiles: ['server/tests/testSetup.ts'],
           ...patience,
         },
       },

@@ -4,7 +4,7 @@ import { load } from 'sqlite-vec'
 import { createWords } from '../server/ai/evidence/words'
 import { indexFile } from '../server/ai/index/store'
 import { startTestProvider } from '../server/ai/testProvider'
-import { startTestServer, type Visitor } from '../server/testServer'
+import { startTestServer, type Visitor } from '../server/tests/testServer'
 import type { AiReliableStatus, Note } from '../src/api/records'
 import type { BenchRow } from './run'
 

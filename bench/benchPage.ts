@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
-import { startTestServer } from '../server/testServer'
+import { startTestServer } from '../server/tests/testServer'
 
 /** Builds the client, or a page of this folder as the client is built, into a folder that whoever asked removes. */
 async function buildPages(page = '../index.html'): Promise<string> {

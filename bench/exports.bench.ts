@@ -1,4 +1,4 @@
-import { startTestServer } from '../server/testServer'
+import { startTestServer } from '../server/tests/testServer'
 import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
-import { startTestServer } from '../server/testServer'
+import { startTestServer } from '../server/tests/testServer'
 import type { Note, Notebook } from '../src/api/records'
 import type { BenchRow } from './run'
 

@@ -1,4 +1,4 @@
-import { startTestServer } from '../server/testServer'
+import { startTestServer } from '../server/tests/testServer'
 import type { Notebook } from '../src/api/records'
 import { markdownToPlainText } from '../src/content/markdownToPlainText'
 import type { BenchRow } from './run'

@@ -2,7 +2,7 @@ import { Agent, get } from 'node:http'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { matchExpression, queryTerms } from '../server/notes/searchText'
-import { startTestServer } from '../server/testServer'
+import { startTestServer } from '../server/tests/testServer'
 import type { BenchRow } from './run'
 
 const noteCount = 20_000

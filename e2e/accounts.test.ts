@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TwoFactorSetup } from '@/api/routes/accounts'
 import type { SignedIn } from '@/auth/loginFlow'
-import { codeAt, currentStep } from '../server/secondFactor'
+import { codeAt, currentStep } from '../server/rights/secondFactor'
 import { openDesktopShell, openPhoneShell } from './shells'
 import { admin, createWorld, editor, signIn, type World } from './world'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Note, Notebook, SearchHit } from '@/api/records'
-import { pdfWith, wordWith } from '../server/testDocuments'
+import { pdfWith, wordWith } from '../server/tests/testDocuments'
 import { openDesktopShell } from './shells'
 import { createWorld, editor, signIn, type World } from './world'
 

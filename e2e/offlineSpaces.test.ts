@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
-import { pdfWith } from '../server/testDocuments'
+import { pdfWith } from '../server/tests/testDocuments'
 import { createWorld, editor, fetchAhead, type World } from './world'
 
 let world: World

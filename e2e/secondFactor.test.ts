@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { codeAt, currentStep } from '../server/secondFactor'
+import { codeAt, currentStep } from '../server/rights/secondFactor'
 import { admin, createWorld, editor, enterPassword, signIn, type World } from './world'
 
 let world: World

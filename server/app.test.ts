@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
 const script = (name: string) => `<script type="module" crossorigin src="./assets/${name}"></script>`

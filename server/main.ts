@@ -4,12 +4,12 @@ import { dirname, resolve } from 'node:path'
 import type { SiteSettings } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
-import { announceServer } from './announce'
-import { freeBytes } from './diskReserve'
+import { freeBytes } from './data/diskReserve'
 import { timeLog } from './log'
+import { announceServer } from './network/announce'
+import { isNetwork } from './network/visitors'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
-import { isNetwork } from './visitors'
 
 interface Registration {
   hasUsers: boolean

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap, Note } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
 
 let server: TestServer
 beforeAll(async () => {

@@ -1,8 +1,8 @@
 import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { buildApp } from './app'
-import { findScratchRoom, openDataFolder } from './dataFolder'
-import { lockDataFolder } from './dataLock'
+import { findScratchRoom, openDataFolder } from './data/dataFolder'
+import { lockDataFolder } from './data/dataLock'
 import type { Settings } from './types'
 
 /** The server at one address, which begins again by itself once its data were exchanged. */

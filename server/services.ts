@@ -1,13 +1,13 @@
 import type { FastifyInstance } from 'fastify'
 import type { LatestReleaseInfo } from '@/api/records'
 import type { VectorIndex } from './ai/index/vectorIndex'
-import type { Auth } from './auth'
-import type { FileStore } from './fileStore'
-import type { LongWork } from './longWork'
+import type { FileStore } from './files/fileStore'
 import type { NoteDocuments } from './notes/documents'
 import type { Realtime } from './realtime'
-import type { Secrets } from './secrets'
-import type { Turns } from './turns'
+import type { Auth } from './rights/auth'
+import type { Secrets } from './rights/secrets'
+import type { LongWork } from './turns/longWork'
+import type { Turns } from './turns/turns'
 import type { Access, Database, Gate, Settings, Transaction } from './types'
 
 /** What every family of routes is handed. */

@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, Note, Notebook } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { startTestProvider, type TestProvider } from './testProvider'
 
 let server: TestServer

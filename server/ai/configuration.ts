@@ -1,6 +1,6 @@
 import type { EmbeddingProbe } from '@/api/records'
 import { invalid, Refusal } from '../refusal'
-import type { Secrets } from '../secrets'
+import type { Secrets } from '../rights/secrets'
 import type { Database } from '../types'
 
 /** Where a user's requests to models go. */

@@ -1,8 +1,8 @@
 import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
 import type { StoredContent } from '@/content/conversionJobs'
-import { convertText, findLoss } from '../contentWorker'
-import { parseOwn } from '../json'
+import { parseOwn } from '../requests/json'
+import { convertText, findLoss } from '../turns/contentWorker'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i

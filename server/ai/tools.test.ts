@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { LongJob, Note, Notebook } from '@/api/records'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask, Task } from '@/api/routes/tasks'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { startTestProvider, type TestProvider } from './testProvider'
 
 let server: TestServer

@@ -7,10 +7,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
 import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
+import { openZip } from '../files/zip'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
-import { encode, openNote } from '../testSharedNotes'
-import { openZip } from '../zip'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { encode, openNote } from '../tests/testSharedNotes'
 
 let server: TestServer
 let admin: Visitor

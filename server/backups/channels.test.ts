@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { LongJob } from '@/api/records'
 import type { AttachmentStorageConfig, BackupEntry, BackupStatus, SmtpSettings, WebDavConfig } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let admin: Visitor

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { Secrets } from '../secrets'
+import type { Secrets } from '../rights/secrets'
 
 /** Stands in every database: whose key its secrets are sealed with. */
 export const keyMark = 'server.keyMark'

@@ -1,8 +1,8 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
-import { parseOwn } from '../json'
+import { readSetting, writeSetting } from '../data/siteSettings'
 import { type Said, saidBy } from '../refusal'
+import { parseOwn } from '../requests/json'
 import type { Services } from '../services'
-import { readSetting, writeSetting } from '../siteSettings'
 import type { BackupMaker } from './create'
 import { type BackupStore, isAhead } from './store'
 

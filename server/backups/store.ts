@@ -8,10 +8,10 @@ import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin
 import { toDateKey, twoDigits } from '@/lib/dateKeys'
 import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
+import { readSetting, writeSetting } from '../data/siteSettings'
+import { openZip } from '../files/zip'
 import { notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
-import { readSetting, writeSetting } from '../siteSettings'
-import { openZip } from '../zip'
 import { inspectDatabase, rowsOf } from './inspect'
 
 /** Who made a backup stands at the beginning of its name. Only automatic ones are ever cleared away by themselves. */

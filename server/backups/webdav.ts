@@ -1,12 +1,12 @@
 import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
-import { connectionMark, joinConnection } from '../connections'
-import type { Input } from '../input'
-import { parseOwn } from '../json'
+import { readSetting, writeSetting } from '../data/siteSettings'
 import { invalid, Refusal, type Said } from '../refusal'
+import type { Input } from '../requests/input'
+import { parseOwn } from '../requests/json'
+import { connectionMark, joinConnection } from '../rights/connections'
 import type { Services } from '../services'
-import { readSetting, writeSetting } from '../siteSettings'
 
 type Status = WebDavConfig['status']
 type Stored = Omit<WebDavSettings, 'password'>

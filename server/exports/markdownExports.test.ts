@@ -4,8 +4,8 @@ import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { ExportedNote, MarkdownExportJob } from '@/api/routes/transfer'
-import { openDatabase } from '../db'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let owner: Visitor

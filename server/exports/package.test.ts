@@ -2,9 +2,9 @@ import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import { type Archive, openZip } from '../files/zip'
 import { fileName, lists, type PackageFile, type PackageManifest, type PackageNote } from '../packageFormat'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
-import { type Archive, openZip } from '../zip'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

@@ -7,7 +7,8 @@ import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
-import { createFairTurns, createPlaces } from '../fairQueue'
+import { readSetting, writeSetting } from '../data/siteSettings'
+import { isPacked, type ZipPart, zipStream } from '../files/zip'
 import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
   fileName,
@@ -23,9 +24,8 @@ import {
 } from '../packageFormat'
 import { Refusal } from '../refusal'
 import type { Services } from '../services'
-import { readSetting, writeSetting } from '../siteSettings'
+import { createFairTurns, createPlaces } from '../turns/fairQueue'
 import type { Database, NodeKey, SignedInUser, Thing } from '../types'
-import { isPacked, type ZipPart, zipStream } from '../zip'
 import { openWorkFolder } from './workFolder'
 
 interface PackageRequest {

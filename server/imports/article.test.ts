@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { UrlImportAnswer } from '@/api/routes/transfer'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { readArticlePage } from './articlePage'
 
 const host = 'https://mp.weixin.qq.com'
@@ -19,14 +19,14 @@ const pages: Record<string, string> = {
   deleted: '<div class="weui-msg"><h2 class="weui-msg__title">该内容已被发布者删除</h2></div>',
 }
 
-vi.mock('../fetchForeign', () => ({
+vi.mock('../network/fetchForeign', () => ({
   fetchForeign: async (url: string) => ({
     url,
     type: 'text/html',
     bytes: Buffer.from(pages[url.split('/s/')[1] ?? ''] ?? ''),
   }),
 }))
-vi.mock('../webPictures', () => ({
+vi.mock('../network/webPictures', () => ({
   fetchPicture: async (address: string) => {
     if (address.includes('gone')) throw new Error('gone')
     return { bytes: Buffer.from(address), mimeType: 'image/png', filename: 'a.png' }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
-import { createArrivals } from '../arrivingFiles'
-import type { ArrivedFile } from '../attachments'
+import { createArrivals } from '../files/arrivingFiles'
+import type { ArrivedFile } from '../files/attachments'
 import type { Filing } from './notes'
 
 export interface BroughtFile {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type FileHandle, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConvertedText } from '@/content/conversionJobs'
-import { parseOwn } from '../json'
+import { parseOwn } from '../requests/json'
 
 /** Below the data folder's `work`; `openWorkFolder` has made it. */
 export const heldTextsFolder = 'imports'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { openDatabase } from '../db'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let admin: Visitor

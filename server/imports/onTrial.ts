@@ -1,5 +1,5 @@
-import { removeGoneFiles } from '../attachments'
-import { isFileInUse } from '../fileUses'
+import { removeGoneFiles } from '../files/attachments'
+import { isFileInUse } from '../files/fileUses'
 import { deleteNote } from '../notes/notes'
 import { splitNodeKey } from '../notes/tree'
 import type { Services } from '../services'

@@ -1,8 +1,8 @@
 import type { ContentFormat } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
 import { unescapeMarkdown } from '@/content/markdownParser'
-import { findPictures } from '../contentWorker'
-import { parseOwn } from '../json'
+import { parseOwn } from '../requests/json'
+import { findPictures } from '../turns/contentWorker'
 
 /* Where pictures stand in a text. Code is shown as it was written. */
 

@@ -3,13 +3,13 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
 import type { ContentFormat, Note } from '@/api/records'
 import { invalid } from '../refusal'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 let whileFetching = async () => {}
 
-vi.mock('../webPictures', () => ({
+vi.mock('../network/webPictures', () => ({
   fetchPicture: async (address: string) => {
     await whileFetching()
     if (address.includes('gone')) throw invalid('There is no picture at this address.', '该地址不是图片')

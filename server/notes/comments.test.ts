@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { NewNoteComment, NoteComment } from '@/api/routes/sharing'
-import { openDatabase } from '../db'
-import { deleteAccount } from '../ownedTables'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../data/db'
+import { deleteAccount } from '../data/ownedTables'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer

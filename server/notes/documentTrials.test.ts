@@ -3,8 +3,8 @@ import SqliteDatabase from 'better-sqlite3'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
-import { openNote, slowChange } from '../testSharedNotes'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { openNote, slowChange } from '../tests/testSharedNotes'
 import { isQuick } from './documentTrials'
 
 /** As the server makes it. */

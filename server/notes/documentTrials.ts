@@ -1,6 +1,6 @@
 import * as Y from 'yjs'
 import type { YjsRefusal } from '@/api/realtime'
-import { createWorkQueue, TookTooLongError } from '../workQueue'
+import { createWorkQueue, TookTooLongError } from '../turns/workQueue'
 import { originOf, textOf } from './documentStore'
 
 /*

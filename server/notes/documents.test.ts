@@ -10,8 +10,8 @@ import type { Attachment, Note } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { startServer } from '../restartable'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
-import { decode, encode, openNote } from '../testSharedNotes'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { decode, encode, openNote } from '../tests/testSharedNotes'
 
 vi.mock(import('@/content/markdownToPlainText'), async (load) => {
   const { markdownToPlainText, ...others } = await load()

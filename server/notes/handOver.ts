@@ -1,5 +1,5 @@
-import { endedPublication } from '../publications'
-import { endedLink } from '../shareLinks'
+import { endedPublication } from '../rights/publications'
+import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey } from '../types'
 import type { StoredNotebook } from './folders'
 import { findOrMakeTag } from './tags'

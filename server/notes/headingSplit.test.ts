@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, NoteListItem, NoteSplitRequest, NoteSplitResult } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

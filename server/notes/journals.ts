@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { parseOwn } from '../json'
 import { notFound, Refusal, type Said, type Say } from '../refusal'
+import { parseOwn } from '../requests/json'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'

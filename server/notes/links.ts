@@ -5,8 +5,8 @@ import type { NoteBacklink } from '@/api/routes/notes'
 import { noteLinkLabel } from '@/content/noteLink'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
 import { sliceText } from '@/lib/sliceText'
-import type { Auth } from '../auth'
 import { sayTo } from '../refusal'
+import type { Auth } from '../rights/auth'
 import type { Access, Asker, Database, Thing } from '../types'
 
 interface LinkedText {

@@ -1,5 +1,5 @@
 import type { NoteListItem } from '@/api/records'
-import { toldRights } from '../access'
+import { toldRights } from '../rights/access'
 import type { Asker, Space } from '../types'
 import { type Notes, rowColumns } from './notes'
 import { listedFolderColumn, noteKey, spaceValue } from './tree'

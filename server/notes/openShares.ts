@@ -1,4 +1,4 @@
-import { type StoredShare, shareColumns } from '../shareLinks'
+import { type StoredShare, shareColumns } from '../rights/shareLinks'
 import type { Access, Asker, Database } from '../types'
 import { noteKey } from './tree'
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, SearchHit } from '@/api/records'
-import { openDatabase } from '../db'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { indexRest } from './searchIndex'
 
 let server: TestServer

@@ -7,9 +7,9 @@ import type {
   OfflineSyncPlan,
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
-import { filesOfNote } from '../fileUses'
+import { readSetting } from '../data/siteSettings'
+import { filesOfNote } from '../files/fileUses'
 import type { Services } from '../services'
-import { readSetting } from '../siteSettings'
 import type { Asker, SignedInUser, Space } from '../types'
 import { listNotebooks } from './folders'
 import { createLibrary } from './library'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
-import { shortName } from '../input'
+import { shortName } from '../requests/input'
 import type { Services } from '../services'
 import type { Asker, Database, Space } from '../types'
 import { serverTimestamp } from './time'

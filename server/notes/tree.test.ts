@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import { groupTreeChildren, type KnowledgeTreeNode, listTreeRows } from '@/tree/model'
-import { openDatabase } from '../db'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
 import { maxDepth } from './tree'
 

@@ -1,6 +1,6 @@
 import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, type NodeCapabilities, withSharedRoots } from '@/tree/model'
-import { holds } from '../access'
+import { holds } from '../rights/access'
 import type { Services } from '../services'
 import type { Asker, Held, NodeKey, Space } from '../types'
 import { findNotebook } from './folders'

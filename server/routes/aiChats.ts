@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import type { AiReference } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
-import { joinChange } from '@/lib/joinChange'
 import { sliceText } from '@/lib/sliceText'
-import { anyLength, countOf, type Input, inputOf, requiredText, textOf, textsOf, valuesOf } from '../input'
-import { parseOwn } from '../json'
-import { createLastSent } from '../lastSent'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { anyLength, countOf, type Input, inputOf, requiredText, textOf, textsOf, valuesOf } from '../requests/input'
+import { parseOwn } from '../requests/json'
+import { untilFull } from '../requests/untilFull'
 import type { OneThing, RouteFamily } from '../services'
-import { untilFull } from '../untilFull'
 
 interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
@@ -26,7 +25,7 @@ const promptColumns = 'id, name, prompt, usageCount'
 
 /** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
   const isOwn = db.prepare('SELECT 1 FROM ai_conversations WHERE id = ? AND userId = ?')
 
   /** null: the chat that belongs to no conversation. */
@@ -204,8 +203,8 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const user = auth.requireSession(request)
     return transaction(() => {
       const known = findPrompt(user.id, request.params.id)
-      const sent = sinceLastSent(user, `instruction ${known.id}`, inputOf(request.body), ['prompt'])
-      const prompt = { ...known, ...readPrompt({ ...known, ...joinChange(sent, { prompt: known.prompt }) }) }
+      const change = changesOf(user, `instruction ${known.id}`, inputOf(request.body), { prompt: known.prompt })
+      const prompt = { ...known, ...readPrompt({ ...known, ...change }) }
       db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
         ...prompt,
         usedAt: serverTimestamp(),

@@ -12,10 +12,10 @@ import {
 } from '../ai/configuration'
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
-import { connectionMark, joinConnection } from '../connections'
-import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import { flagOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
+import { connectionMark, joinConnection } from '../rights/connections'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 

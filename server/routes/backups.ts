@@ -13,11 +13,11 @@ import type {
 } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
 import { joinChange } from '@/lib/joinChange'
-import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
-import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { contentDisposition } from '../files/attachments'
 import { invalid, type Said, sayTo } from '../refusal'
+import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
 interface OneBackup {

@@ -1,7 +1,7 @@
-import { flagOf, inputOf } from '../input'
 import { addComment, commentOf, deleteComment, findComment, listComments, resolveComment } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { forbidden } from '../refusal'
+import { flagOf, inputOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
 interface OneNote {

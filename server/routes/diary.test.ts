@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
-import { addPhoto } from '../saves/moments'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { addPhoto } from '../tests/saves/moments'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

@@ -1,20 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
-import { joinChange } from '@/lib/joinChange'
-import { permissionOf } from '../access'
-import { createAttachments } from '../attachments'
-import { localDay, startOfDay, timeZoneOf } from '../clientTime'
-import { isFileInUse } from '../fileUses'
-import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../input'
-import { parseOwn } from '../json'
-import { createLastSent } from '../lastSent'
-import { mediaTypeOf } from '../mediaType'
+import { createAttachments } from '../files/attachments'
+import { isFileInUse } from '../files/fileUses'
+import { mediaTypeOf } from '../files/mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { localDay, startOfDay, timeZoneOf } from '../requests/clientTime'
+import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../requests/input'
+import { parseOwn } from '../requests/json'
+import { createLastSent } from '../requests/lastSent'
+import { isFirstTime } from '../requests/writingOrder'
+import { permissionOf } from '../rights/access'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, SignedInUser, Space, Thing } from '../types'
-import { createWritingOrder, isFirstTime } from '../writingOrder'
 
 type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
@@ -31,7 +31,8 @@ const columns = `moments.id, moments.userId, moments.workspaceId, contentText, m
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 
-const formFields = ['contentText', 'mood', 'media', 'images', 'createdAt']
+const choices = ['mood', 'createdAt']
+const formFields = ['contentText', 'media', 'images', ...choices]
 const maxPictures = 9
 const maxSize = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
@@ -42,7 +43,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   const { db, auth, files, transaction, access: everywhere, realtime } = services
   const access = everywhere.of('diaries')
   const attachments = createAttachments(services)
-  const isNewest = createWritingOrder(db)
+  const changesOf = createChanges(db)
   const sinceLastSent = createLastSent(db)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
   const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
@@ -222,14 +223,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = moment(user, request.params.id, 'write')
-      const sent = inputOf(request.body)
-      if (!isNewest(`moment ${before.id}`, textOf(sent, 'step'))) return undefined
       const { contentText, media, images } = shown(before)
-      const input = joinChange(sinceLastSent(user, `moment ${before.id}`, sent, formFields), {
-        contentText,
-        media,
-        images,
-      })
+      const texts = { contentText, media, images }
+      const input = changesOf(user, `moment ${before.id}`, inputOf(request.body), texts, choices)
       const row = readMoment(user, input, before)
       db.prepare(
         `UPDATE moments SET ${Object.keys(row)
@@ -239,10 +235,8 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       keepFiles(before.id, row.media)
       return before
     })
-    if (stored) {
-      showOthers(user, stored)
-      await dropFiles(mediaIds(stored))
-    }
+    showOthers(user, stored)
+    await dropFiles(mediaIds(stored))
     return answer(user, request.params.id)
   })
 

@@ -1,8 +1,8 @@
 import type { Readable } from 'node:stream'
-import { contentDisposition } from '../attachments'
+import { contentDisposition } from '../files/attachments'
+import { findStagedDownload, stageDownload } from '../files/stagedDownloads'
 import { notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
-import { findStagedDownload, stageDownload } from '../stagedDownloads'
 
 const maxExportSize = 2 ** 31
 

@@ -1,16 +1,16 @@
 import type { WechatImportConfig } from '@/api/favoritesImport'
 import { isRecord } from '@/lib/isRecord'
-import { createAttachments } from '../attachments'
-import { timeZoneOf } from '../clientTime'
-import { createPlaces } from '../fairQueue'
-import type { IncomingFile } from '../fileStore'
+import { createAttachments } from '../files/attachments'
+import type { IncomingFile } from '../files/fileStore'
 import { importFavorites } from '../imports/favorites'
 import { importSpace } from '../imports/notes'
-import { textOf, textsOf } from '../input'
-import { parseJson } from '../json'
 import { createLibrary } from '../notes/library'
 import { invalid, sayTo } from '../refusal'
+import { timeZoneOf } from '../requests/clientTime'
+import { textOf, textsOf } from '../requests/input'
+import { parseJson } from '../requests/json'
 import type { InSpace, RouteFamily } from '../services'
+import { createPlaces } from '../turns/fairQueue'
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services

@@ -1,10 +1,10 @@
 import type { Attachment } from '@/api/records'
-import { createAttachments } from '../attachments'
-import { filesOfNote, isFileInUse } from '../fileUses'
-import { inputOf, textOf } from '../input'
+import { createAttachments } from '../files/attachments'
+import { filesOfNote, isFileInUse } from '../files/fileUses'
+import { fetchPicture } from '../network/webPictures'
 import { invalid, isUuid, notFound } from '../refusal'
+import { inputOf, textOf } from '../requests/input'
 import type { OneThing, RouteFamily } from '../services'
-import { fetchPicture } from '../webPictures'
 
 interface StoredFile {
   id: string

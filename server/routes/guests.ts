@@ -1,14 +1,14 @@
 import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
-import { createAttachments } from '../attachments'
-import { createCommentPace } from '../commentPace'
-import { anyLength, inputOf, numberOf, textOf, typedText } from '../input'
-import { createLinkGuesses } from '../linkGuesses'
+import { createAttachments } from '../files/attachments'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { invalid, Refusal } from '../refusal'
+import { anyLength, inputOf, numberOf, textOf, typedText } from '../requests/input'
+import { createCommentPace } from '../rights/commentPace'
+import { createLinkGuesses } from '../rights/linkGuesses'
+import { createShareLinks, type ShareGuest } from '../rights/shareLinks'
 import { forVisitors, type RouteFamily } from '../services'
-import { createShareLinks, type ShareGuest } from '../shareLinks'
 
 interface OneToken {
   Params: { token: string }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Habit, HabitCheckin } from '@/api/routes/habits'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

@@ -1,18 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
-import { joinChange } from '@/lib/joinChange'
-import { localDay, timeZoneOf } from '../clientTime'
-import { afterCommit } from '../db'
-import { colorOf, type Input, inputOf, requiredText, textOf } from '../input'
-import { createLastSent } from '../lastSent'
+import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { localDay, timeZoneOf } from '../requests/clientTime'
+import { colorOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
 import type { OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import { requireTextRoom } from '../tasks/textRoom'
 import type { Asker, Right, SignedInUser, Space } from '../types'
-import { createWritingOrder } from '../writingOrder'
 
 interface Query {
   workspaceId?: string
@@ -33,8 +31,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-  const isNewest = createWritingOrder(db)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
 
   const tellOthers = ({ userId, workspaceId }: Space, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishList('habits', { userId, workspaceId, node: null }, user))
@@ -100,27 +97,12 @@ export const habitRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /**
-   * Of what a page sends, what its writer has changed, over what others have written since. `texts`: those that are joined.
-   * `steps`: when each field was written.
-   */
-  function changesIn(user: Asker, place: string, { base, writer, ...input }: Input, texts: Input, steps: Input): Input {
-    const changes = joinChange({ ...input, base })
-    for (const name of Object.keys(steps)) {
-      // What two fields write is joined, so that each has an order of its own.
-      const order = [place, name, ...(writer && name in texts ? [writer] : [])].join(' ')
-      if (name in changes && !isNewest(order, textOf(steps, name))) delete changes[name]
-    }
-    return joinChange(sinceLastSent(user, place, { ...changes, base, writer }, Object.keys(texts)), texts)
-  }
-
   app.put<OneThing>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')
       const { id, title } = stored
-      const { titleStep, ...sent } = inputOf(request.body)
-      const input = changesIn(user, `habit ${id}`, sent, { title }, { title: titleStep })
+      const input = changesOf(user, `habit ${id}`, inputOf(request.body), { title })
       db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
         input.title === undefined ? title : requiredText(input, 'title', 500),
         colorOf(input) ?? stored.color,
@@ -211,14 +193,13 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')
-      const { step, ...sent } = inputOf(request.body)
+      const sent = inputOf(request.body)
       const chosen = statuses.find((one) => one === sent.status)
       if (!chosen && sent.status !== undefined) throw unknownResult()
       const day = dayOf(textOf(sent, 'checkinDate')) ?? localDay(timeZoneOf(request))
       const known = checkinsOf([stored.id], { from: day, to: day })[0]
       const { note: written = '' } = known ?? {}
-      const steps = { status: step, note: step }
-      const input = changesIn(user, `habit ${stored.id} ${day}`, sent, { note: written }, steps)
+      const input = changesOf(user, `habit ${stored.id} ${day}`, sent, { note: written }, ['status'])
       const status = known && input.status === undefined ? known.status : chosen
       if (!status) throw unknownResult()
       const note = input.note === undefined ? written : noteOf(input)

@@ -1,13 +1,13 @@
 import { isArticleLink } from '@/import/article/articleLink'
-import { createAttachments } from '../attachments'
 import { openWorkFolder } from '../exports/workFolder'
+import { createAttachments } from '../files/attachments'
 import { importArticle } from '../imports/article'
 import { heldTextsFolder } from '../imports/heldTexts'
 import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
-import { idOf, inputOf, listOf, numberOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
 import { invalid, sayTo } from '../refusal'
+import { idOf, inputOf, listOf, numberOf, textOf, textsOf } from '../requests/input'
 import type { InSpace, RouteFamily } from '../services'
 
 const maxNotes = 1_000_000

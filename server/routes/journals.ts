@@ -1,7 +1,5 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
-import { localDay, requireDay, timeZoneOf } from '../clientTime'
-import { countOf, inputOf, textOf, textsOf } from '../input'
 import {
   cleanUp,
   createJournal,
@@ -13,6 +11,8 @@ import {
 } from '../notes/journals'
 import { createLibrary } from '../notes/library'
 import { invalid, sayTo } from '../refusal'
+import { localDay, requireDay, timeZoneOf } from '../requests/clientTime'
+import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 

@@ -1,18 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
-import { joinChange } from '@/lib/joinChange'
-import { permissionOf } from '../access'
-import { afterCommit } from '../db'
-import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
-import { parseJson } from '../json'
-import { createLastSent } from '../lastSent'
+import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../requests/input'
+import { parseJson } from '../requests/json'
+import { permissionOf } from '../rights/access'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { Asker, Right, SignedInUser, Space } from '../types'
-import { createWritingOrder } from '../writingOrder'
 
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
@@ -26,8 +24,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
-  const isNewest = createWritingOrder(db)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
 
   function requireMap(user: Asker, id: string, right: Right): StoredMap {
     const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
@@ -91,13 +88,10 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
 
   app.put<OneThing>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
-    const { title: name, ...rest } = inputOf(request.body)
     const { id } = request.params
     return transaction(() => {
       const map = requireMap(user, id, 'write')
-      const isNamed = name !== undefined && isNewest(`map ${id} title`, textOf(rest, 'titleStep'))
-      const sent = sinceLastSent(user, `map ${id}`, isNamed ? { ...rest, title: name } : rest, ['title'])
-      const input = joinChange(sent, { title: map.title })
+      const input = changesOf(user, `map ${id}`, inputOf(request.body), { title: map.title })
       const [title = map.title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
       const isOther = data !== undefined && data !== map.data
       const isRenamed = title !== map.title

@@ -1,9 +1,9 @@
 import type { FastifyRequest } from 'fastify'
 import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
 import { createTransfers, type TransferReader } from '../exports/transfer'
-import { flagOf, idOf, inputOf, textOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
+import { flagOf, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
 /** Notes copied or moved between spaces. */

@@ -1,6 +1,5 @@
 import type { Notebook } from '@/api/records'
 import { joinChange } from '@/lib/joinChange'
-import { anyLength, type Input, idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
 import {
   fittingIcon,
   insertNotebook,
@@ -12,7 +11,18 @@ import {
 import { createLibrary } from '../notes/library'
 import { notebookKey, placeNode } from '../notes/tree'
 import { forbidden, invalid, notFound } from '../refusal'
-import { reorder } from '../reorder'
+import {
+  anyLength,
+  type Input,
+  idOf,
+  inputOf,
+  listOf,
+  maxNameLength,
+  numberOf,
+  requiredText,
+  textOf,
+} from '../requests/input'
+import { reorder } from '../requests/reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 

@@ -7,8 +7,8 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { buildApp } from '../app'
-import { localDay } from '../clientTime'
-import { openDatabase } from '../db'
+import { openDatabase } from '../data/db'
+import { localDay } from '../requests/clientTime'
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-notes-'))
 let app: FastifyInstance

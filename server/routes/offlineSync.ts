@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
-import { countOf, inputOf, numberOf, textOf } from '../input'
 import { type Copyist, createSpaceCopy } from '../notes/spaceCopy'
 import { invalid } from '../refusal'
+import { countOf, inputOf, numberOf, textOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
 interface Asked {

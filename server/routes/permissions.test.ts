@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { type Note, type Notebook, type NoteListItem, rightsOn, type SearchHit, type User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let owner: Visitor

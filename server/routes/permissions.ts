@@ -1,10 +1,10 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
-import { refuseOverruling, removeDecided } from '../accessFields'
-import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { invalid, notFound, Refusal } from '../refusal'
+import { inputOf, textOf } from '../requests/input'
+import { refuseOverruling, removeDecided } from '../rights/accessFields'
 import type { OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 

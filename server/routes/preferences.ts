@@ -1,16 +1,15 @@
 import type { MobileBootstrap, UserPreferences } from '@/api/records'
 import { isAllowedPreference, USER_PREFERENCE_KEYS } from '@/auth/preferences'
-import { joinChange } from '@/lib/joinChange'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
-import { anyLength, inputOf, textOf } from '../input'
-import { parseOwn } from '../json'
-import { createLastSent } from '../lastSent'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { listNotes } from '../notes/noteList'
 import { listSharedNoteIds } from '../notes/openShares'
 import { listTags } from '../notes/tags'
 import { invalid, Refusal } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { anyLength, inputOf, textOf } from '../requests/input'
+import { parseOwn } from '../requests/json'
 import type { RouteFamily } from '../services'
 
 interface StoredPreferences {
@@ -28,7 +27,7 @@ const maxAnswer = 32 * 2 ** 20
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
 
   function read(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
@@ -74,7 +73,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id } = user
     return transaction(() => {
-      const input = joinChange(sinceLastSent(user, 'preferences', inputOf(request.body), USER_PREFERENCE_KEYS))
+      const input = changesOf(user, 'preferences', inputOf(request.body), {}, USER_PREFERENCE_KEYS)
       const changes = Object.fromEntries(
         Object.entries(input).filter(([key, value]) => isAllowedPreference(key, value)),
       )

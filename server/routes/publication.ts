@@ -13,32 +13,32 @@ import type {
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
 import { joinChange } from '@/lib/joinChange'
-import { isSentAgain, passwordMark, refuseOverruling } from '../accessFields'
-import { createAttachments } from '../attachments'
-import { createCommentPace } from '../commentPace'
-import { isMedia } from '../fileUses'
-import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../input'
-import { createLinkGuesses } from '../linkGuesses'
+import { createAttachments } from '../files/attachments'
+import { isMedia } from '../files/fileUses'
 import { maxCommentLength } from '../notes/comments'
 import { type StoredNotebook, withFewIcons } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { hashDoorPassword } from '../passwords'
+import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
+import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
+import { untilFull } from '../requests/untilFull'
+import { isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
+import { createCommentPace } from '../rights/commentPace'
+import { createLinkGuesses } from '../rights/linkGuesses'
+import { hashDoorPassword } from '../rights/passwords'
 import {
   createPublications,
   joinedRight,
   needsSecret,
   type PublicationGuest,
   type StoredPublication,
-} from '../publications'
-import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
+} from '../rights/publications'
+import { createShareLinks, newSeal, newShareToken } from '../rights/shareLinks'
 import { forVisitors, type OneThing, type RouteFamily } from '../services'
-import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
-import { asking } from '../turns'
+import { asking } from '../turns/turns'
 import type { SignedInUser } from '../types'
-import { untilFull } from '../untilFull'
 import { expiryOf, minPasswordLength, refuseOther } from './sharing'
 
 interface OneComment {

@@ -1,9 +1,9 @@
 import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
 import { createImageJobs, type Order } from '../imports/remoteImages'
-import { countOf, idOf, inputOf, numberOf, textsOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid, isUuid, sayTo } from '../refusal'
+import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
 import type { OneThing, RouteFamily } from '../services'
 
 const base = '/attachments/remote-image-localization'

@@ -1,12 +1,12 @@
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
-import type { UserRow } from '../auth'
-import { inputOf, typedText } from '../input'
+import { readSetting } from '../data/siteSettings'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
-import { acceptSecondFactor, createRecoveryCodes, createSecret, stepOf } from '../secondFactor'
+import { inputOf, typedText } from '../requests/input'
+import type { UserRow } from '../rights/auth'
+import { acceptSecondFactor, createRecoveryCodes, createSecret, stepOf } from '../rights/secondFactor'
+import { createThrottle } from '../rights/throttle'
 import type { RouteFamily } from '../services'
-import { readSetting } from '../siteSettings'
-import { createThrottle } from '../throttle'
 
 const pairingSeconds = 30 * 60
 const small = { bodyLimit: 64 * 2 ** 10 }

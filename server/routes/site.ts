@@ -5,12 +5,12 @@ import type { EditorFont } from '@/api/routes/site'
 import { joinChange } from '@/lib/joinChange'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
-import { readBuildId } from '../clientPages'
-import { anyLength, inputOf, textOf } from '../input'
+import { readSetting, writeSetting } from '../data/siteSettings'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, sayTo } from '../refusal'
+import { anyLength, inputOf, textOf } from '../requests/input'
 import { forVisitors, type OneThing, type RouteFamily } from '../services'
-import { readSetting, writeSetting } from '../siteSettings'
+import { readBuildId } from '../site/clientPages'
 
 interface StoredFont {
   id: string

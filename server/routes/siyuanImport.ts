@@ -1,12 +1,12 @@
-import { createAttachments } from '../attachments'
-import { timeZoneOf } from '../clientTime'
-import { createPlaces } from '../fairQueue'
+import { createAttachments } from '../files/attachments'
 import { importSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
 import { invalid, sayTo } from '../refusal'
+import { timeZoneOf } from '../requests/clientTime'
 import type { RouteFamily } from '../services'
+import { createPlaces } from '../turns/fairQueue'
 
 type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentFormat', string>>
 

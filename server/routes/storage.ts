@@ -1,13 +1,13 @@
 import type { FastifyError } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
-import { joinConnection } from '../connections'
-import { filesBelow } from '../dataFolder'
-import { createFileMover } from '../fileMover'
-import { countOf, flagOf, inputOf, textOf } from '../input'
+import { filesBelow } from '../data/dataFolder'
+import { readSetting } from '../data/siteSettings'
+import { createFileMover } from '../files/fileMover'
+import { connectionFields, storageSecretSetting } from '../files/storageConfig'
 import { errorAnswer, invalid, sayTo } from '../refusal'
+import { countOf, flagOf, inputOf, textOf } from '../requests/input'
+import { joinConnection } from '../rights/connections'
 import type { RouteFamily } from '../services'
-import { readSetting } from '../siteSettings'
-import { connectionFields, storageSecretSetting } from '../storageConfig'
 
 /** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
 export const storageRoutes: RouteFamily = (app, services) => {

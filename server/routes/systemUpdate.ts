@@ -3,7 +3,7 @@ import { compareVersions } from '@/lib/compareVersions'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { notFound, Refusal, sayTo } from '../refusal'
 import type { RouteFamily } from '../services'
-import { findInstallation, missingSecrets, upgradeSteps } from '../upgradeGuide'
+import { findInstallation, missingSecrets, upgradeSteps } from '../site/upgradeGuide'
 
 /** This server can't replace itself: it says so, and which commands do. */
 export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRelease }) => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
-import { startTestServer, type TestServer } from '../testServer'
+import { startTestServer, type TestServer } from '../tests/testServer'
 
 let server: TestServer
 beforeAll(async () => {

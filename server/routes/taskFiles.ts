@@ -1,8 +1,8 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
-import { createAttachments } from '../attachments'
-import { isOnlyNamed, recordFileUse } from '../fileUses'
-import { inputOf, textOf } from '../input'
+import { createAttachments } from '../files/attachments'
+import { isOnlyNamed, recordFileUse } from '../files/fileUses'
 import { forbidden, invalid, notFound } from '../refusal'
+import { inputOf, textOf } from '../requests/input'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 

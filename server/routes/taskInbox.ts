@@ -1,6 +1,6 @@
-import { takenFrom } from '../fileUses'
-import { anyLength, inputOf, textOf } from '../input'
+import { takenFrom } from '../files/fileUses'
 import { serverTimestamp } from '../notes/time'
+import { anyLength, inputOf, textOf } from '../requests/input'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
 import type { Asker, Space } from '../types'

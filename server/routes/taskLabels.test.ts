@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TaskLabel, TaskMetadata } from '@/api/routes/taskLabels'
 import type { Task } from '@/api/routes/tasks'
-import { startTestServer, type TestServer } from '../testServer'
+import { startTestServer, type TestServer } from '../tests/testServer'
 
 let server: TestServer
 beforeAll(async () => {

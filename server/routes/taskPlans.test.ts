@@ -6,7 +6,7 @@ import type { TaskActivityEvent } from '@/api/additions'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

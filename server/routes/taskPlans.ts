@@ -3,16 +3,15 @@ import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
-import { requireDay } from '../clientTime'
-import { afterCommit } from '../db'
-import { type Input, inputOf, numberOf, textOf, textsOf } from '../input'
-import { parseOwn } from '../json'
-import { createLastSent } from '../lastSent'
+import { afterCommit } from '../data/db'
 import { invalid, notFound } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { requireDay } from '../requests/clientTime'
+import { type Input, inputOf, numberOf, textOf, textsOf } from '../requests/input'
+import { parseOwn } from '../requests/json'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, SignedInUser, Space, Thing } from '../types'
-import { createWritingOrder } from '../writingOrder'
 
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`
@@ -21,8 +20,7 @@ const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, task
 export const taskPlanRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
-  const isNewest = createWritingOrder(db)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
   const tellOthers = ({ workspaceId }: Pick<Space, 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishPlans({ workspaceId }, user))
 
@@ -65,9 +63,8 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return transaction(() => {
       const stored = dayPlan(user, space, date)
       const place = `plan ${space.workspaceId ?? 'personal'} ${date}`
-      if (!isNewest(`${place} ${textOf(sent, 'writer') ?? ''}`, textOf(sent, 'step'))) return stored
       const now = { taskIds: stored.taskIds, focusTaskIds: stored.focusTaskIds }
-      const input = { ...now, ...joinChange(sinceLastSent(user, place, sent, Object.keys(now)), now) }
+      const input = { ...now, ...changesOf(user, place, sent, now) }
       const planned = idsOf(input, 'taskIds')
       const { taskIds, focusTaskIds } = normalizeDayPlanIds(
         planned,

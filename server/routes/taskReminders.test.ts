@@ -1,10 +1,10 @@
 import SqliteDatabase from 'better-sqlite3'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ReminderOverview, Task, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
-import { migrate } from '../db'
-import { migrations } from '../migrations'
-import { deleteAccount, deleteWorkspace } from '../ownedTables'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { migrate } from '../data/db'
+import { migrations } from '../data/migrations'
+import { deleteAccount, deleteWorkspace } from '../data/ownedTables'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

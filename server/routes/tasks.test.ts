@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Task, TaskDependency, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
-import { localDay, localTime } from '../clientTime'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
+import { localDay, localTime } from '../requests/clientTime'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

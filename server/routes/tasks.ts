@@ -8,9 +8,13 @@ import { joinChange } from '@/lib/joinChange'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
-import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../clientTime'
-import { afterCommit } from '../db'
-import { arrivedWith, filesNamedIn, shownByTasks, type TextOrigin } from '../fileUses'
+import { afterCommit } from '../data/db'
+import { arrivedWith, filesNamedIn, shownByTasks, type TextOrigin } from '../files/fileUses'
+import { serverTimestamp } from '../notes/time'
+import { isSameSpace } from '../notes/tree'
+import { invalid, Refusal } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../requests/clientTime'
 import {
   anyLength,
   colorOf,
@@ -24,12 +28,9 @@ import {
   textOf,
   textsOf,
   wholeNumberOf,
-} from '../input'
-import { parseOwn } from '../json'
-import { serverTimestamp } from '../notes/time'
-import { isSameSpace } from '../notes/tree'
-import { invalid, Refusal } from '../refusal'
-import { reorder } from '../reorder'
+} from '../requests/input'
+import { parseOwn } from '../requests/json'
+import { reorder } from '../requests/reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import { requireTextRoom } from '../tasks/textRoom'
@@ -50,6 +51,7 @@ const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
 
 export const taskRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, turns } = services
+  const changesOf = createChanges(services.db)
   const store = createTaskStore(services)
   const { access } = store
 
@@ -417,8 +419,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = joinChange(inputOf(request.body))
     const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const { description = '' } = stored
+    const input = changesOf(user, `template ${stored.id}`, inputOf(request.body), { description })
     const next = {
       ...stored,
       ...(input.name !== undefined && { name: requiredText(input, 'name', 200) }),

@@ -6,13 +6,13 @@ import type {
   TokenUsageReport,
 } from '@/api/routes/accounts'
 import { joinChange } from '@/lib/joinChange'
-import { refuseOverruling } from '../accessFields'
-import { createTokenText, hashToken } from '../accessTokens'
-import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../input'
-import { parseOwn } from '../json'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
+import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../requests/input'
+import { parseOwn } from '../requests/json'
+import { refuseOverruling } from '../rights/accessFields'
+import { createTokenText, hashToken } from '../rights/accessTokens'
 import type { OneThing, RouteFamily } from '../services'
 import type { Asker, Space, TokenScope } from '../types'
 

@@ -1,7 +1,5 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
-import { type FolderUnlock, lockOf } from '../access'
-import { inputOf, maxNameLength, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
   findNotebook,
@@ -16,10 +14,12 @@ import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../n
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
 import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
-import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
+import { inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
+import { type FolderUnlock, lockOf } from '../rights/access'
+import { hashDoorPassword, isDoorPassword } from '../rights/passwords'
+import { createThrottle } from '../rights/throttle'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import { createThrottle } from '../throttle'
 import type { NodeKey, SignedInUser } from '../types'
 
 const unlockSeconds = 12 * 60 * 60

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, User } from '@/api/records'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
-import { openDatabase } from '../db'
-import { startTestServer, type TestServer, type Visitor } from '../testServer'
-import { openNote } from '../testSharedNotes'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { openNote } from '../tests/testSharedNotes'
 import type { Database } from '../types'
 
 let server: TestServer

@@ -1,11 +1,11 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
-import { createAttachments } from '../attachments'
-import { arrivedWith } from '../fileUses'
-import { amountOf, countOf } from '../input'
+import { createAttachments } from '../files/attachments'
+import { arrivedWith } from '../files/fileUses'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
 import { notFound, Refusal, sayTo } from '../refusal'
+import { amountOf, countOf } from '../requests/input'
 import type { OneThing, RouteFamily } from '../services'
 
 interface OneVersion {

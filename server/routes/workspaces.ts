@@ -10,15 +10,16 @@ import type {
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
 import { givenRoles, isGivenRole, managesWorkspace } from '@/workspace/roles'
-import { holds, rightOfRole } from '../access'
-import { refuseOverruling } from '../accessFields'
-import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
-import { createInvitationLimits } from '../invitationLimits'
+import { deleteWorkspace } from '../data/ownedTables'
 import { serverTimestamp } from '../notes/time'
-import { deleteWorkspace } from '../ownedTables'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import { createChanges } from '../requests/changes'
+import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../requests/input'
+import { holds, rightOfRole } from '../rights/access'
+import { refuseOverruling } from '../rights/accessFields'
+import { createInvitationLimits } from '../rights/invitationLimits'
+import { createThrottle } from '../rights/throttle'
 import type { OneThing, RouteFamily } from '../services'
-import { createThrottle } from '../throttle'
 import type { SignedInUser } from '../types'
 
 interface OneMember {
@@ -43,6 +44,7 @@ const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM worksp
 
 /** Teams: who belongs to them, how others join, and the modules that they do without. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
+  const changesOf = createChanges(db)
   const joining = createThrottle(20, 15 * 60)
   const limits = createInvitationLimits({ db, access })
   const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
@@ -106,8 +108,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   app.put<OneThing>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
-    const input = joinChange(inputOf(request.body))
     const workspace = requireKeeper(user, id, managesWorkspace)
+    const { description } = workspace
+    const input = changesOf(user, `workspace ${id}`, inputOf(request.body), { description })
     const changed = { ...workspace, ...('name' in input && { name: nameOf(input) }), ...describedBy(input) }
     db.prepare('UPDATE workspaces SET name = @name, description = @description, icon = @icon WHERE id = @id').run(
       changed,

@@ -1,5 +1,4 @@
 import type { Task } from '@/api/routes/tasks'
-import { joinChange } from '@/lib/joinChange'
 import {
   composeDueAt,
   composeStartDate,
@@ -8,12 +7,9 @@ import {
   taskTimePart,
   wholeFields,
 } from '@/tasks/model/fields'
-import { type Input, inputOf, textOf } from '../input'
-import { createLastSent } from '../lastSent'
+import { createChanges } from '../requests/changes'
+import { type Input, inputOf, textOf } from '../requests/input'
 import type { Asker, Database } from '../types'
-import { createWritingOrder } from '../writingOrder'
-
-const texts = ['title', 'description'] as const
 
 type Stored = Pick<Task, 'id' | 'title' | 'description' | 'isCompleted' | 'startDate' | 'dueDate' | 'dueAt'>
 
@@ -22,8 +18,7 @@ type Stored = Pick<Task, 'id' | 'title' | 'description' | 'isCompleted' | 'start
  * written since.
  */
 export function createTaskChanges(db: Database) {
-  const isNewest = createWritingOrder(db)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createChanges(db)
 
   return function changesIn(user: Asker, stored: Stored, input: Input): Input {
     const { descriptionBase, descriptionWriter, ...sent } = input
@@ -34,14 +29,8 @@ export function createTaskChanges(db: Database) {
       const words = { description, descriptionStep, base, writer: descriptionWriter }
       return { ...changesIn(user, stored, others), ...changesIn(user, stored, words) }
     }
-    // Each field that they are typed in has its own order: what two windows write is joined.
-    const writer = textOf(sent, 'writer', 100)?.split(' ')[0]
-    for (const name of texts) {
-      const place = ['task', stored.id, name, ...(writer ? [writer] : [])].join(' ')
-      if (name in sent && !isNewest(place, textOf(sent, `${name}Step`))) delete sent[name]
-    }
     const { title, description } = stored
-    const change = joinChange(sinceLastSent(user, `task ${stored.id}`, sent, texts), { title, description })
+    const change = changesOf(user, `task ${stored.id}`, sent, { title, description })
     if (!sent.base) return change
     const base = inputOf(sent.base)
     for (const whole of wholeFields) {

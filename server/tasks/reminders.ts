@@ -1,7 +1,7 @@
 import type { ReminderNotice, ReminderOverview, ReminderOverviewItem, Task } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { taskDueDay } from '@/tasks/model/fields'
-import { instantOf, localDay } from '../clientTime'
+import { instantOf, localDay } from '../requests/clientTime'
 
 /** With the task that it is about, its owner and its space. */
 export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate' | 'userId' | 'workspaceId'> {

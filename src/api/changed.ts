@@ -5,7 +5,7 @@
  *   updateTag: (id: string, changes: TagChange, base: Base<TagChange>) =>
  *     sendJson<Tag>('PUT', route`/tags/${id}`, changed(changes, base)),
  *
- * `server/everySave.test.ts` lists them all.
+ * `server/tests/everySave.test.ts` lists them all.
  */
 
 /**

@@ -4,7 +4,7 @@ import { randomUuid } from '@/lib/randomUuid'
 /*
  * A request may be held up on its way, and arrive after a later one, or twice. What somebody writes therefore travels with
  * its step, however often it is sent, also by the next page: the server leaves out what isn't newer than what it has from
- * this device (`server/writingOrder.ts`).
+ * this device (`server/requests/writingOrder.ts`).
  */
 
 const key = 'sorna-writing-step'

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { documentExtensions, documentWords } from '../../documentText'
+import { documentExtensions, documentWords } from '../../files/documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
 import type { Asker } from '../../types'

@@ -1,5 +1,5 @@
-import { createMemory } from '../../memory'
 import { indexText } from '../../notes/searchText'
+import { createMemory } from '../../turns/memory'
 import type { Database } from '../../types'
 
 /** A word of a question, as the full-text index is asked for it. */

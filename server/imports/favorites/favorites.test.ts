@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { WechatImportReport } from '@/api/favoritesImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../../testServer'
-import { writeZip, type ZipPart } from '../../zip'
+import { writeZip, type ZipPart } from '../../files/zip'
+import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
 
 const dot = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { JSONParser } from '@streamparser/json'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { createJsonMeter } from '../../json'
+import type { Archive } from '../../files/zip'
 import { invalid, type Refusal } from '../../refusal'
-import type { Turns } from '../../turns'
-import type { Archive } from '../../zip'
+import { createJsonMeter } from '../../requests/json'
+import type { Turns } from '../../turns/turns'
 import { type Json, listOf, textOf } from '../looseJson'
 
 export interface FavoritePart {

@@ -1,5 +1,5 @@
 import { deflateSync, inflateSync } from 'node:zlib'
-import { parseOwn } from '../../json'
+import { parseOwn } from '../../requests/json'
 import type { Database } from '../../types'
 
 /*

@@ -5,9 +5,9 @@ import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/a
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
 import { replaceIds } from '@/lib/replaceIds'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { openDatabase } from '../../db'
+import { openDatabase } from '../../data/db'
 import { insertNotebook } from '../../notes/folders'
-import { startTestServer, type TestServer, type Visitor } from '../../testServer'
+import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
 
 let server: TestServer
 let ann: Visitor

@@ -5,12 +5,12 @@ import type {
   PackageImportMode,
   PackageWarning,
 } from '@/api/routes/packageImports'
-import { shortName } from '../../input'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Say } from '../../refusal'
+import { shortName } from '../../requests/input'
 import type { NodeKey, SignedInUser, Thing } from '../../types'
 import { type OpenedPackage, type PackageNode, stateOf } from './read'
 

@@ -10,9 +10,8 @@ import type { PackageWarning } from '@/api/routes/packageImports'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
-import { filesNamedIn } from '../../fileUses'
-import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../input'
-import { parseJson } from '../../json'
+import { filesNamedIn } from '../../files/fileUses'
+import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { maxShortIcon } from '../../notes/folders'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
@@ -30,8 +29,9 @@ import {
   permissionsFile,
 } from '../../packageFormat'
 import { invalid, isUuid, Refusal, type Say } from '../../refusal'
+import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../requests/input'
+import { parseJson } from '../../requests/json'
 import type { NodeKey } from '../../types'
-import { type Archive, ArchiveError, openZip } from '../../zip'
 
 /** A note without its text, which is read again when it is stored. */
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {

@@ -1,7 +1,7 @@
 import { groupBy } from '@/lib/groupBy'
 import { isRecord } from '@/lib/isRecord'
+import { type Archive, ArchiveError } from '../../files/zip'
 import { maxDepth } from '../../notes/tree'
-import { type Archive, ArchiveError } from '../../zip'
 import { numberIn, type SiyuanNode, textIn } from './nodes'
 
 interface SiyuanNotebook {

@@ -1,5 +1,5 @@
 import { escapeHtmlText as asHtml } from '@/content/escapeHtml'
-import { localTime } from '../../clientTime'
+import { localTime } from '../../requests/clientTime'
 import type { Surroundings } from './document'
 import { listIn, recordIn, type SiyuanNode, textIn } from './nodes'
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
-import { startTestServer, type TestServer, type Visitor } from '../../testServer'
-import { writeZip, type ZipPart } from '../../zip'
+import { writeZip, type ZipPart } from '../../files/zip'
+import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
 
 let server: TestServer
 let admin: Visitor

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { type ForeignAnswer, openForeign, readWithin } from '../../fetchForeign'
-import { parseJson } from '../../json'
-import { mediaEnding, mediaTypeOf } from '../../mediaType'
+import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
+import { type ForeignAnswer, openForeign, readWithin } from '../../network/fetchForeign'
 import { Refusal, type Said } from '../../refusal'
+import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
 /*

@@ -1,5 +1,5 @@
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
-import { parseJson } from '../../json'
+import { parseJson } from '../../requests/json'
 import { type ListItem, nestedList } from '../nestedList'
 
 /** Gives a file its address here; undefined: it could not be had. */

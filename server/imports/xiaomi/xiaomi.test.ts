@@ -2,8 +2,8 @@ import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
-import { openDatabase } from '../../db'
-import { startTestServer, type TestServer, type Visitor } from '../../testServer'
+import { openDatabase } from '../../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
 import { dateIn } from '../memos'
 import { cloudTextToHtml } from './text'
 
@@ -20,7 +20,7 @@ const entries = [
 ]
 
 /** The cloud, as far as it is known. */
-vi.mock('../../fetchForeign', async (original) => ({
+vi.mock('../../network/fetchForeign', async (original) => ({
   ...(await original<object>()),
   openForeign: async (address: string, { headers }: { headers: Record<string, string> }) => {
     const url = new URL(address)
@@ -44,8 +44,8 @@ vi.mock('../../fetchForeign', async (original) => ({
   },
 }))
 
-vi.mock('../../contentWorker', async (load) => {
-  const real = await load<typeof import('../../contentWorker')>()
+vi.mock('../../turns/contentWorker', async (load) => {
+  const real = await load<typeof import('../../turns/contentWorker')>()
   const convertText: typeof real.convertText = async (job) => {
     if (job.text.includes('<div class="unreadable">')) throw new Error('This took too long.')
     return real.convertText(job)

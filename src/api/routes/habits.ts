@@ -3,7 +3,7 @@ import type { Done } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 /*
- * A new field of habits also has a column (`server/migrations.ts`), a place in `fields`, POST and PUT of
+ * A new field of habits also has a column (`server/data/migrations.ts`), a place in `fields`, POST and PUT of
  * `server/routes/habits.ts`, and one in `buildLocalHabit` (`src/tasks/offline/changes.ts`), for work without the server. Words
  * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), which the device's copy leaves out
  * (`withoutOrigin` in `src/tasks/model/fields.ts`), and are shown when they are refused (`listRefused`). `HabitRow.tsx` shows
@@ -44,7 +44,7 @@ export interface NewCheckin {
   note?: string
   /** When it was chosen (`nextStep`). */
   step?: string
-  /** What was typed of the note, in one go (`server/lastSent.ts`). */
+  /** What was typed of the note, in one go (`server/requests/lastSent.ts`). */
   writer?: string
 }
 

@@ -19,7 +19,7 @@ export interface DayPlan {
 }
 
 export interface DayPlanChange extends Omit<DayPlan, 'updatedAt'> {
-  /** When it was chosen (`nextStep`), and what tells it from others that wait (`server/lastSent.ts`). */
+  /** When it was chosen (`nextStep`), and what tells it from others that wait (`server/requests/lastSent.ts`). */
   step: string
   writer: string
 }

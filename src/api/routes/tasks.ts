@@ -67,7 +67,7 @@ export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'upd
 
 /** Beside title and description. */
 export interface WordsOrigin {
-  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/lastSent.ts`). */
+  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/requests/lastSent.ts`). */
   writer?: string
   /** When they were written (`nextStep`). */
   titleStep?: string

@@ -5,7 +5,7 @@ import { openShelf } from '@/offline'
 
 export interface TypedNote {
   note: string
-  /** The note that it was made of, and what tells it from what is typed later (`server/lastSent.ts`). */
+  /** The note that it was made of, and what tells it from what is typed later (`server/requests/lastSent.ts`). */
   base: string
   writer: string
 }

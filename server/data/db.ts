@@ -1,0 +1,93 @@
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
+import { join } from 'node:path'
+import SqliteDatabase, { type Database } from 'better-sqlite3'
+import type { Transaction } from '../types'
+import { type Migration, migrations } from './migrations'
+
+export type { Database }
+
+/** Milliseconds that everybody waits for another connection. */
+const busyTimeout = 5000
+const followUps = new WeakMap<Database, (() => void)[]>()
+
+export function openDatabase(folder: string): Database {
+  const path = join(folder, 'sorna-note.db')
+  // Other accounts of this machine read nothing, also where the folder was there before. New files follow the first.
+  closeSync(openSync(path, 'a', 0o600))
+  for (const file of [path, `${path}-wal`, `${path}-shm`]) if (existsSync(file)) chmodSync(file, 0o600)
+  const db = new SqliteDatabase(path)
+  // Counts before the first table is made; older databases get it when they are compacted.
+  db.pragma('auto_vacuum = INCREMENTAL')
+  db.pragma('journal_mode = WAL')
+  // An answered write also outlives a power cut.
+  db.pragma('synchronous = FULL')
+  db.pragma('foreign_keys = ON')
+  db.pragma(`busy_timeout = ${busyTimeout}`)
+  migrate(db, migrations)
+  return db
+}
+
+/** What the last writes left beside the database goes into it. A copy may be made just now: nobody waits for its end. */
+export function clearLog(db: Database): void {
+  db.pragma('busy_timeout = 0')
+  try {
+    db.pragma('wal_checkpoint(TRUNCATE)')
+  } finally {
+    db.pragma(`busy_timeout = ${busyTimeout}`)
+  }
+}
+
+export function transactionOf(db: Database): Transaction {
+  const run = db.transaction((work: () => unknown) => work())
+  return <T>(work: () => T) => {
+    const isOuter = !db.inTransaction
+    const waiting = followUps.get(db) ?? []
+    followUps.set(db, waiting)
+    const before = waiting.length
+    let result: T
+    try {
+      result = run.immediate(work) as T
+    } catch (error) {
+      waiting.length = before
+      throw error
+    }
+    if (isOuter) for (const follow of waiting.splice(0)) carryOut(follow)
+    return result
+  }
+}
+
+/** For what has to wait until the transaction under way is stored, and never happens if it fails. */
+export function afterCommit(db: Database, follow: () => void): void {
+  const waiting = followUps.get(db)
+  if (db.inTransaction && waiting) waiting.push(follow)
+  else carryOut(follow)
+}
+
+/** What was stored stays so, and is never reported as failed. */
+function carryOut(follow: () => void): void {
+  try {
+    follow()
+  } catch (error) {
+    console.error('After a transaction:', error)
+  }
+}
+
+/** Each migration runs once per data folder, in the order of the list, in a transaction of its own. */
+export function migrate(db: Database, list: readonly Migration[]): void {
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
+  )
+  const applied = new Set(db.prepare('SELECT name FROM migrations').pluck().all() as string[])
+  const known = new Set(list.map(({ name }) => name))
+  if ([...applied].some((name) => !known.has(name))) {
+    throw new Error('The data folder was written by a newer version of sorna-note. Please update first.')
+  }
+  for (const { name, up } of list) {
+    if (applied.has(name)) continue
+    db.transaction(() => {
+      if (typeof up === 'string') db.exec(up)
+      else up(db)
+      db.prepare('INSERT INTO migrations (name) VALUES (?)').run(name)
+    }).immediate()
+  }
+}

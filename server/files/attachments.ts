@@ -1,0 +1,321 @@
+import { randomUUID } from 'node:crypto'
+import { extname } from 'node:path'
+import { Readable } from 'node:stream'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { Attachment } from '@/api/records'
+import type { LibraryFile } from '@/api/routes/files'
+import { forEachFew } from '@/lib/forEachFew'
+import { isInertType } from '@/lib/inertType'
+import { serverTimestamp } from '../notes/time'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import { type Input, shortName } from '../requests/input'
+import { createPublications, isPublicationScope, type PublicationScope } from '../rights/publications'
+import { areEqual } from '../rights/secrets'
+import { createShareLinks, isShareScope, type ShareScope } from '../rights/shareLinks'
+import type { Services } from '../services'
+import type { Asker } from '../types'
+import { isMedia } from './fileUses'
+import { thumbnailPlace } from './thumbnails'
+
+interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
+  hash: string
+}
+
+/** What an address needs to open its file without a sign-in. */
+interface Signature {
+  exp?: string
+  sig?: string
+  scope?: string
+  /** For whom it was signed, and by which of their access tokens: `user` or `user.token`. */
+  user?: string
+}
+
+/** Where an uploaded file belongs. With a note, its space is the note's. */
+interface Place {
+  noteId?: string | null
+  workspaceId?: string | null
+  folderId?: string | null
+  isDirect?: 0 | 1
+}
+
+/** For the guests of a link or a public notebook, and over when that is. */
+type GuestScope = ShareScope | PublicationScope
+/** "view": for readers who may not download. */
+type Scope = 'note' | 'view' | GuestScope
+
+export type Attachments = ReturnType<typeof createAttachments>
+/** On the disk, and not yet in the database. */
+export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
+
+const maxFileSize = 2 ** 30
+const day = 86_400
+
+/** For files that come without a type of their own. */
+const typesByExtension: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+  '.mp3': 'audio/mpeg',
+  '.m4a': 'audio/mp4',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mov': 'video/quicktime',
+  '.txt': 'text/plain',
+  '.md': 'text/markdown',
+  '.html': 'text/html',
+}
+
+/** What all routes share that take files in or hand out their addresses. */
+export function createAttachments(services: Services) {
+  const { db, auth, secrets, files, access, transaction } = services
+  const shareLinks = createShareLinks(services)
+  const publications = createPublications(services)
+  const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
+  const findReceivers = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
+  const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
+  const insert = db.prepare(
+    `INSERT INTO attachments
+       (id, userId, noteId, workspaceId, folderId, isDirect, filename, mimeType, size, hash, createdAt)
+     VALUES (@id, @userId, @noteId, @workspaceId, @folderId, @isDirect, @filename, @mimeType, @size, @hash, @createdAt)`,
+  )
+  function signatureOf(id: string, exp: string, scope: string, user = ''): string {
+    return secrets.mac('file', [id, exp, scope, user].filter(Boolean).join(' '))
+  }
+
+  /**
+   * Good for one to two days, and the same all day long: a picture once seen comes from the browser's own store.
+   * Needs no look at the file.
+   */
+  function signedAddress(id: string, scope: Scope, user?: string): string {
+    const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
+    const address = `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope, user)}&scope=${scope}`
+    return user ? `${address}&user=${user}` : address
+  }
+
+  function signedAddresses(ids: readonly string[], scope: GuestScope): Record<string, string> {
+    return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
+  }
+
+  /** Of those files that the user may read, each as far as they may, and only as long. */
+  function addressesFor(user: Asker, ids: readonly string[]): Record<string, string> {
+    const holder = user.token ? `${user.id}.${user.token.id}` : user.id
+    const addresses: Record<string, string> = {}
+    for (const id of ids) {
+      const held = access.heldOnFile(user, id)
+      if (held !== 'nothing') addresses[id] = signedAddress(id, held === 'download' ? 'note' : 'view', holder)
+    }
+    return addresses
+  }
+
+  /** Whoever left, was shut out or disabled since their address was signed has nothing of it. */
+  function heldNow(id: string, holder: string): 'nothing' | 'sight' | 'download' {
+    const [user = '', tokenId] = holder.split('.')
+    const token = tokenId === undefined ? undefined : auth.accessTokens.findById(tokenId)
+    if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'nothing'
+    return access.heldOnFile({ id: user, token }, id)
+  }
+
+  /**
+   * For anybody, without an end date: as long as the user who got the link may download the file, and its note belongs to
+   * whom it did then.
+   */
+  function directUrl(id: string, user: Asker): string {
+    return `/api/attachments/${id}?user=${user.id}&sig=${directSignature(id, user.id)}&scope=direct`
+  }
+
+  function directSignature(id: string, user: string): string {
+    return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
+  }
+
+  /** What an address opens by itself; undefined: it is not signed. */
+  function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
+    const { scope, user = '', sig = '' } = signature
+    if (scope === 'direct') {
+      const isOpen = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
+      if (isOpen && !findFile.get(id)) throw notFound()
+      return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
+    }
+    const { exp = '' } = signature
+    // Pages put what a text's own address says behind a guest's one.
+    const holder = scope === 'note' || scope === 'view' ? user : ''
+    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', holder))) return undefined
+    const opened = isShareScope(scope)
+      ? shareLinks.opensFile(scope, id)
+      : isPublicationScope(scope)
+        ? publications.opensFile(scope, id)
+        : heldNow(id, holder)
+    if (opened && Number(exp) * 1000 > Date.now()) return opened
+    throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
+      en: 'This link has expired. Please reload the note.',
+      zh: '附件链接已过期，请刷新笔记后重试',
+    })
+  }
+
+  /**
+   * Receives a form with one file. Once it is here whole, `place` looks at the other fields, in the transaction that
+   * stores the record: it asks for rights, and says which note the file is uploaded to. When it refuses, nothing stays.
+   */
+  async function receive(request: FastifyRequest, user: Asker, place: (fields: Input) => Place): Promise<LibraryFile> {
+    const fields: Input = {}
+    let arrived: Arrived | undefined
+    try {
+      for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
+        if (part.type === 'field') {
+          fields[part.fieldname] = part.value
+          continue
+        }
+        const incoming = await files.receive(part.file)
+        // Browsers write quotation marks in names so. Other programs may send no name at all.
+        const filename = shortName(part.filename?.replace(/%22/g, '"') || 'file')
+        if (part.file.truncated) {
+          await incoming.drop()
+          throw new Refusal(413, 'TOO_LARGE', {
+            // Clients know this refusal by the words in brackets.
+            en: 'This file is too large (max 1024 MB).',
+            zh: '文件过大 (max 1024 MB)',
+          })
+        }
+        const { size, hash } = incoming
+        arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size, hash }
+        await incoming.keep(arrived.id)
+      }
+      if (!arrived) throw invalid('The file is missing.', '缺少文件')
+      const stored = arrived
+      return transaction(() => record(user, stored, place(fields)))
+    } catch (error) {
+      if (arrived) await files.remove(arrived.id)
+      throw error
+    }
+  }
+
+  /** Bytes that the server itself has, on the disk and not yet in the database: `record` puts them there, or `drop`. */
+  async function arrive(
+    content: Uint8Array | Readable,
+    file: Pick<Arrived, 'filename' | 'mimeType'> & Partial<Pick<Arrived, 'id'>>,
+  ) {
+    const incoming = await files.receive(content instanceof Readable ? content : Readable.from([content]))
+    const { size, hash } = incoming
+    const arrived: Arrived = { id: randomUUID(), ...file, size, hash }
+    await incoming.keep(arrived.id)
+    return {
+      ...arrived,
+      /** Inside a transaction. */
+      record: (user: Asker, place: Place) => record(user, arrived, place),
+      drop: () => files.remove(arrived.id),
+    }
+  }
+
+  /** A picture that the server itself has fetched. */
+  async function keep(
+    user: Asker,
+    bytes: Uint8Array,
+    file: Pick<Arrived, 'filename' | 'mimeType'>,
+    place: Place,
+  ): Promise<LibraryFile> {
+    const arrived = await arrive(bytes, file)
+    try {
+      return transaction(() => arrived.record(user, place))
+    } catch (error) {
+      await arrived.drop()
+      throw error
+    }
+  }
+
+  function record(
+    user: Asker,
+    file: Arrived,
+    { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: Place,
+  ): LibraryFile {
+    const createdAt = serverTimestamp()
+    insert.run({ ...file, userId: user.id, noteId, workspaceId, folderId, isDirect, createdAt })
+    const { id, filename, mimeType, size, hash } = file
+    const category = categoryOf(mimeType)
+    const url = `/api/attachments/${id}`
+    const about = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
+    return { ...about, accessUrls: addressesFor(user, [id]) }
+  }
+
+  /**
+   * The file, to whoever may have it: by its address, or in person. Whoever may only read sees what the text shows, and
+   * takes nothing away.
+   */
+  function serve(request: FastifyRequest, reply: FastifyReply, id: string) {
+    const query = request.query as Signature & { download?: string; size?: string }
+    const isDownload = query.download === '1'
+    const user = auth.findRequestUser(request)
+    const held = openedBy(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+    // The same answer for a deleted file and for one that is none of theirs: nobody learns which files there are.
+    if (held === 'nothing') throw notFound()
+    if (held === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
+    const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
+    return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
+  }
+
+  async function send(
+    reply: FastifyReply,
+    id: string,
+    { isDownload, isShared, isSmall }: Record<'isDownload' | 'isShared' | 'isSmall', boolean>,
+  ) {
+    const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
+    if (!file) throw notFound()
+    const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
+    if (!small) await files.localPath(id)
+    reply.headers({
+      // The page runs scripts of its own server, and this is none.
+      'Content-Type': small ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
+      'Content-Disposition': contentDisposition(file.filename, isDownload),
+      // A download goes under its name of today. What a link shows is asked for again each time: the link may be over.
+      'Cache-Control': isDownload
+        ? 'no-store'
+        : isShared
+          ? 'private, no-cache'
+          : 'private, max-age=31536000, immutable',
+    })
+    if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
+    return reply.sendFile(small ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
+  }
+
+  return { receive, arrive, keep, serve, signedAddresses, addressesFor, directUrl }
+}
+
+export function categoryOf(mimeType: string): Attachment['category'] {
+  return mimeType.startsWith('image/') ? 'image' : 'file'
+}
+
+/**
+ * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be
+ * removed now is tried again at the next start; what a database from before a restore needs waits for its end.
+ */
+export async function removeGoneFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
+  const gone = db
+    .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')
+    .pluck()
+    .all() as string[]
+  const forget = db.prepare('DELETE FROM gone_files WHERE id = ?')
+  await forEachFew(gone, async (id) => {
+    try {
+      await files.remove(id)
+      forget.run(id)
+    } catch (error) {
+      console.error('A deleted file is still on the disk:', error)
+    }
+  })
+}
+
+export function contentDisposition(filename: string, isDownload: boolean): string {
+  const plain = filename.replace(/[^\x20-\x7e]|["\\%]/g, '_')
+  const encoded = encodeURIComponent(filename).replace(/['()*]/g, (c) => `%${c.charCodeAt(0).toString(16)}`)
+  return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
+}
+
+export function trueType(declared: string, filename: string): string {
+  const isKnown = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
+  return isKnown
+    ? declared.toLowerCase()
+    : (typesByExtension[extname(filename).toLowerCase()] ?? 'application/octet-stream')
+}

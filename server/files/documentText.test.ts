@@ -1,0 +1,30 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { expect, it } from 'vitest'
+import { wordWith } from '../tests/testDocuments'
+import { documentMarkdown } from './documentText'
+
+it('the steps of a Word document keep their numbers, also behind a warning between them', async () => {
+  const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+  const parts = unzipSync(wordWith(''))
+  const step = (text: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const lines = `${step('Open')}${step('Turn')}<w:p><w:r><w:t>Hot</w:t></w:r></w:p>${step('Close')}`
+  const document = strFromU8(parts['word/document.xml'] as Uint8Array)
+  const file = zipSync({
+    ...parts,
+    'word/document.xml': strToU8(document.replace(/<w:p>.*<\/w:p>/, lines)),
+    'word/numbering.xml': strToU8(
+      `<w:numbering xmlns:w="${w}"><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    ),
+    'word/_rels/document.xml.rels': strToU8(
+      '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="n" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/numbering" Target="numbering.xml"/></Relationships>',
+    ),
+  })
+  const path = join(await mkdtemp(join(tmpdir(), 'sorna-documents-')), 'steps')
+  await writeFile(path, file)
+  expect(await documentMarkdown(path, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
+  await rm(dirname(path), { recursive: true })
+})

@@ -1,0 +1,53 @@
+import { extname } from 'node:path'
+import { Refusal } from '../refusal'
+import { convertText } from '../turns/contentWorker'
+import { createWorkQueue } from '../turns/workQueue'
+
+/* What documents say: for search, for notes made of them, and for models. */
+
+type Kind = 'docx' | 'doc' | 'pdf' | 'html' | 'csv' | 'tsv' | 'txt' | 'md' | 'json'
+
+/** Whoever made the file may have wanted to harm: nothing of it is read on the server's own thread. */
+const read = createWorkQueue<{ kind: Kind; path: string }>(new URL('./documentTextStart.mjs', import.meta.url))
+
+const kinds: Readonly<Record<string, Kind>> = {
+  '.docx': 'docx',
+  '.doc': 'doc',
+  '.pdf': 'pdf',
+  '.html': 'html',
+  '.htm': 'html',
+  '.csv': 'csv',
+  '.tsv': 'tsv',
+  '.txt': 'txt',
+  '.md': 'md',
+  '.markdown': 'md',
+  '.json': 'json',
+}
+
+export const documentExtensions: readonly string[] = Object.keys(kinds)
+
+/** What the document at `path` says, without its pictures. */
+export async function documentWords(path: string, filename: string): Promise<string> {
+  return (await documentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
+}
+
+/** A document as Markdown. Pictures of Word files stand in it as data. */
+export async function documentMarkdown(path: string, filename: string): Promise<string> {
+  const kind = kinds[extname(filename).toLowerCase()]
+  if (!kind) {
+    throw new Refusal(415, 'UNKNOWN_DOCUMENT', {
+      en: 'Documents of this kind cannot be read.',
+      zh: '不支持读取此类文档',
+    })
+  }
+  try {
+    const text = (await read({ kind, path })) as string
+    const isPage = kind === 'docx' || kind === 'html'
+    return (isPage ? (await convertText({ text, from: 'html', to: 'markdown' })).content : text).trim()
+  } catch {
+    throw new Refusal(422, 'UNREADABLE_DOCUMENT', {
+      en: 'This document is damaged, protected or too large to be read.',
+      zh: '文档已损坏、受保护或过大，无法读取',
+    })
+  }
+}

@@ -1,0 +1,182 @@
+import type { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { AttachmentHealthReport } from '@/api/routes/admin'
+import type { RichTextNode } from '@/content/formats'
+import type { Library } from '../notes/library'
+import { saveText } from '../notes/notes'
+import { notFound, Refusal } from '../refusal'
+import { parseOwn } from '../requests/json'
+import type { Services } from '../services'
+import type { SignedInUser } from '../types'
+import { orphans } from './fileLibrary'
+import { fileAddress } from './fileUses'
+
+interface StoredFile {
+  id: string
+  noteId: string | null
+  filename: string
+  size: number
+}
+
+const portion = 50
+const maxAddressLength = 500
+
+/** Whether the files of all notes still exist, and which ones the notes name in vain. */
+export function createFileHealth({ db, files, transaction }: Services, library: Library) {
+  const findUses = db.prepare(
+    'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',
+  )
+
+  async function report(graceHours: number, hosts: ReadonlySet<string>): Promise<AttachmentHealthReport> {
+    const rows = db.prepare('SELECT id, noteId, filename, size FROM attachments').all() as StoredFile[]
+    const missing: StoredFile[] = []
+    let present = 0
+    for (const [index, row] of rows.entries()) {
+      if ((await files.sizeOf(row.id)) > 0 || row.size === 0) present += 1
+      else missing.push(row)
+      if (index % 500 === 0) await nextTurn()
+    }
+    const danglingReferences = await findDangling(hosts)
+    const orphan = orphans(graceHours)
+    const reclaimableBytes = db
+      .prepare(`SELECT COALESCE(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
+      .pluck()
+      .get(...orphan.values) as number
+    return {
+      ok: missing.length === 0 && danglingReferences.length === 0,
+      checkedAt: new Date().toISOString(),
+      totalAttachments: rows.length,
+      totalPhysicalFiles: present,
+      totalAttachmentBytes: rows.reduce((sum, { size }) => sum + size, 0),
+      missingPhysicalFiles: missing.map((row) => {
+        const uses = findUses.all(row.id) as { id: string; title: string }[]
+        const { id, noteId, filename, size } = row
+        return { id, noteId, noteTitle: uses[0]?.title ?? '', filename, size, referencedBy: uses.length }
+      }),
+      danglingReferences,
+      // Here each record has a file of its own.
+      sharedPhysicalFiles: [],
+      orphans: { reclaimableBytes },
+    }
+  }
+
+  /** Reads texts in small portions: others write meanwhile. */
+  async function findDangling(hosts: ReadonlySet<string>): Promise<AttachmentHealthReport['danglingReferences']> {
+    const found: AttachmentHealthReport['danglingReferences'] = []
+    const known = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
+    const read = db.prepare(
+      `SELECT rowid, id, title, content FROM notes WHERE rowid > ? AND instr(content, '/api/attachments/') > 0
+       ORDER BY rowid LIMIT ${portion}`,
+    )
+    let last = 0
+    for (;;) {
+      const notes = read.all(last) as { rowid: number; id: string; title: string; content: string }[]
+      for (const { id: noteId, title: noteTitle, content } of notes) {
+        for (const attachmentId of ownFilesIn(content, hosts)) {
+          if (!known.has(attachmentId)) found.push({ attachmentId, noteId, noteTitle })
+        }
+      }
+      if (notes.length < portion) return found
+      last = notes.at(-1)?.rowid ?? last
+      await nextTurn()
+    }
+  }
+
+  /** Another file in the place of one that is lost. `mustMatch`: only that one itself, as its hash tells. */
+  async function replaceMissing(
+    id: string,
+    content: Readable,
+    { mustMatch }: { mustMatch: boolean },
+  ): Promise<{ repairedRows: number; size: number }> {
+    const lost = db.prepare('SELECT size, hash FROM attachments WHERE id = ?').get(id) as
+      | { size: number; hash: string | null }
+      | undefined
+    if (!lost) throw notFound()
+    const arrived = await files.receive(content)
+    if (mustMatch && (lost.hash ? arrived.hash !== lost.hash : arrived.size !== lost.size)) {
+      await arrived.drop()
+      throw new Refusal(409, 'ANOTHER_FILE', {
+        en: 'This is not the file that is missing.',
+        zh: '所选文件与缺失的文件内容不同',
+      })
+    }
+    await arrived.keep(id)
+    // A bucket that has lost it, or holds the old one, doesn't count as its place any more.
+    db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
+    db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)
+    return { repairedRows: 1, size: arrived.size }
+  }
+
+  /** Note by note, each with its version and its place in the history. */
+  function removeDangling(
+    user: SignedInUser,
+    attachmentIds: readonly string[],
+    noteIds: readonly string[],
+    hosts: ReadonlySet<string>,
+  ) {
+    const gone = new Set(
+      attachmentIds
+        .map((id) => id.toLowerCase())
+        .filter((id) => !db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)),
+    )
+    let referencesRemoved = 0
+    let notesUpdated = 0
+    for (const noteId of noteIds) {
+      const note = library.find(noteId)
+      if (!note) continue
+      const named = [...ownFilesIn(note.content, hosts)].filter((id) => gone.has(id))
+      if (named.length === 0) continue
+      const content = withoutFiles(note.content, note.contentFormat, (text) =>
+        ownFilesIn(text, hosts).some((id) => gone.has(id)),
+      )
+      const saved = transaction(() =>
+        saveText(library, { id: note.userId }, note, { content, contentText: note.contentText }, note.version),
+      )
+      if (saved !== 'saved') continue
+      referencesRemoved += named.length
+      notesUpdated += 1
+      library.realtime.publishNoteUpdated(note, user)
+    }
+    return { referencesRemoved, notesUpdated }
+  }
+
+  return { report, replaceMissing, removeDangling }
+}
+
+/**
+ * The files of this server that a text names. Other servers of this kind have addresses that look the same, and only
+ * theirs know what lies there. `hosts`: under which names this one is known.
+ */
+function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
+  const found = new Set<string>()
+  for (const match of text.matchAll(fileAddress)) {
+    const before = text.slice(Math.max(0, match.index - maxAddressLength), match.index)
+    const start = before.split(/[\s"'<>()[\]\\]/).at(-1) ?? ''
+    const host = /^(?:[a-z][\w+.-]*:)?\/\/([^/]*)/i.exec(start)?.[1]
+    if (host === undefined || hosts.has(host.toLowerCase())) found.add((match[1] ?? '').toLowerCase())
+  }
+  return [...found]
+}
+
+/** The text around them stays, and so do the words of a link. */
+function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
+  const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
+  if (format === 'tiptap-json') {
+    function clean(node: RichTextNode): RichTextNode {
+      return {
+        ...node,
+        ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isGoneAddress(attrs?.href)) }),
+        ...(node.content && {
+          content: node.content.filter(({ attrs }) => !isGoneAddress(attrs?.src ?? attrs?.href)).map(clean),
+        }),
+      }
+    }
+    return JSON.stringify(clean(parseOwn<RichTextNode>(content)))
+  }
+  return content
+    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isGone(tag) ? '' : tag))
+    .replace(/(!?)\[((?:[^\][]|\[[^\]]*\])*)\]\(([^()\s]+(?:\s+"[^"]*")?)\)/g, (link, isPicture, words, address) =>
+      isGone(address) ? (isPicture ? '' : words) : link,
+    )
+    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (isGone(attribute) ? '' : attribute))
+}

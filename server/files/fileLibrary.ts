@@ -1,0 +1,292 @@
+import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
+import { serverTimestamp } from '../notes/time'
+import { countOf } from '../requests/input'
+import type { Services } from '../services'
+import type { Asker, Thing } from '../types'
+import { type Attachments, categoryOf } from './attachments'
+import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
+import { hasThumbnail } from './thumbnails'
+
+/** A file as it is stored. */
+export interface StoredFile {
+  id: string
+  userId: string
+  workspaceId: string | null
+  noteId: string | null
+  folderId: string | null
+  filename: string
+  mimeType: string
+  size: number
+  hash: string | null
+  createdAt: string
+}
+
+interface Condition {
+  sql: string
+  values: unknown[]
+}
+
+const hour = 3_600_000
+export const usualGrace = 24
+/** A picture whose text still waits on a device that is offline. */
+const graceUnnamed = 30 * 24
+
+const orders: Record<string, string> = {
+  created_desc: 'createdAt DESC, rowid DESC',
+  created_asc: 'createdAt, rowid',
+  size_desc: 'size DESC, rowid DESC',
+  size_asc: 'size, rowid',
+  name_asc: 'filename COLLATE NOCASE, rowid',
+  name_desc: 'filename COLLATE NOCASE DESC, rowid DESC',
+}
+
+const fields =
+  'attachments.id, userId, workspaceId, noteId, folderId, filename, mimeType, size, hash, attachments.createdAt'
+
+/** The notes that show a file, or to which it was uploaded a moment ago. */
+const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT NULL
+  UNION ALL SELECT id, noteId FROM attachments WHERE noteId IS NOT NULL AND isNamed = 0`
+
+/**
+ * Files that nothing needs: no text and no history names them, nobody uploaded them as files, and whoever let go of them
+ * had time to change their mind.
+ */
+export function orphans(graceHours: number): Condition {
+  const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
+  return {
+    sql: `IIF(isDirect = 0 AND MAX(createdAt, COALESCE(freeSince, '')) <= IIF(isNamed, ?, ?)
+        AND id NOT IN (${fileHolders.join(' UNION ALL ')}),
+      NOT EXISTS (SELECT 1 FROM (${textsWithFiles.join(' UNION ALL ')}) WHERE instr(text, attachments.id) > 0), 0)`,
+    values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
+  }
+}
+
+interface Use {
+  attachmentId: string
+  noteId: string
+  title: string
+  isTrashed: 0 | 1
+  updatedAt: string
+  notebookId: string | null
+  notebookName: string | null
+  notebookIcon: string | null
+}
+
+/** The files of a space as one reader sees them. */
+export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
+  /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
+  function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
+    const notes = access.listed(user, space, 'read', { locked })
+    // Asked for each file that is looked at, and not for all notes first.
+    const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
+    const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
+      SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
+    // One's own come first: most files are, and then nobody looks for notes.
+    const parts = [
+      `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''})`,
+      `EXISTS (SELECT 1 FROM file_uses WHERE attachmentId = attachments.id AND EXISTS (${readable} = file_uses.noteId))`,
+      `(isNamed = 0 AND EXISTS (${readable} = attachments.noteId))`,
+    ]
+    const values: unknown[] = [user.id, space.workspaceId]
+    if (locked.size > 0) values.push(JSON.stringify([...locked]))
+    values.push(...notes.values, ...notes.values)
+    if (space.workspaceId) {
+      parts.push('(workspaceId = ? AND isDirect = 1)')
+      values.push(space.workspaceId)
+    }
+    // As a value, or the database would collect the files of all notes before it looks at any.
+    return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
+  }
+
+  function list(user: Asker, shown: Condition, query: FileListQuery) {
+    const chosen = filters(user, query)
+    const pageSize = countOf(query.pageSize, 50, 200)
+    const page = countOf(query.page, 1)
+    const conditions = [shown, ...chosen]
+    const where = conditions.map(({ sql }) => sql).join(' AND ')
+    const values = conditions.flatMap(({ values }) => values)
+    const rows = db
+      .prepare(
+        `SELECT ${fields} FROM attachments WHERE ${where}
+         ORDER BY ${orders[query.sort ?? ''] ?? orders.created_desc} LIMIT ? OFFSET ?`,
+      )
+      .all(...values, pageSize, (page - 1) * pageSize) as StoredFile[]
+    return { rows, total: count(where, values) }
+  }
+
+  const changes = db.prepare('SELECT total_changes()').pluck()
+  let counted = { question: '', total: 0 }
+
+  /** Whoever turns pages asks for the same number again. */
+  function count(where: string, values: readonly unknown[]): number {
+    const question = JSON.stringify([changes.get(), where, values])
+    if (counted.question !== question) {
+      const total = db
+        .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
+        .pluck()
+        .get(...values)
+      counted = { question, total: total as number }
+    }
+    return counted.total
+  }
+
+  function stats(user: Asker, shown: Condition): Omit<FileStats, 'storage'> {
+    const orphan = orphans(usualGrace)
+    const count = db
+      .prepare(
+        `SELECT COUNT(*) AS total, COALESCE(SUM(size), 0) AS totalBytes,
+           COALESCE(SUM(mimeType GLOB 'image/*'), 0) AS images,
+           COALESCE(SUM(isMine), 0) AS mine, COALESCE(SUM(isMine AND isNamedNow), 0) AS referenced,
+           COALESCE(SUM(isOrphan), 0) AS orphans
+         FROM (SELECT size, mimeType, isDirect = 1 AND userId = ? AS isMine, ${orphan.sql} AS isOrphan,
+             id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL) AS isNamedNow
+           FROM attachments WHERE ${shown.sql})`,
+      )
+      .get(user.id, ...orphan.values, ...shown.values) as Record<string, number>
+    const { total = 0, totalBytes = 0, images = 0, mine = 0, referenced = 0, orphans: free = 0 } = count
+    return {
+      total,
+      totalBytes,
+      images: { count: images },
+      files: { count: total - images },
+      myUploads: { total: mine, referenced, unreferenced: mine - referenced },
+      unreferenced: { count: free },
+    }
+  }
+
+  /** Which notes show these files, the one first that the file was uploaded to. Only what the user may read. */
+  function usesOf(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
+    const ids = JSON.stringify(rows.map(({ id }) => id))
+    const found = db
+      .prepare(
+        `SELECT uses.attachmentId, notes.id AS noteId, notes.title, notes.isTrashed, notes.updatedAt, notes.notebookId,
+           notebooks.name AS notebookName, notebooks.icon AS notebookIcon
+         FROM (SELECT attachmentId, noteId FROM file_uses WHERE attachmentId IN (SELECT value FROM json_each(@ids))
+           UNION SELECT id, noteId FROM attachments
+             WHERE isNamed = 0 AND id IN (SELECT value FROM json_each(@ids))) AS uses
+         JOIN notes ON notes.id = uses.noteId LEFT JOIN notebooks ON notebooks.id = notes.notebookId
+         ORDER BY notes.createdAt, notes.id`,
+      )
+      .all({ ids }) as Use[]
+    const readable = new Map<string, boolean>()
+    function mayRead({ noteId, notebookId }: Use): boolean {
+      const isKnown = readable.get(noteId)
+      if (isKnown !== undefined) return isKnown
+      const thing = access.noteThing(noteId)
+      const isReadable = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
+      readable.set(noteId, isReadable)
+      return isReadable
+    }
+    const uses = new Map<string, Use[]>(rows.map(({ id }) => [id, []]))
+    for (const use of found) if (mayRead(use)) uses.get(use.attachmentId)?.push(use)
+    for (const { id, noteId } of rows) uses.get(id)?.sort((a, b) => +(b.noteId === noteId) - +(a.noteId === noteId))
+    return uses
+  }
+
+  /** The uploader, while allowed to write there, or whoever manages the space: they rename and delete it. */
+  function mayChange(user: Asker, file: StoredFile): boolean {
+    const note = file.noteId ? access.noteThing(file.noteId) : undefined
+    const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
+    const isOwn = file.userId === user.id && access.may(user, 'write', thing)
+    return isOwn || access.may(user, 'manage', { ...thing, node: null })
+  }
+
+  async function describe(
+    user: Asker,
+    rows: readonly StoredFile[],
+    locked: ReadonlySet<string>,
+  ): Promise<FileDetails[]> {
+    const uses = usesOf(user, rows, locked)
+    return Promise.all(
+      rows.map(async (row): Promise<FileDetails> => {
+        const { id, filename, mimeType, size, hash, createdAt, noteId, userId, folderId } = row
+        const mayDownload = access.heldOnFile(user, id) === 'download'
+        const [first] = uses.get(id) ?? []
+        const url = `/api/attachments/${id}`
+        return {
+          id,
+          filename,
+          mimeType,
+          size,
+          createdAt,
+          noteId,
+          url,
+          category: categoryOf(mimeType),
+          // Folders are everybody's own.
+          folderId: userId === user.id ? folderId : null,
+          ...(hash && { hash }),
+          ...((await hasThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
+          mayChange: mayChange(user, row),
+          ...(mayDownload && { directUrl: directUrl(id, user) }),
+          ...(first && {
+            primaryNote: {
+              id: first.noteId,
+              title: first.title,
+              notebookId: first.notebookId,
+              notebookName: first.notebookName,
+              notebookIcon: first.notebookIcon,
+            },
+          }),
+          accessUrls: addressesFor(user, [id]),
+          references: (uses.get(id) ?? []).map((use, index) => ({
+            id: use.noteId,
+            title: use.title,
+            isPrimary: index === 0,
+            isTrashed: use.isTrashed,
+            ...(use.notebookName && { notebookName: use.notebookName }),
+            ...(use.notebookIcon && { notebookIcon: use.notebookIcon }),
+            updatedAt: use.updatedAt,
+          })),
+        }
+      }),
+    )
+  }
+
+  /** For lists: the addresses of all files stand beside them, and what shows them is left to the single file. */
+  async function describePage(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
+    const files = await describe(user, rows, locked)
+    return {
+      items: files.map(({ references: _, accessUrls: __, ...file }): LibraryFile => file),
+      accessUrls: Object.assign({}, ...files.map(({ accessUrls }) => accessUrls)) as Record<string, string>,
+    }
+  }
+
+  function find(id: string): StoredFile | undefined {
+    return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
+  }
+
+  return { shownIn, inNote, list, stats, mayChange, describe, describePage, find }
+}
+
+function inNote(user: Asker, noteId: string): Condition {
+  return {
+    sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
+      UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
+    values: [noteId, noteId, noteId, user.id],
+  }
+}
+
+function filters(user: Asker, query: FileListQuery): Condition[] {
+  const chosen: Condition[] = []
+  const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
+  const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
+  if (query.category === 'image') add("mimeType GLOB 'image/*'")
+  if (query.category === 'file') add("mimeType NOT GLOB 'image/*'")
+  if (query.filter === 'unreferenced') chosen.push(orphans(usualGrace))
+  if (query.filter === 'myUploads') {
+    add('isDirect = 1 AND userId = ?', user.id)
+    if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? named : `NOT ${named}`)
+  }
+  if (query.mime) add('mimeType = ?', query.mime.toLowerCase())
+  if (query.folderId) add('folderId = ?', query.folderId)
+  if (query.notebookId) {
+    add(
+      `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (SELECT id FROM notes WHERE notebookId = ?))`,
+      query.notebookId,
+    )
+  }
+  // Plain text: "%" finds a percent sign.
+  const q = query.q?.trim()
+  if (q) add('instr(lower(filename), lower(?)) > 0', q)
+  return chosen
+}

@@ -1,0 +1,141 @@
+import { createReadStream } from 'node:fs'
+import { Agent as HttpAgent } from 'node:http'
+import { Agent as HttpsAgent } from 'node:https'
+import { Readable } from 'node:stream'
+import { isPrivateHost, publicLookup } from '../network/privateNetwork'
+import { invalid, Refusal } from '../refusal'
+
+interface StorageSettings {
+  endpoint: string
+  region: string
+  bucket: string
+  accessKeyId: string
+  secretAccessKey: string
+  /** The bucket's name stands in the path, not in front of the host. */
+  usePathStyle: boolean
+  /** Only administrators reach into the server's own network. */
+  mayBePrivate: boolean
+}
+
+export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
+
+/** Ends before a page gives up waiting. */
+const requestTimeout = 18_000
+/** Large files take as long as they need, but a line that has gone silent would hold up everything behind them. */
+const socketTimeout = 120_000
+
+/** One bucket of an S3-compatible storage. Every step throws what the storage says. */
+export async function openObjectStorage(settings: StorageSettings) {
+  const { hostname, protocol } = new URL(settings.endpoint)
+  if (!/^https?:$/.test(protocol)) {
+    throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
+  }
+  if (!settings.mayBePrivate && isPrivateHost(hostname)) {
+    throw invalid('This address lies in a private network.', '该地址位于内网')
+  }
+  const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
+    '@aws-sdk/client-s3'
+  )
+  const network = settings.mayBePrivate ? {} : { lookup: publicLookup }
+  const client = new S3Client({
+    endpoint: settings.endpoint,
+    region: settings.region || 'auto',
+    forcePathStyle: settings.usePathStyle,
+    credentials: { accessKeyId: settings.accessKeyId, secretAccessKey: settings.secretAccessKey },
+    maxAttempts: 2,
+    // Other vendors refuse the checksums that are added by default.
+    requestChecksumCalculation: 'WHEN_REQUIRED',
+    responseChecksumValidation: 'WHEN_REQUIRED',
+    requestHandler: {
+      httpAgent: new HttpAgent(network),
+      httpsAgent: new HttpsAgent(network),
+      connectionTimeout: requestTimeout,
+      socketTimeout,
+    },
+  })
+  const { bucket: Bucket } = settings
+  const soon = () => ({ abortSignal: AbortSignal.timeout(requestTimeout) })
+
+  async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache'): Promise<void> {
+    const command = new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache })
+    await client.send(command, soon()).catch(explain)
+  }
+
+  async function remove(Key: string): Promise<void> {
+    await client.send(new DeleteObjectCommand({ Bucket, Key }), soon()).catch(explain)
+  }
+
+  /** A file of any size; the storage itself refuses one that arrives changed. */
+  async function upload(Key: string, path: string, size: number, md5: string): Promise<void> {
+    const Body = createReadStream(path)
+    const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
+    await client.send(command).catch(explain)
+  }
+
+  /** undefined: there is none. */
+  function download(Key: string): Promise<Readable | undefined> {
+    return ifThere(async () =>
+      Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
+    )
+  }
+
+  /** undefined: there is none. */
+  function sizeOf(Key: string): Promise<number | undefined> {
+    return ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
+  }
+
+  return {
+    put,
+    remove,
+    upload,
+    download,
+    sizeOf,
+    /** Writes and removes a small object: many keys may do no more than that. */
+    async test(folder: string) {
+      const key = `${folder}sorna-connection-test.txt`
+      await put(key, 'ok', 'text/plain')
+      await remove(key)
+    },
+  }
+}
+
+async function ifThere<T>(ask: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await ask()
+  } catch (error) {
+    const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
+    if ($metadata?.httpStatusCode === 404) return undefined
+    return explain(error)
+  }
+}
+
+async function* explained(content: Readable) {
+  try {
+    yield* content
+  } catch (error) {
+    explain(error)
+  }
+}
+
+/** What went wrong elsewhere, in words for whoever looks after this server. Codes of the network would seem our own. */
+function explain(error: unknown): never {
+  const { name, message, $metadata } = error as Error & { $metadata?: { httpStatusCode?: number } }
+  const status = $metadata?.httpStatusCode
+  console.warn('The storage of files:', message)
+  if (status === 401 || status === 403) {
+    throw new Refusal(502, 'STORAGE_REFUSED', {
+      en: 'The storage for files does not accept this access key.',
+      zh: '文件存储拒绝了该访问密钥',
+    })
+  }
+  if (status === 404 || name === 'NoSuchBucket') {
+    throw new Refusal(502, 'STORAGE_NO_BUCKET', {
+      en: 'The storage for files has no such bucket.',
+      zh: '文件存储中没有该存储桶',
+    })
+  }
+  throw new Refusal(502, 'STORAGE_AWAY', {
+    en: 'The storage for files does not answer. Please try again later.',
+    zh: '文件存储没有响应，请稍后重试',
+  })
+}

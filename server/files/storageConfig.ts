@@ -1,0 +1,39 @@
+import type { AttachmentStorageConfig } from '@/api/routes/admin'
+import type { FileStats } from '@/api/routes/files'
+import { readSetting } from '../data/siteSettings'
+import { parseOwn } from '../requests/json'
+import { connectionMark } from '../rights/connections'
+import type { Services } from '../services'
+
+export const storageConfigSetting = 'storage.bucket'
+export const storageSecretSetting = 'storage.secret.sealed'
+/** What leads to the bucket, beside the secret. */
+export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
+
+/** Where files are to lie: as an administrator has entered it, else as the server was started. */
+export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
+  const stored = parseOwn<AttachmentStorageConfig | null>(readSetting(db, storageConfigSetting, 'null'))
+  const { storage: environment } = settings
+  const source = stored ? 'settings' : environment ? 'env' : 'local'
+  const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
+  const sealed = readSetting(db, storageSecretSetting)
+  return {
+    source,
+    connection: stored ? connectionMark([endpoint, region, bucket, accessKeyId], sealed) : '',
+    endpoint,
+    region,
+    bucket,
+    accessKeyId,
+    prefix,
+    enabled: stored ? stored.enabled : environment !== undefined,
+    secretAccessKeySet: stored ? sealed !== '' : !!environment?.secretAccessKey,
+  }
+}
+
+/** What everybody may know of it. */
+export function storageInUse(config: AttachmentStorageConfig): NonNullable<FileStats['storage']> {
+  const { enabled, endpoint, bucket, accessKeyId, secretAccessKeySet, prefix } = config
+  if (!enabled) return { mode: 'local' }
+  const isWhole = endpoint && bucket && accessKeyId && secretAccessKeySet
+  return { mode: isWhole ? 'object' : 'fallback', bucket, prefix }
+}

@@ -1,0 +1,255 @@
+import { createReadStream, createWriteStream, statfsSync } from 'node:fs'
+import { type Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { crc32 } from 'node:zlib'
+import { Entry, getFileNameLowLevel, openPromise, type ZipFile as ZipSource } from 'yauzl'
+import { ZipFile } from 'yazl'
+import { isShadow, nameReader } from '@/lib/archiveNames'
+import { Refusal } from '../refusal'
+import { parseJson } from '../requests/json'
+
+/**
+ * One file of an archive: bytes at hand, a file on the disk, or a stream that is opened when its turn comes. `isPacked`:
+ * its content is squeezed already, which otherwise its name tells.
+ */
+export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
+  | { bytes: Buffer | string }
+  | { path: string }
+  | { open(): Readable | Promise<Readable> }
+)
+
+interface ArchiveEntry {
+  name: string
+  /** Bytes, as declared. The stream never gives more. */
+  size: number
+  crc32: number
+  /** Fails at its end when the content isn't what the archive declares. */
+  open(): Promise<Readable>
+  /** For what fits into one text: a small archive may declare more than there is memory. */
+  bytes(most?: number): Promise<Buffer>
+  /** undefined where it is none that could be one of ours. */
+  json(most?: number): Promise<unknown>
+}
+
+export interface Archive {
+  /** Found whichever way its accents are written: some systems keep letters and accents apart. */
+  entries: ReadonlyMap<string, ArchiveEntry>
+  close(): void
+}
+
+const packed =
+  /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
+
+/** Whoever sends an archive may have wanted to harm: all are opened within these. */
+const maxFiles = 1_000_000
+const maxInMemory = 64 * 2 ** 20
+const maxAlwaysRead = 2 ** 20
+const utf8 = 0x800
+const utf8Name = 0x7075
+
+/** Squeezing such a file again costs time and saves nothing. */
+export const isPacked = (filename: string) => packed.test(filename)
+
+/**
+ * An archive of any size as a stream. Its parts are asked for one after the other, so that neither memory nor disk has
+ * to hold them all. A part that fails ends the stream with that error.
+ */
+export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Readable {
+  const archive = new ZipFile()
+  const output = archive.outputStream as Readable
+  const fail = (error: unknown) => output.destroy(error as Error)
+  archive.on('error', fail)
+  addAll(archive, parts, output).catch(fail)
+  return output
+}
+
+async function addAll(
+  archive: ZipFile,
+  parts: Iterable<ZipPart> | AsyncIterable<ZipPart>,
+  output: Readable,
+): Promise<void> {
+  for await (const part of parts) {
+    if (output.destroyed) return
+    const options = {
+      mtime: part.time ?? new Date(),
+      compress: !(part.isPacked ?? isPacked(part.name)),
+      mode: 0o100644,
+    }
+    if ('bytes' in part) {
+      archive.addBuffer(Buffer.from(part.bytes), part.name, options)
+      continue
+    }
+    const source = 'path' in part ? createReadStream(part.path) : await part.open()
+    await new Promise<void>((resolve, reject) => {
+      function end(): void {
+        output.off('close', end)
+        // Whoever leaves in the middle leaves it open.
+        source.destroy()
+        resolve()
+      }
+      source.once('error', reject)
+      source.once('close', end)
+      output.once('close', end)
+      archive.addReadStream(source, part.name, options)
+    })
+  }
+  archive.end()
+}
+
+/** Writes a whole archive to the disk and waits until it is safe there. */
+export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Promise<void> {
+  await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
+}
+
+/** The archive is damaged, or breaks a limit. */
+export class ArchiveError extends Error {}
+
+/**
+ * Opens an archive on the disk by its directory; entries are unpacked one at a time, when they are asked for. `room`: so
+ * many bytes may unpacking add to the archive's own, by default half of what the disk has left.
+ */
+export async function openZip(path: string, { room }: { room?: number } = {}): Promise<Archive> {
+  const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(
+    () => {
+      throw new ArchiveError('no archive')
+    },
+  )
+  try {
+    if (source.entryCount > maxFiles) throw new ArchiveError('too many files')
+    const entries = await readEntries(source, room ?? roomBeside(path))
+    return { entries, close: () => source.close() }
+  } catch (error) {
+    source.close()
+    throw error instanceof ArchiveError ? error : new ArchiveError('damaged list of files')
+  }
+}
+
+/** Others go on writing meanwhile. */
+function roomBeside(path: string): number {
+  const { bavail, bsize, blocks } = statfsSync(path)
+  // Some disks don't tell.
+  return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
+}
+
+async function readEntries(source: ZipSource, room: number): Promise<Entries> {
+  const entries = new Entries()
+  const unmarked: { name: Buffer; entry: ZippedFile }[] = []
+  const size = { unpacked: -source.fileSize, room }
+  function add(written: string, entry: ZippedFile): void {
+    const name = written.replaceAll('\\', '/').normalize('NFC')
+    if (name.endsWith('/') || isShadow(name)) return
+    if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {
+      throw new ArchiveError(`a file leads out of the archive: ${name}`)
+    }
+    entry.name = name
+    entries.set(name, entry)
+  }
+  for await (const found of source.eachEntry()) {
+    const { fileNameRaw, extraFields, generalPurposeBitFlag: flags } = found
+    if (found.isEncrypted()) throw new ArchiveError('behind a password')
+    size.unpacked += found.uncompressedSize
+    const entry = new ZippedFile(source, size, found)
+    if ((flags & utf8) !== 0 || extraFields.some(({ id }) => id === utf8Name)) {
+      add(getFileNameLowLevel(flags, fileNameRaw, extraFields, false), entry)
+    } else if (fileNameRaw.every((sign) => sign < 0x80)) add(fileNameRaw.toString('latin1'), entry)
+    else unmarked.push({ name: fileNameRaw, entry })
+  }
+  const readName = nameReader(unmarked.map(({ name }) => name))
+  for (const { name, entry } of unmarked) add(readName(name), entry)
+  return entries
+}
+
+class Entries extends Map<string, ArchiveEntry> {
+  override get(name: string) {
+    return super.get(name.normalize('NFC'))
+  }
+  override has(name: string) {
+    return super.has(name.normalize('NFC'))
+  }
+}
+
+type Place = Pick<
+  Entry,
+  'compressionMethod' | 'compressedSize' | 'uncompressedSize' | 'relativeOffsetOfLocalHeader' | 'generalPurposeBitFlag'
+>
+
+/** There may be a million of them, so each keeps little. */
+class ZippedFile implements ArchiveEntry {
+  name = ''
+  readonly size: number
+  readonly crc32: number
+  private readonly place: Place
+
+  constructor(
+    private readonly source: ZipSource,
+    private readonly whole: { unpacked: number; room: number },
+    entry: Entry,
+  ) {
+    const { compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader } = entry
+    this.size = uncompressedSize
+    this.crc32 = entry.crc32
+    this.place = Object.assign(Object.create(Entry.prototype), {
+      compressionMethod,
+      compressedSize,
+      uncompressedSize,
+      relativeOffsetOfLocalHeader,
+      generalPurposeBitFlag: entry.generalPurposeBitFlag,
+    })
+  }
+
+  async open() {
+    this.refuseFlood()
+    return this.read()
+  }
+
+  private refuseFlood() {
+    if (this.whole.unpacked > this.whole.room) throw noRoom()
+  }
+
+  async bytes(most = maxInMemory) {
+    if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
+    // What an archive says of itself can be read on a full disk, too.
+    if (this.size > maxAlwaysRead) this.refuseFlood()
+    return collect(await this.read())
+  }
+
+  async json(most?: number) {
+    return parseJson(await this.bytes(most))
+  }
+
+  private async read() {
+    const fault = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${this.name}`))
+    const stream = await this.source.openReadStreamPromise(this.place as Entry).catch((error) => {
+      throw fault(error)
+    })
+    const checked = checksummed(this.crc32, this.name)
+    stream.on('error', (error) => checked.destroy(fault(error)))
+    // The archive would stay open behind a reader that gave up.
+    checked.on('close', () => stream.destroy())
+    return stream.pipe(checked)
+  }
+}
+
+function noRoom(): Refusal {
+  return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
+    en: 'Unpacked, this archive would take more room than the server’s disk can spare.',
+    zh: '该压缩包解压后过大，服务器磁盘空间不足',
+  })
+}
+
+function checksummed(expected: number, name: string): Transform {
+  let sum = 0
+  return new Transform({
+    transform(chunk: Buffer, _, done) {
+      sum = crc32(chunk, sum)
+      done(null, chunk)
+    },
+    flush: (done) => done(sum === expected ? null : new ArchiveError(`damaged: ${name}`)),
+  })
+}
+
+async function collect(stream: Readable): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  for await (const chunk of stream as AsyncIterable<Buffer>) chunks.push(chunk)
+  return Buffer.concat(chunks)
+}

@@ -1,0 +1,78 @@
+import type { EventEmitter } from 'node:events'
+import { hostname } from 'node:os'
+import { Bonjour, type Service } from 'bonjour-service'
+import packageInfo from '../../package.json' with { type: 'json' }
+
+interface Place {
+  /** What the server listens on: one address, or "0.0.0.0" or "::" for all. */
+  host: string
+  port: number
+  /** The site's title. */
+  title: string
+}
+
+/** A name in the network's own directory. */
+const maxNameLength = 63
+/** Of what stands beside it. */
+const maxTextLength = 200
+const farewellTimeout = 500
+
+/**
+ * Clients of the local network find the server without its address. Where that can't be, they need the address, and
+ * nothing else changes. Gives the way to take the announcement back.
+ */
+export function announceServer({ host, port, title }: Place): () => Promise<void> {
+  let isKnown = false
+  function giveUp(error: unknown): void {
+    if (!isKnown) console.warn('Clients in the local network need the address of this server:', String(error))
+    isKnown = true
+  }
+  try {
+    const network = new Bonjour({}, giveUp)
+    // Nobody listens there for a socket that can't be opened, and the error would end the server.
+    const { mdns } = (network as unknown as { server: { mdns: EventEmitter } }).server
+    mdns.on('error', giveUp)
+    const service = network.publish({
+      name: instanceName(title, port),
+      type: 'sorna-note',
+      port,
+      host: `${hostname().replace(/\.local$/i, '')}.local`,
+      txt: { v: packageInfo.version, name: cutToBytes(title, maxTextLength) },
+      disableIPv6: host !== '::',
+    })
+    if (host !== '0.0.0.0' && host !== '::') announceOnly(host, service)
+    return () => takeBack(network)
+  } catch (error) {
+    giveUp(error)
+    return async () => {}
+  }
+}
+
+/** Of this machine's addresses, the server answers at one. */
+function announceOnly(address: string, service: Service): void {
+  const records = service.records.bind(service)
+  const own = { name: service.host, type: address.includes(':') ? 'AAAA' : 'A', ttl: 120, data: address } as const
+  service.records = () => [...records().filter(({ type }) => type !== 'A' && type !== 'AAAA'), own]
+}
+
+function takeBack(network: Bonjour): Promise<void> {
+  return new Promise((done) => {
+    setTimeout(done, farewellTimeout).unref()
+    network.unpublishAll(() => network.destroy(done))
+  })
+}
+
+/** Two servers of one name would get in each other's way. */
+export function instanceName(title: string, port: number, machine = hostname()): string {
+  const place = ` (${machine.slice(0, 30)}${port === 3001 ? '' : `:${port}`})`
+  return cutToBytes(title, maxNameLength - Buffer.byteLength(place)) + place
+}
+
+function cutToBytes(text: string, bytes: number): string {
+  // The last character may have been cut in two.
+  return Buffer.from(text)
+    .subarray(0, bytes)
+    .toString()
+    .replace(/\uFFFD$/, '')
+    .trim()
+}

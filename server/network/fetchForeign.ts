@@ -1,0 +1,147 @@
+import { type IncomingMessage, request as requestPlain } from 'node:http'
+import { request as requestSecure } from 'node:https'
+import { invalid, Refusal } from '../refusal'
+import { homeLookup, isClosedHost, isPrivateHost, publicLookup } from './privateNetwork'
+
+export interface ForeignRequest {
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  /** They stay with the address they were given for: a redirect to another origin gets none of them. */
+  headers?: Readonly<Record<string, string>>
+  /** Unless that origin may have them, too. */
+  sharesHeadersWith?(url: URL): boolean
+  body?: string | Buffer
+  signal?: AbortSignal
+  /** For addresses that may lie in this server's own network. Link-local ones stay closed, and so do redirects. */
+  mayBePrivate?: boolean
+}
+
+export interface ForeignAnswer {
+  status: number
+  headers: IncomingMessage['headers']
+  /** Where it was found in the end. */
+  url: string
+  /** Has to be read, or destroyed. */
+  body: IncomingMessage
+}
+
+interface ForeignFile {
+  bytes: Buffer
+  /** As its server declares it, without parameters. */
+  type: string
+  /** Where it was found in the end. */
+  url: string
+}
+
+const maxRedirects = 5
+const failures = {
+  timeout: { en: 'The other server did not answer in time.', zh: '对方服务器响应超时' },
+  unreachable: { en: 'The other server cannot be reached.', zh: '无法连接对方服务器' },
+  redirects: {
+    en: 'The other server only leads from one address to the next.',
+    zh: '对方服务器不断跳转，无法获取内容',
+  },
+}
+
+/**
+ * Fetches what a user names somewhere on the web. Nothing leads into this server's own network: neither the address,
+ * nor a redirect, nor a name that turns out to live there.
+ */
+export async function fetchForeign(
+  address: string,
+  { maxBytes, timeout, ...request }: ForeignRequest & { maxBytes: number; timeout: number },
+): Promise<ForeignFile> {
+  const end = AbortSignal.timeout(timeout)
+  const signal = request.signal ? AbortSignal.any([request.signal, end]) : end
+  try {
+    const { status, headers, url, body } = await openForeign(address, { ...request, signal })
+    if (status !== 200) {
+      body.destroy()
+      throw failed(status)
+    }
+    const bytes = await readWithin(body, maxBytes)
+    return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
+  } catch (error) {
+    if (error instanceof Refusal && !end.aborted) throw error
+    throw failed(end.aborted ? 'timeout' : 'unreachable')
+  }
+}
+
+/** The same for answers that are read as they arrive, whatever their status. */
+export async function openForeign(address: string, request: ForeignRequest = {}): Promise<ForeignAnswer> {
+  let { mayBePrivate = false } = request
+  let url = openAddress(address, mayBePrivate)
+  let asked = request
+  for (let hop = 0; hop <= maxRedirects; hop += 1) {
+    const body = await ask(url, asked, mayBePrivate).catch(() => {
+      // The reason may name an inner address.
+      throw failed(request.signal?.aborted ? 'timeout' : 'unreachable')
+    })
+    const { statusCode: status = 0, headers } = body
+    if (status < 300 || status >= 400 || !headers.location) return { status, headers, url: url.href, body }
+    body.destroy()
+    const isSameOrigin =
+      URL.canParse(headers.location, url.href) && new URL(headers.location, url).origin === url.origin
+    mayBePrivate &&= isSameOrigin
+    url = openAddress(headers.location, mayBePrivate, url)
+    if (!isSameOrigin && !request.sharesHeadersWith?.(url)) asked = { ...asked, headers: undefined }
+    if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
+  }
+  throw failed('redirects')
+}
+
+function openAddress(address: string, mayBePrivate: boolean, base?: URL): URL {
+  const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined
+  if (!url || !/^https?:$/.test(url.protocol)) throw invalid('This is no web address.', '该地址不是有效的网址')
+  if (mayBePrivate ? isClosedHost(url.hostname) : isPrivateHost(url.hostname)) {
+    throw invalid('This address lies in a private network.', '该地址位于内网', 'PRIVATE_ADDRESS')
+  }
+  return url
+}
+
+function ask(
+  url: URL,
+  { method = 'GET', headers: given, body, signal }: ForeignRequest,
+  mayBePrivate: boolean,
+): Promise<IncomingMessage> {
+  const headers = {
+    Accept: '*/*',
+    'Accept-Encoding': 'identity',
+    'User-Agent': 'Mozilla/5.0 (compatible; sorna-note)',
+    ...given,
+    ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
+  }
+  const lookup = mayBePrivate ? homeLookup : publicLookup
+  return new Promise((resolve, reject) => {
+    const send = url.protocol === 'https:' ? requestSecure : requestPlain
+    // No shared connections: one that stands already would skip the look at where it leads.
+    send(url, { method, agent: false, headers, lookup, signal }, resolve).on('error', reject).end(body)
+  })
+}
+
+export async function readWithin(answer: IncomingMessage, maxBytes: number): Promise<Buffer> {
+  const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+  if (Number(answer.headers['content-length']) > maxBytes) {
+    answer.destroy()
+    throw tooLarge()
+  }
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of answer as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > maxBytes) throw tooLarge() // leaving the loop ends the download
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
+/** By a failing status, or without an answer. */
+function failed(reason: number | keyof typeof failures): Refusal {
+  const said =
+    typeof reason === 'number'
+      ? {
+          en: `The other server did not give the file (HTTP ${reason}).`,
+          zh: `无法从对方服务器获取文件（HTTP ${reason}）`,
+        }
+      : failures[reason]
+  return new Refusal(502, 'FOREIGN_SERVER_FAILED', said)
+}

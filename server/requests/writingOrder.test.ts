@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+
+let server: TestServer
+let writer: Visitor
+beforeAll(async () => {
+  server = await startTestServer()
+  writer = await server.register('writer')
+})
+afterAll(() => server.close())
+
+type Answer = Record<string, unknown>
+
+async function ask<T = Answer>(method: string, path: string, body?: object): Promise<T> {
+  const answer = await writer.ask<T>(path, { method, body })
+  expect(answer.status, JSON.stringify(answer.body)).toBe(200)
+  return answer.body
+}
+
+const [base, first, second] = ['Buy milk', 'Buy milk and bread', 'Buy milk and bread today']
+const origin = { descriptionBase: base, descriptionWriter: 'field' }
+
+/** Each thing: something that says `base`, how it is written in, and how it is read. */
+it.each<[string, string, object, (text: string, step: string) => [method: string, path: string, body: object], string]>(
+  [
+    ['a task’s title', '/tasks', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
+    [
+      'a description',
+      '/tasks',
+      { title: 'Shop', description: base },
+      (description, descriptionStep) => ['PUT', '', { description, descriptionStep, ...origin }],
+      'description',
+    ],
+    ['a habit', '/habits', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
+    [
+      'a habit’s note',
+      '/habits',
+      { title: 'Shop' },
+      (note, step) => ['POST', '/checkins', { note, step, status: 'success', checkinDate: '2026-01-05' }],
+      'note',
+    ],
+    [
+      'a moment',
+      '/diary',
+      { contentText: base },
+      (contentText, step) => ['PUT', '', { contentText, step, mood: '', media: [] }],
+      'contentText',
+    ],
+    ['a map’s title', '/mindmaps', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
+  ],
+)('%s keeps its words when an earlier request arrives last, or a second time', async (_, room, made, change, field) => {
+  const { id } = await ask('POST', room, made)
+  async function write(text: string, step: string): Promise<unknown> {
+    const [method, path, body] = change(text, step)
+    const answer = await ask<Answer & { task?: Answer }>(method, `${room}/${id}${path}`, body)
+    return (answer.task ?? answer)[field]
+  }
+  expect(await write(second, 'phone 2')).toBe(second)
+  expect(await write(first, 'phone 1')).toBe(second)
+  // Somebody else has gone on since.
+  const others = `${second}, says Ann`
+  expect(await write(others, 'laptop 1')).toBe(others)
+  expect(await write(second, 'phone 2')).toBe(others)
+  expect(await write(`${others} and Bob`, 'phone 3')).toContain('and Bob')
+})
+
+it('a comment is said once, however often it is sent: by its people, by guests, and on a public page', async () => {
+  const notebook = await ask('POST', '/notebooks', { name: 'Garden' })
+  const note = await ask('POST', '/notes', { title: 'Pond', content: 'Deep', notebookId: notebook.id })
+  const { shareToken } = await ask('POST', '/shares', { noteId: note.id, permission: 'comment' })
+  const publication = { accessMode: 'public', permission: 'comment', allowComment: true }
+  const { token } = await ask('PUT', `/notebooks/${notebook.id}/publication`, publication)
+  const guest = server.visitor()
+  const headers = { 'X-Share-Session': 'session-of-a-guest' }
+  await guest.ask(`/shared/${shareToken}/content`, { headers })
+  const rooms = [
+    `/shares/note/${note.id}`,
+    `/shared/${shareToken}`,
+    `/shared/notebook-public/${token}/notes/${note.id}`,
+  ]
+  for (const [index, room] of rooms.entries()) {
+    const id = randomUUID()
+    const who = index === 0 ? writer : guest
+    for (const content of ['Cold', 'Cold', 'Cold and deep']) {
+      const body = { id, content, guestName: 'Jo', nickname: 'Jo' }
+      const { body: said } = await who.ask(`${room}/comments`, { method: 'POST', body, headers })
+      expect(said).toMatchObject({ id, content: 'Cold' })
+    }
+    const { body: all } = await who.ask<Answer[]>(`${room}/comments`, { headers })
+    expect(all.filter((comment) => comment.id === id)).toHaveLength(1)
+  }
+})
+
+it('a moment that was deleted does not come back when it is sent again, but other words do', async () => {
+  const post = (contentText: string) => ask('POST', '/diary', { contentText, clientKey: 'kept' })
+  const { id } = await post('Frost')
+  expect(await post('Frost')).toMatchObject({ id })
+  await ask('DELETE', `/diary/${id}`)
+  expect(await post('Frost')).toMatchObject({ contentText: 'Frost' })
+  const count = async () =>
+    (await ask<{ items: Answer[] }>('GET', '/diary/timeline')).items.filter(({ contentText }) =>
+      /^Frost/.test(String(contentText)),
+    ).length
+  expect(await count()).toBe(0)
+  await post('Frost, and snow')
+  expect(await count()).toBe(1)
+})

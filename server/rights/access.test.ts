@@ -1,0 +1,185 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { FastifyRequest } from 'fastify'
+import { afterAll, beforeEach, expect, it } from 'vitest'
+import { openDatabase } from '../data/db'
+import type { Access, Asker, Database, NodeKey, Right, Thing, TokenLimits } from '../types'
+import { createAccess, lockOf } from './access'
+import { createSecrets } from './secrets'
+
+const folder = mkdtempSync(join(tmpdir(), 'sorna-access-'))
+const roles = ['owner', 'admin', 'editor', 'commenter', 'viewer'] as const
+const rights: readonly Right[] = ['read', 'comment', 'write', 'maintain', 'manage']
+let db: Database
+let access: Access
+/** Every node with its space. */
+let things: (Thing & { node: NodeKey })[]
+
+/** The same tree each time: four folders, one below the other, a note in each, and a note below that. */
+beforeEach(() => {
+  db?.close()
+  rmSync(join(folder, 'sorna-note.db'), { force: true })
+  db = openDatabase(folder)
+  access = createAccess(db, createSecrets(folder))
+  const addUser = db.prepare("INSERT INTO users (id, username, passwordHash, createdAt) VALUES (?, ?, '', '')")
+  for (const id of [...roles, 'stranger']) addUser.run(id, id)
+  db.exec("INSERT INTO workspaces (id, name, createdAt) VALUES ('team', 'Team', '')")
+  for (const role of roles) db.prepare("INSERT INTO workspace_members VALUES ('team', ?, ?, '')").run(role, role)
+  things = ['team', null].flatMap((workspaceId) => {
+    const name = (index: number) => `${workspaceId ?? 'own'}${index}`
+    return [1, 2, 3, 4].flatMap((index) => {
+      const above = index > 1 ? name(index - 1) : null
+      const [notebook, note, below] = [`notebook:${name(index)}`, `note:${name(index)}`, `note:${name(index)}-below`]
+      db.prepare(
+        `INSERT INTO notebooks (id, userId, workspaceId, name, parentId, treeParent, createdAt, updatedAt)
+         VALUES (?, 'owner', ?, '', ?, ?, '', '')`,
+      ).run(name(index), workspaceId, above, above && `notebook:${above}`)
+      const addNote = db.prepare(
+        `INSERT INTO notes (id, userId, workspaceId, notebookId, treeParent, createdAt, updatedAt)
+         VALUES (?, 'owner', ?, ?, ?, '', '')`,
+      )
+      addNote.run(name(index), workspaceId, name(index), notebook)
+      addNote.run(`${name(index)}-below`, workspaceId, name(index), note)
+      return [notebook, note, below].map((node) => ({ userId: 'owner', workspaceId, node: node as NodeKey }))
+    })
+  })
+})
+afterAll(() => {
+  db.close()
+  rmSync(folder, { recursive: true })
+})
+
+function grant(userId: string, node: string, right: Right | 'none', kind: 'member' | 'override' = 'member'): void {
+  db.prepare("INSERT OR REPLACE INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, ?, ?, '')").run(
+    node,
+    userId,
+    kind,
+    right,
+  )
+}
+
+const rightOn = (user: string, node: string) =>
+  access.heldOn({ id: user }, things.find((thing) => thing.node === node)!)?.right
+
+it('asks the owner first, then the nearest grant, then the role', () => {
+  grant('owner', 'notebook:team1', 'none', 'override')
+  grant('viewer', 'notebook:team2', 'maintain')
+  grant('viewer', 'notebook:team3', 'none', 'override')
+  grant('editor', 'notebook:team2', 'write')
+  grant('editor', 'notebook:team2', 'read', 'override')
+  grant('stranger', 'note:own2', 'comment')
+  const cases: [user: string, node: string, right: Right | undefined][] = [
+    ['owner', 'note:team1', 'manage'],
+    ['admin', 'note:team1', 'manage'],
+    ['editor', 'note:team1', 'maintain'],
+    ['editor', 'note:team2', 'read'],
+    ['viewer', 'note:team1', 'read'],
+    ['viewer', 'note:team2-below', 'maintain'],
+    ['viewer', 'note:team4', undefined],
+    ['stranger', 'note:team1', undefined],
+    ['owner', 'note:own2', 'manage'],
+    ['admin', 'note:own2', undefined],
+    ['stranger', 'notebook:own2', undefined],
+    ['stranger', 'note:own2', 'comment'],
+    ['stranger', 'note:own2-below', 'comment'],
+  ]
+  for (const [user, node, right] of cases) expect([user, node, rightOn(user, node)]).toEqual([user, node, right])
+})
+
+it('lets an access token into the folders it names, as far as its user may go, and behind no password', () => {
+  db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id = 'team4'")
+  const notebooks: TokenLimits['notebooks'] = new Map([
+    ['team1', { permission: 'read', includeDescendants: true }],
+    ['team2', { permission: 'write', includeDescendants: false }],
+  ])
+  const cases: [user: string, limits: TokenLimits['notebooks'], node: string, right: Right | undefined][] = [
+    ['admin', notebooks, 'note:team1', 'read'],
+    ['admin', notebooks, 'note:team2-below', 'maintain'],
+    ['viewer', notebooks, 'note:team2', 'read'],
+    ['admin', notebooks, 'note:team3', 'read'],
+    ['admin', notebooks, 'note:team4', undefined],
+    ['owner', notebooks, 'note:own1', undefined],
+    ['admin', null, 'note:team3', 'manage'],
+    ['admin', null, 'note:team4', undefined],
+  ]
+  for (const [id, limits, node, right] of cases) {
+    const asker = { id, token: { id: 'token', scopes: [], notebooks: limits } }
+    const thing = things.find((one) => one.node === node)!
+    expect([id, node, access.heldOn(asker, thing)?.right]).toEqual([id, node, right])
+  }
+})
+
+it('leaves closed what no unlock token of the user opens, and all below it', () => {
+  db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id IN ('own2', 'team3')")
+  const exp = Date.now() / 1000 + 60
+  const token = (userId: string, name: string) =>
+    createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}`, lock: lockOf('x') })
+  const closed = (...tokens: string[]) => {
+    const request = { headers: { 'x-folder-unlock-tokens': tokens.join(',') } } as unknown as FastifyRequest
+    return [...access.lockedFor(request, { id: 'owner' })].sort()
+  }
+  expect(closed()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
+  expect(closed(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
+  // A new password closes it again.
+  db.exec("UPDATE notebooks SET passwordHash = 'y' WHERE id = 'team3'")
+  expect(closed(token('owner', 'team3'))).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
+  const space = { userId: 'owner', workspaceId: null }
+  const { where, values } = access.listed({ id: 'owner' }, space, 'read', { locked: new Set(['own2', 'own3', 'own4']) })
+  db.exec("UPDATE notes SET notebookId = NULL, treeParent = NULL WHERE id = 'own4'")
+  const left = db
+    .prepare(`SELECT id FROM notes WHERE ${where} ORDER BY id`)
+    .pluck()
+    .all(...values)
+  expect(left).toEqual(['own1', 'own1-below', 'own4'])
+})
+
+it('says the same of lists, whole trees and single things, whatever was granted and closed', () => {
+  let seed = 7
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % below
+  }
+  const pick = <T>(list: readonly T[]) => list[random(list.length)] as T
+  const users = [...roles, 'stranger']
+  for (let round = 0; round < 40; round += 1) {
+    for (let count = random(4); count > 0; count -= 1) {
+      grant(pick(users), pick(things).node, pick([...rights, 'none'] as const), pick(['member', 'override'] as const))
+    }
+    db.prepare('UPDATE node_grants SET isAway = ? WHERE userId = ?').run(random(2), pick(users))
+    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(pick(['x', null]), pick(['team', 'own']) + 3)
+    const notebooks = new Map(
+      [pick([1, 2, 3, 4]), pick([1, 2])].map((index) => [
+        `${pick(['team', 'own'])}${index}`,
+        { permission: pick(['read', 'write'] as const), includeDescendants: pick([true, false]) },
+      ]),
+    )
+    const token: TokenLimits = { id: 'token', scopes: [], notebooks: pick([notebooks, null]) }
+    const asker: Asker = { id: pick(users), ...(random(2) && { token }) }
+
+    for (const workspaceId of ['team', null]) {
+      const space = { userId: 'owner', workspaceId }
+      const inSpace = things.filter((thing) => thing.workspaceId === workspaceId)
+      const heldInTree = access.heldInTree(asker, space)
+      for (const right of rights) {
+        const listed = (['notebooks', 'notes'] as const).flatMap((table) => {
+          const { where, values } = access.listed(asker, space, right, { table })
+          const ids = db
+            .prepare(`SELECT id FROM ${table} WHERE ${where}`)
+            .pluck()
+            .all(...values) as string[]
+          return ids.map((id) => `${table.slice(0, -1)}:${id}`)
+        })
+        const single = inSpace.filter((thing) => access.may(asker, right, thing)).map(({ node }) => node)
+        expect(listed.sort()).toEqual([...single].sort())
+      }
+      // Access tokens never get to see the tree.
+      if (asker.token) continue
+      for (const thing of inSpace) {
+        const held = access.heldOn(asker, thing)
+        expect(heldInTree(thing.node)).toEqual(held)
+        expect(access.readersOf(thing)(asker.id)).toBe(held !== undefined)
+      }
+    }
+  }
+})

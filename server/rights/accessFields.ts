@@ -1,0 +1,74 @@
+import { isEqual } from '@/lib/joinChange'
+import { Refusal } from '../refusal'
+import { type Input, inputOf } from '../requests/input'
+import type { Right } from '../types'
+import { holds } from './access'
+import { connectionMark } from './connections'
+import { isDoorPassword } from './passwords'
+
+/*
+ * Who may do what, and how one gets in. Where two people have changed the same of it, the second doesn't undo the first
+ * unseen: they are told, see how it stands now, and decide.
+ */
+
+interface Decided {
+  /** What the sender saw when they chose. Without one, nothing is refused. */
+  base: unknown
+  now: object
+  /** Those that are chosen together stand in one group. */
+  fields: readonly (readonly string[])[]
+}
+
+/** `change`: what its sender has chosen (`joinChange`). What stands there already may come once more. */
+export function refuseOverruling(change: Input, { base, now, fields }: Decided): void {
+  if (typeof base !== 'object' || base === null) return
+  const stored = now as Input
+  const differs = (some: Input, names: readonly string[]) =>
+    names.some((name) => name in some && !isEqual(asShown(some[name]), asShown(stored[name])))
+  if (!fields.some((names) => differs(change, names) && differs(base as Input, names))) return
+  throw new Refusal(409, 'ACCESS_CHANGED', {
+    en: 'Somebody else has changed the access here meanwhile, and theirs stands. If yours should, please choose again.',
+    zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',
+  })
+}
+
+interface Removal {
+  remove(): void
+  /** What they may do here, whoever has said so. */
+  rightNow(): Right | undefined
+  /** What was said of them alone, by the name that it has in `base`. */
+  now: Readonly<Record<string, unknown>>
+  base: unknown
+}
+
+/** Inside a transaction. What is above may give somebody more than others have left them here meanwhile. */
+export function removeDecided({ remove, rightNow, now, base }: Removal): void {
+  const before = rightNow()
+  remove()
+  const after = rightNow()
+  if (!after || holds(before, after)) return
+  const names = Object.keys(now)
+  refuseOverruling(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
+}
+
+/** Switches are stored as numbers, and forms show an end to the minute. */
+function asShown(value: unknown): unknown {
+  if (typeof value === 'boolean') return Number(value)
+  return typeof value === 'string' ? (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.exec(value)?.[0] ?? value) : value
+}
+
+/** Forms never learn a password, so they name the one that they have read of by its mark. */
+export const passwordMark = (hash: string | null | undefined) => (hash ? connectionMark([], hash) : '')
+
+interface Typed {
+  password: string | undefined
+  base: unknown
+  hash: string | null | undefined
+  userId: string
+}
+
+/** Whether a form sends the stored password once more, since the first answer was lost. */
+export async function isSentAgain({ password, base, hash, userId }: Typed): Promise<boolean> {
+  if (!password || !hash || !base || inputOf(base).passwordMark === passwordMark(hash)) return false
+  return isDoorPassword(password, hash, userId)
+}

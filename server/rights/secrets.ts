@@ -1,0 +1,85 @@
+import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomBytes, timingSafeEqual } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parseOwn } from '../requests/json'
+
+/** What a token is good for; one kind never passes for another. */
+type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
+
+interface TokenPayload {
+  userId: string
+  /** Seconds since the epoch. */
+  exp: number
+}
+
+export type Secrets = ReturnType<typeof createSecrets>
+
+/** Everything signed or sealed by this server hangs on one random key, kept beside the database. */
+export function createSecrets(folder: string) {
+  const key = readKey(join(folder, 'secret.key'))
+  const derived = new Map<string, Buffer>()
+
+  function keyFor(purpose: string): Buffer {
+    const known = derived.get(purpose) ?? Buffer.from(hkdfSync('sha256', key, '', purpose, 32))
+    derived.set(purpose, known)
+    return known
+  }
+
+  function mac(purpose: string, text: string): string {
+    return createHmac('sha256', keyFor(purpose)).update(text).digest('base64url')
+  }
+
+  /** A signed token of three parts. The session it belongs to stands in its header. */
+  function signToken(use: TokenUse, payload: TokenPayload & Record<string, unknown>, sessionId = ''): string {
+    const text = `${encode({ alg: 'HS256', typ: 'JWT', sid: sessionId })}.${encode(payload)}`
+    return `${text}.${mac(use, text)}`
+  }
+
+  /** undefined for a token that is forged, over, or meant for something else. */
+  function readToken<T extends TokenPayload>(
+    use: TokenUse,
+    token: string,
+    { mayBeOver = false } = {},
+  ): (T & { sessionId: string }) | undefined {
+    const [header = '', payload = '', signature = ''] = token.split('.')
+    if (!areEqual(signature, mac(use, `${header}.${payload}`))) return undefined
+    const content = decode<T>(payload)
+    return mayBeOver || content.exp * 1000 > Date.now()
+      ? { ...content, sessionId: decode<{ sid: string }>(header).sid }
+      : undefined
+  }
+
+  /** For what must be stored and read again, such as the secret behind a second factor. */
+  function seal(text: string): string {
+    const nonce = randomBytes(12)
+    const cipher = createCipheriv('aes-256-gcm', keyFor('seal'), nonce)
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+    return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64url')
+  }
+
+  function unseal(sealed: string): string {
+    const bytes = Buffer.from(sealed, 'base64url')
+    const decipher = createDecipheriv('aes-256-gcm', keyFor('seal'), bytes.subarray(0, 12))
+    decipher.setAuthTag(bytes.subarray(12, 28))
+    return decipher.update(bytes.subarray(28), undefined, 'utf8') + decipher.final('utf8')
+  }
+
+  return { mac, signToken, readToken, seal, unseal }
+}
+
+export function areEqual(given: string, expected: string): boolean {
+  const a = Buffer.from(given)
+  const b = Buffer.from(expected)
+  return a.length === b.length && timingSafeEqual(a, b)
+}
+
+function readKey(file: string): Buffer {
+  if (!existsSync(file)) writeFileSync(file, randomBytes(32), { mode: 0o600, flush: true })
+  const key = readFileSync(file)
+  if (key.length !== 32) throw new Error(`${file} is damaged. Delete it, and everybody signs in again.`)
+  return key
+}
+
+const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+
+const decode = <T>(text: string) => parseOwn<T>(Buffer.from(text, 'base64url').toString())

@@ -1,0 +1,202 @@
+import { randomBytes } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/sharing'
+import { findNoteHead, type NoteHead } from '../notes/notes'
+import { Refusal } from '../refusal'
+import type { Services } from '../services'
+import type { Asker, Right } from '../types'
+
+/** A link as it is stored, with its state at the moment of reading. */
+export interface StoredShare {
+  id: string
+  noteId: string
+  userId: string
+  shareToken: string
+  permission: SharePermission
+  isActive: 0 | 1
+  passwordHash: string | null
+  seal: string
+  viewCount: number
+  maxViews: number | null
+  expiresAt: string | null
+  createdAt: string
+  updatedAt: string
+  effectiveStatus: ShareStatus
+}
+
+/** A guest behind the door: the link, and who they are to `access`. */
+export interface ShareGuest {
+  share: StoredShare
+  asker: Asker & { connectionId: null }
+  note: NoteHead
+}
+
+/** Stands in the signed addresses of a link's files. */
+export type ShareScope = `share.${string}`
+
+const keyDays = 7
+
+/**
+ * As SQL, for a link that goes with its note or its maker's account to `@receiver`. They may switch it on again, at an
+ * address that nobody knows yet.
+ */
+export const endedLink = `isActive = 0, userId = @receiver, shareToken = lower(hex(randomblob(18))),
+  seal = lower(hex(randomblob(9)))`
+
+const rightOfPermission: Record<SharePermission, Right> = {
+  view: 'read',
+  comment: 'comment',
+  edit: 'write',
+  edit_auth: 'write',
+}
+
+/** To be read with `@now`. The first that holds counts. */
+export const shareColumns = `
+  note_shares.*, CASE
+    WHEN note_shares.isActive = 0 THEN 'disabled' WHEN note_shares.expiresAt <= @now THEN 'expired'
+    WHEN note_shares.viewCount >= note_shares.maxViews THEN 'exhausted' ELSE 'active' END AS effectiveStatus`
+
+export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
+
+/** For whoever may hand the note on; never what guards the link. */
+export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {
+  const { id, noteId, shareToken, permission, isActive, viewCount, maxViews, expiresAt } = share
+  const { effectiveStatus, createdAt, updatedAt } = share
+  const hasPassword = share.passwordHash !== null
+  const settings = { permission, isActive, hasPassword, viewCount, maxViews, expiresAt, effectiveStatus }
+  return { id, noteId, shareToken, ...settings, createdAt, updatedAt }
+}
+
+export const newShareToken = () => randomBytes(18).toString('base64url')
+
+export const newSeal = () => randomBytes(9).toString('base64url')
+
+/** The door of shared notes. What a guest may do behind it, `access` decides. */
+export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
+  const access = everywhere.of('notes')
+
+  function select(where: string) {
+    return db.prepare(
+      `SELECT ${shareColumns} FROM note_shares JOIN users ON users.id = userId AND users.isDisabled = 0 WHERE ${where}`,
+    )
+  }
+
+  const findByToken = select('shareToken = @key')
+  const findById = select('note_shares.id = @key')
+  const findSession = db.prepare('SELECT 1 FROM note_share_sessions WHERE shareId = ? AND session = ?').pluck()
+
+  /** The link behind an address, as long as it leads anywhere. */
+  function open(shareToken: string): ShareGuest {
+    const share = findByToken.get({ key: shareToken, now: new Date().toISOString() }) as StoredShare | undefined
+    if (!share) throw new Refusal(404, 'NOT_FOUND', { en: 'This share link does not exist.', zh: '分享链接不存在' })
+    if (share.effectiveStatus === 'disabled') {
+      throw new Refusal(403, 'SHARE_DISABLED', { en: 'This share link has been switched off.', zh: '此分享链接已停用' })
+    }
+    if (share.effectiveStatus === 'expired') {
+      throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
+    }
+    const guest = guestOf(share)
+    if (!guest) {
+      throw new Refusal(404, 'NOTE_GONE', { en: 'The shared note is no longer available.', zh: '分享的笔记已不可访问' })
+    }
+    return guest
+  }
+
+  function guestOf(share: StoredShare): ShareGuest | undefined {
+    const link = { noteId: share.noteId, right: rightOfPermission[share.permission] }
+    const asker = { id: share.userId, link, connectionId: null }
+    documents.settle(share.noteId)
+    const note = findNoteHead(db, share.noteId)
+    return note && !note.isTrashed && access.may(asker, 'read', note) ? { share, asker, note } : undefined
+  }
+
+  /** What the guest may do today: no more than the link says, and than its maker may. */
+  function permissionOf({ share, asker, note }: ShareGuest): SharePermission {
+    if (access.may(asker, 'write', note)) return share.permission
+    return access.may(asker, 'comment', note) ? 'comment' : 'view'
+  }
+
+  /** Beyond the password. */
+  function unlock(request: FastifyRequest, token: string): ShareGuest {
+    const guest = open(token)
+    const { id, passwordHash, seal } = guest.share
+    if (!passwordHash) return guest
+    const sent = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
+    const key = secrets.readToken<{ userId: string; exp: number; seal: string }>('share', sent)
+    if (key?.sessionId === id && key.seal === seal) return guest
+    throw new Refusal(403, 'SHARE_PASSWORD_REQUIRED', {
+      en: 'Please enter the password of this share.',
+      zh: '请输入访问密码',
+    })
+  }
+
+  function createKey({ id, userId, seal, expiresAt }: StoredShare): string {
+    const latest = Date.now() + keyDays * 86_400_000
+    const exp = Math.floor(Math.min(latest, expiresAt ? Date.parse(expiresAt) : latest) / 1000)
+    return secrets.signToken('share', { userId, exp, seal }, id)
+  }
+
+  /** For whatever shows the text. A browser's tab takes one place, when it first reads; later it is always welcome. */
+  function enter(request: FastifyRequest, { share }: ShareGuest): void {
+    const session = sessionOf(request)
+    transaction(() => {
+      if (findSession.get(share.id, session)) return
+      const taken = db
+        .prepare(
+          `UPDATE note_shares SET viewCount = viewCount + 1
+           WHERE id = ? AND (maxViews IS NULL OR viewCount < maxViews)`,
+        )
+        .run(share.id)
+      if (taken.changes === 0) throw exhausted()
+      db.prepare('INSERT INTO note_share_sessions (shareId, session) VALUES (?, ?)').run(share.id, session)
+    })
+  }
+
+  /** For all that comes after the first reading. */
+  function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
+    if (findSession.get(share.id, sessionOf(request))) return
+    if (share.effectiveStatus === 'exhausted') throw exhausted()
+    throw new Refusal(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
+  }
+
+  /** Before anybody is asked for a password in vain. */
+  function refuseExhausted(request: FastifyRequest, { share }: ShareGuest): void {
+    if (share.effectiveStatus !== 'exhausted') return
+    const session = request.headers['x-share-session']
+    if (typeof session !== 'string' || !findSession.get(share.id, session)) throw exhausted()
+  }
+
+  /** What was signed for a link still opens this file while the link lives and its note shows the file. */
+  function opensFile(scope: ShareScope, fileId: string): 'sight' | 'download' | undefined {
+    const [, id, seal] = scope.split('.')
+    const share = findById.get({ key: id, now: new Date().toISOString() }) as StoredShare | undefined
+    if (share?.seal !== seal || !['active', 'exhausted'].includes(share?.effectiveStatus ?? '')) return undefined
+    const guest = share && guestOf(share)
+    if (!guest || !filesOf(guest.note.id).includes(fileId)) return undefined
+    return access.mayDownload(guest.asker, guest.note) ? 'download' : 'sight'
+  }
+
+  function filesOf(noteId: string): string[] {
+    return db.prepare('SELECT attachmentId FROM file_uses WHERE noteId = ?').pluck().all(noteId) as string[]
+  }
+
+  return { open, unlock, enter, requireEntered, refuseExhausted, permissionOf, createKey, scopeOf, opensFile, filesOf }
+}
+
+const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`
+
+function sessionOf(request: FastifyRequest): string {
+  const session = request.headers['x-share-session']
+  if (typeof session === 'string' && session.length >= 8 && session.length <= 100) return session
+  throw new Refusal(403, 'SHARE_SESSION_MISSING', {
+    en: 'Please open the share link in a browser.',
+    zh: '请在浏览器中打开分享链接',
+  })
+}
+
+function exhausted(): Refusal {
+  return new Refusal(403, 'SHARE_EXHAUSTED', {
+    en: 'This share link has been opened as often as its owner allows.',
+    zh: '此分享链接的访问次数已用完',
+  })
+}

@@ -1,0 +1,375 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
+import type {
+  ManagedPublicationComment,
+  NotebookPermissionSummary,
+  NotebookPublication,
+  PublicNote,
+  PublicNotebookInfo,
+  PublicNotebookSummary,
+  PublicNotebookTree,
+} from '@/api/routes/publication'
+import type { NotebookMember, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+
+let server: TestServer
+let ann: Visitor
+let ben: Visitor
+let cid: Visitor
+let benId: string
+let folder: Notebook
+let inside: Note
+let beside: Note
+let turn = 0
+
+const post = async <T>(visitor: Visitor, path: string, body: object = {}) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
+
+const idOf = async (visitor: Visitor) => (await visitor.ask<User>('/me')).body.id
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+beforeEach(async () => {
+  turn += 1
+  ann = await server.register(`ann${turn}`)
+  ben = await server.register(`ben${turn}`)
+  cid = await server.register(`cid${turn}`)
+  benId = await idOf(ben)
+  const above = await post<Notebook>(ann, '/notebooks', { name: 'Home' })
+  folder = await post<Notebook>(ann, '/notebooks', { name: 'Garden', icon: '🌱', parentId: above.id })
+  inside = await post<Note>(ann, '/notes', { title: 'Beds', notebookId: folder.id, contentFormat: 'markdown' })
+  beside = await post<Note>(ann, '/notes', { title: 'Letters', notebookId: above.id })
+})
+
+const at = (path: string) => `/notebooks/${folder.id}/${path}`
+const statusOf = async (visitor: Visitor, note: Note) => (await visitor.ask(`/notes/${note.id}`)).status
+const invite = (settings: object = {}) =>
+  post<NotebookShareLink>(ann, at('share-link'), { role: 'editor', ...settings })
+
+const joinBy = (visitor: Visitor, token: string) => visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
+const members = async () =>
+  (await ann.ask<{ members: NotebookMember[] }>(at('permission-summary'))).body.members.map(
+    ({ username, role, source }) => [username?.slice(0, 3), role, source],
+  )
+
+it('lets people in by invitation as long as it stands, and out again', async () => {
+  const { token } = await invite({ maxUses: 1 })
+  expect((await ben.ask<NotebookShareInfo>(`/notebooks/share/${token}`)).body).toMatchObject({
+    name: 'Garden',
+    ownerUsername: `ann${turn}`,
+    role: 'editor',
+  })
+  expect((await joinBy(ben, token)).status).toBe(200)
+  expect((await joinBy(ben, token)).status).toBe(200)
+  expect((await joinBy(cid, token)).status).toBe(403)
+  const saved = await ben.ask(`/notes/${inside.id}`, { method: 'PUT', body: { title: 'Beds!', version: 1 } })
+  expect([saved.status, await statusOf(ben, beside)]).toEqual([200, 404])
+  expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body.map(({ name }) => name)).toEqual(['Garden'])
+
+  await post(ann, at('members'), { userId: await idOf(cid), role: 'viewer' })
+  expect(await members()).toEqual([
+    ['ann', 'owner', 'direct'],
+    ['ben', 'editor', 'invite_link'],
+    ['cid', 'viewer', 'direct'],
+  ])
+  expect((await ben.ask(at('share-link'))).status).toBe(403)
+
+  await ann.ask(at('share-link'), { method: 'DELETE' })
+  expect([await statusOf(ben, inside), await statusOf(cid, inside)]).toEqual([404, 200])
+  expect((await joinBy(ben, token)).status).toBe(404)
+})
+
+it('takes nothing by a link from those who have more, and gives nobody more than the owner set for them', async () => {
+  const { token } = await invite({ role: 'viewer' })
+  await joinBy(ann, token)
+  expect((await members()).length).toBe(1)
+  await post(ann, at('members'), { userId: benId, role: 'editor' })
+  await joinBy(ben, token)
+  expect(await members()).toContainEqual(['ben', 'editor', 'direct'])
+
+  const rule = { permission: 'none', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${await idOf(cid)}`), { method: 'PUT', body: rule })
+  expect(await joinBy(cid, token)).toMatchObject({ status: 409, body: { code: 'ACCESS_LIMITED' } })
+  expect([await statusOf(cid, inside), (await members()).length]).toEqual([404, 2])
+})
+
+it('names all who may open a folder: its members, and whoever comes by the team, a folder above or a rule', async () => {
+  const team = (await post<{ id: string }>(ann, '/workspaces', { name: 'Club' })).id
+  const { code } = await post<{ code: string }>(ann, `/workspaces/${team}/invites`, { role: 'commenter' })
+  await post(ben, '/workspaces/join', { code })
+  const dan = await server.register(`dan${turn}`)
+  const above = await post<Notebook>(ann, '/notebooks', { name: 'Plans', workspaceId: team })
+  folder = await post<Notebook>(ann, '/notebooks', { name: 'Spring', workspaceId: team, parentId: above.id })
+  await post(ann, `/notebooks/${above.id}/members`, { userId: await idOf(dan), role: 'editor' })
+  const admitted = async () =>
+    (await ann.ask<NotebookPermissionSummary>(at('permission-summary'))).body.admitted.map(
+      ({ username, permission }) => [username?.slice(0, 3), permission],
+    )
+  expect(await admitted()).toEqual([
+    ['ben', 'comment'],
+    ['dan', 'write'],
+  ])
+  const rule = { permission: 'none', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${benId}`), { method: 'PUT', body: rule })
+  await post(ann, at('members'), { userId: await idOf(dan), role: 'viewer' })
+  expect([await admitted(), (await members()).length]).toEqual([[], 2])
+})
+
+it('leaves the owner, and one’s own rights, alone; "editor" takes nothing from who holds more', async () => {
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  await ann.ask(node, { method: 'PUT', body: { subject: benId, rolePreset: 'admin' } })
+  expect(await members()).toContainEqual(['ben', 'editor', 'direct'])
+  await ann.ask(at(`members/${benId}`), { method: 'PATCH', body: { role: 'editor' } })
+  const annId = await idOf(ann)
+  for (const [subject, status] of [
+    [annId, 400],
+    [benId, 403],
+  ] as const) {
+    const body = { role: 'viewer', permission: 'none' }
+    expect((await ben.ask(at(`members/${subject}`), { method: 'PATCH', body })).status).toBe(status)
+    expect((await ben.ask(at(`permission-overrides/${subject}`), { method: 'PUT', body })).status).toBe(status)
+  }
+  expect((await ben.ask(at(`members/${annId}`), { method: 'DELETE' })).status).toBe(400)
+  expect((await ben.ask(at('transfer-owner'), { method: 'POST', body: { targetUserId: benId } })).status).toBe(403)
+})
+
+it('hands a folder over with its tags and files, and nothing stays open in the receiver’s name', async () => {
+  const tag = await post<Tag>(ann, '/tags', { name: 'spring' })
+  await post(ann, `/tags/note/${inside.id}/tag/${tag.id}`)
+  await post(ann, `/tags/note/${beside.id}/tag/${tag.id}`)
+  const link = await post<{ shareToken: string }>(ann, '/shares', { noteId: inside.id, permission: 'view' })
+  const transfer = (targetUserId: string) =>
+    ann.ask<{ detachedFromParent: boolean }>(at('transfer-owner'), { method: 'POST', body: { targetUserId } })
+  expect((await transfer(benId)).status).toBe(400)
+  await post(ann, at('members'), { userId: benId, role: 'viewer' })
+  const cidId = await idOf(cid)
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  await ann.ask(node, { method: 'PUT', body: { subject: cidId, rolePreset: 'admin' } })
+  const { token } = await invite()
+  expect((await cid.ask(at('publication'), { method: 'PUT', body: open })).status).toBe(200)
+  expect((await transfer(benId)).body).toEqual({ detachedFromParent: true })
+
+  const note = (await ben.ask<Note>(`/notes/${inside.id}`)).body
+  expect(note).toMatchObject({ userId: benId, tags: [{ name: 'spring' }] })
+  expect((await ben.ask<Tag[]>('/tags')).body.map(({ id }) => id)).toEqual([note.tags?.[0]?.id])
+  expect((await ann.ask<Note>(`/notes/${beside.id}`)).body.tags).toMatchObject([{ id: tag.id }])
+  expect((await ann.ask<Note>(`/notes/${inside.id}`)).body.permission).toBe('write')
+  expect((await ann.ask(at('share-link'))).status).toBe(403)
+  expect(await statusOf(ben, beside)).toBe(404)
+
+  const index = (await server.visitor().ask<PublicNotebookSummary[]>('/shared/notebook-public/index')).body
+  expect(index.filter(({ ownerUsername }) => ownerUsername === `ben${turn}`)).toEqual([])
+  expect((await server.visitor().ask(`/shared/${link.shareToken}`)).status).toBe(404)
+  expect((await joinBy(await server.register(`dan${turn}`), token)).status).toBe(404)
+  expect((await cid.ask(at('publication'), { method: 'PUT', body: open })).status).toBe(403)
+})
+
+it('lets people leave what they were added to unasked, and nobody gains by it', async () => {
+  const leave = (visitor: Visitor, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
+  await post(ann, at('members'), { userId: benId, role: 'viewer' })
+  expect([(await leave(ben, benId)).status, await statusOf(ben, inside)]).toEqual([200, 404])
+  expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body).toEqual([])
+
+  // A rule for one person outlives their leaving.
+  const cidId = await idOf(cid)
+  const rule = { permission: 'read', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${cidId}`), { method: 'PUT', body: rule })
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  expect((await cid.ask(`${node}/${cidId}`, { method: 'DELETE' })).status).toBe(200)
+  const { token } = await invite()
+  expect((await joinBy(cid, token)).status).toBe(200)
+  expect((await cid.ask<Note>(`/notes/${inside.id}`)).body.permission).toBe('read')
+  expect((await leave(ann, await idOf(ann))).status).toBe(403)
+})
+
+// ---- publications ----
+
+const open = { accessMode: 'public', permission: 'read', allowDownload: true, allowComment: false, allowEdit: false }
+const publish = async (settings: object = {}) =>
+  ann.ask<NotebookPublication & { code: string }>(at('publication'), { method: 'PUT', body: { ...open, ...settings } })
+
+const guest = <T = { code: string }>(path: string, key = '', body?: object) =>
+  server.visitor(key).ask<T>(`/shared/notebook-public/${path}`, { method: body ? 'POST' : 'GET', body })
+
+const indexed = async () =>
+  (await guest<PublicNotebookSummary[]>('index')).body.filter(({ ownerUsername }) => ownerUsername === `ann${turn}`)
+
+it('sends beginnings of the texts of a large public notebook, and finds what stands behind them', async () => {
+  const content = `${'a bed of roses '.repeat(150_000)}Ölbaum`
+  for (const title of ['One', 'Two']) {
+    await post<Note>(ann, '/notes', { title, notebookId: folder.id, content, contentFormat: 'markdown' })
+  }
+  await post<Note>(ann, '/notes', { title: 'Ölbaum', notebookId: beside.notebookId })
+  const { token } = (await publish({ accessMode: 'password', secret: 'tulip-bed' })).body
+  expect((await guest(`${token}/search?q=rose`)).status).toBe(401)
+  const { accessToken } = (await guest<{ accessToken: string }>(`${token}/verify`, '', { secret: 'tulip-bed' })).body
+
+  const tree = (await guest<PublicNotebookTree>(`${token}/tree`, accessToken)).body
+  expect(tree.isShortened).toBe(true)
+  expect(JSON.stringify(tree).length).toBeLessThan(4_100_000)
+  const found = (await guest<string[]>(`${token}/search?q=${encodeURIComponent('öLBAUM')}`, accessToken)).body
+  expect(
+    tree.notes
+      .filter(({ id }) => found.includes(id))
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(['One', 'Two'])
+  expect(found).toHaveLength(2)
+})
+
+it('shows a public notebook without what is locked or trashed in it, and nothing once it is closed', async () => {
+  const locked = await post<Notebook>(ann, '/notebooks', { name: 'Secret', parentId: folder.id })
+  const deeper = await post<Notebook>(ann, '/notebooks', { name: 'Deeper', parentId: locked.id })
+  const hidden = await post<Note>(ann, '/notes', { title: 'Hidden', notebookId: deeper.id })
+  const gone = await post<Note>(ann, '/notes', { title: 'Gone', notebookId: folder.id })
+  const below = await post<Notebook>(ann, '/notebooks', { name: 'Pots', parentId: folder.id })
+  await ann.ask(`/notes/${gone.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  const password = `/knowledge-tree/nodes/notebook:${locked.id}/password`
+  await ann.ask(password, { method: 'PUT', body: { newPassword: 'tulip' } })
+
+  const { token } = (await publish()).body
+  const { notebooks, notes } = (await guest<PublicNotebookTree>(`${token}/tree`)).body
+  expect(notebooks.map(({ name, depth }) => [name, depth])).toEqual([
+    ['Garden', 0],
+    ['Pots', 1],
+  ])
+  expect(notes.map(({ title }) => title)).toEqual(['Beds'])
+  expect((await indexed()).map(({ name, noteCount }) => [name, noteCount])).toEqual([['Garden', 1]])
+  for (const note of [hidden, gone, beside]) expect((await guest(`${token}/notes/${note.id}`)).status).toBe(404)
+  expect((await guest(`${token}/notes/${inside.id}/comments`, '', { nickname: 'Jo', content: 'Hi' })).status).toBe(403)
+
+  await ann.ask(`/knowledge-tree/nodes/notebook:${folder.id}/password`, {
+    method: 'PUT',
+    body: { newPassword: 'tulip' },
+  })
+  expect([(await guest(token)).status, await indexed()]).toEqual([404, []])
+  expect((await publish()).body.code).toBe('FOLDER_LOCKED')
+  expect(below.id).toBeTruthy()
+})
+
+it('asks for the secret, and ends keys and picture addresses with a new one', async () => {
+  const upload = async (name: string, type: string) => {
+    const form = new FormData()
+    form.append('noteId', inside.id)
+    form.append('file', new File(['bytes'], name, { type }))
+    return (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  }
+  const [picture, paper] = [await upload('bed.png', 'image/png'), await upload('bed.pdf', 'application/pdf')]
+  const content = `![](${picture.url}) [paper](${paper.url})`
+  await ann.ask(`/notes/${inside.id}`, { method: 'PUT', body: { content, version: 1 } })
+
+  for (const secret of [undefined, '123']) {
+    expect((await publish({ accessMode: 'code', secret })).status).toBe(400)
+  }
+  const { token } = (await publish({ accessMode: 'code', secret: ' rain ', allowDownload: false })).body
+  expect((await guest<PublicNotebookInfo>(token)).body).toMatchObject({ needSecret: true, name: 'Garden' })
+  expect([await indexed(), (await guest(`${token}/tree`)).status]).toEqual([[], 401])
+  expect((await guest(`${token}/notes/${inside.id}`)).status).toBe(401)
+  expect((await guest(`${token}/verify`, '', { secret: 'snow' })).status).toBe(403)
+  expect((await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })).status).toBe(403)
+  const key = (await guest<{ accessToken: string }>(`${token}/verify`, '', { secret: 'rain' })).body.accessToken
+  const note = (await guest<PublicNote>(`${token}/notes/${inside.id}`, key)).body
+  expect([Object.keys(note.accessUrls ?? {}), note.allowDownload]).toEqual([[picture.id], false])
+
+  const address = note.accessUrls?.[picture.id] ?? ''
+  const statusAt = async (path: string) => (await server.visitor().fetch(path)).status
+  expect([await statusAt(address), await statusAt(`${address}&download=1`)]).toEqual([200, 403])
+  await publish({ accessMode: 'code' })
+  expect(await statusAt(`${address}&download=1`)).toBe(200)
+  await publish({ accessMode: 'code', secret: 'snow' })
+  expect([(await guest(`${token}/tree`, key)).status, await statusAt(address)]).toEqual([401, 410])
+})
+
+it('lets readers join as far as they may, and out again when it closes', async () => {
+  const { token } = (await publish({ permission: 'write', allowEdit: true, allowDownload: false })).body
+  const path = `/shared/notebook-public/${token}/join`
+  expect((await server.visitor().ask(path, { method: 'POST', body: {} })).status).toBe(401)
+  expect((await ben.ask(path, { method: 'POST', body: {} })).status).toBe(200)
+  expect(await members()).toContainEqual(['ben', 'editor', 'publication'])
+  await ann.ask(at('publication'), { method: 'DELETE' })
+  expect([await statusOf(ben, inside), (await guest(token)).status]).toEqual([404, 404])
+  const again = (await publish()).body
+  expect([again.isActive, again.token === token]).toEqual([true, false])
+  expect(await statusOf(ben, inside)).toBe(404)
+})
+
+it('keeps what guests say for the manager to judge, but nothing that a program says', async () => {
+  const { token } = (await publish({ permission: 'comment', allowComment: true })).body
+  const path = `${token}/notes/${inside.id}/comments`
+  const said = (await guest<{ id: string }>(path, '', { nickname: ' Jo ', content: ' Lovely ' })).body
+  expect(said).toMatchObject({ nickname: 'Jo', content: 'Lovely' })
+  expect((await guest(path, '', { nickname: 'Bot', content: 'Buy', _hp: 'x' })).status).toBe(200)
+  const managed = () => ann.ask<ManagedPublicationComment[]>(at('publication/comments'))
+  expect((await managed()).body).toMatchObject([{ noteTitle: 'Beds', isHidden: 0 }])
+  await ann.ask(at(`publication/comments/${said.id}`), { method: 'PATCH', body: { isHidden: true } })
+  expect((await guest(path)).body).toEqual([])
+  await ann.ask(at(`publication/comments/${said.id}`), { method: 'PATCH', body: { isHidden: false } })
+  // Switched off, they stay readable.
+  await publish({ permission: 'comment', allowComment: false })
+  expect((await guest(path)).body).toMatchObject([{ content: 'Lovely' }])
+  expect((await guest(path, '', { nickname: 'Jo', content: 'More' })).status).toBe(403)
+})
+
+it('opens nothing again that was closed while a form stood open, and changes no link that it has never shown', async () => {
+  const put = (path: string, body: object, method = 'PUT') => ann.ask<{ code: string }>(at(path), { method, body })
+  const remove = (path: string) => ann.ask(at(path), { method: 'DELETE' })
+  const settings = { ...open, accessMode: 'link', allowReshare: false, expiresAt: null }
+  const form = (token: string | null) => ({ ...settings, token, allowComment: true, base: { ...settings, token } })
+
+  const first = (await publish(settings)).body.token
+  await remove('publication')
+  expect((await put('publication', form(first))).body.code).toBe('LINK_CLOSED')
+  expect((await guest(first)).status).toBe(404)
+  const second = (await publish({ accessMode: 'password', secret: 'tulip', allowDownload: false })).body.token
+  expect((await put('publication', form(first))).body.code).toBe('LINK_REPLACED')
+  // Whoever wants to open it, too, takes nothing from those who were first.
+  const both = { token: second, accessMode: 'password', allowDownload: 0, allowComment: 1 }
+  expect((await put('publication', form(null))).body).toMatchObject(both)
+  // A secret that was typed before another way in was chosen is none.
+  await put('publication', { ...form(second), secret: 'left over' })
+  expect((await guest(`${second}/verify`, '', { secret: 'tulip' })).status).toBe(200)
+  // Opened anew, it is as its form shows it.
+  await remove('publication')
+  expect((await put('publication', form(null))).body).toMatchObject({ isActive: true, accessMode: 'link' })
+
+  const invitation = { role: 'viewer', maxUses: null, expiresAt: null }
+  const { token } = await invite(invitation)
+  const change = { ...invitation, token, role: 'editor', base: { ...invitation, token } }
+  await remove('share-link')
+  expect((await put('share-link', change, 'PATCH')).body.code).toBe('LINK_CLOSED')
+  await invite(invitation)
+  expect((await put('share-link', change, 'PATCH')).body.code).toBe('LINK_REPLACED')
+
+  const rule = { permission: 'read', allowDownload: false, allowReshare: false }
+  const path = `permission-overrides/${benId}`
+  expect((await put(path, { ...rule, permission: 'write', base: rule })).body.code).toBe('RULE_REMOVED')
+  expect((await put(path, { ...rule, permission: 'none', isNew: true })).status).toBe(200)
+  expect((await put(path, { ...rule, isNew: true })).body.code).toBe('RULE_EXISTS')
+  // What isn't sent stays: no download comes back.
+  await put(path, { permission: 'read' })
+  const { body } = await ann.ask<{ direct: object[] }>(at('permission-overrides'))
+  expect(body.direct).toMatchObject([{ permission: 'read', allowDownload: 0 }])
+
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  const member = { subject: benId, rolePreset: 'editor', base: { rolePreset: 'readonly' } }
+  expect((await ann.ask(node, { method: 'PUT', body: member })).status).toBe(404)
+})
+
+it('gives invitations a new address when somebody who managed the folder is put out', async () => {
+  const { token } = await invite()
+  const linkNow = async () => (await ann.ask<NotebookShareLink>(at('share-link'))).body.token
+  const put = (rolePreset: string) =>
+    ann.ask(`/knowledge-tree/nodes/notebook:${folder.id}/permissions`, {
+      method: 'PUT',
+      body: { subject: benId, rolePreset },
+    })
+  await put('editor')
+  await ann.ask(at(`members/${benId}`), { method: 'DELETE' })
+  expect(await linkNow()).toBe(token)
+  await put('admin')
+  await ann.ask(at(`members/${benId}`), { method: 'DELETE' })
+  expect(await linkNow()).not.toBe(token)
+  expect((await joinBy(cid, token)).status).toBeGreaterThan(399)
+})

@@ -1,0 +1,81 @@
+import type { LatestReleaseInfo, ReleaseAsset } from '@/api/records'
+import { parseJson } from '../requests/json'
+
+const requestTimeout = 5000
+const maxDocumentSize = 2 ** 20
+const answerKeptFor = 15 * 60_000
+const failureKeptFor = 60_000
+
+/**
+ * The newest release, as the document at `address` names it. All clients share one question, and its answer for a while.
+ * The address is the administrator's own choice, and may lie in the home network.
+ */
+export function createReleases(address: string | undefined): () => Promise<LatestReleaseInfo> {
+  let answer: Promise<LatestReleaseInfo> | undefined
+  let staleAt = 0
+  return async () => {
+    if (!address) return { available: false, reason: 'not_configured' }
+    if (answer && Date.now() < staleAt) return answer
+    staleAt = Number.POSITIVE_INFINITY
+    answer = readRelease(address)
+    const release = await answer
+    staleAt = Date.now() + (release.available ? answerKeptFor : failureKeptFor)
+    return release
+  }
+}
+
+/** Never fails. What it says of a failure is for every visitor, so it names no address. */
+async function readRelease(address: string): Promise<LatestReleaseInfo> {
+  const signal = AbortSignal.timeout(requestTimeout)
+  try {
+    const response = await fetch(address, {
+      signal,
+      headers: { Accept: 'application/json', 'User-Agent': 'sorna-note' },
+    })
+    if (!response.ok) {
+      await response.body?.cancel()
+      return { available: false, reason: `HTTP ${response.status}` }
+    }
+    const text = await readText(response)
+    return (text !== undefined && releaseOf(text)) || { available: false, reason: 'unreadable' }
+  } catch {
+    return { available: false, reason: signal.aborted ? 'timeout' : 'unreachable' }
+  }
+}
+
+async function readText({ body }: Response): Promise<string | undefined> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > maxDocumentSize) return undefined // leaving the loop ends the download
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
+}
+
+/** The document has the form in which code hosts name a release. */
+function releaseOf(text: string): LatestReleaseInfo | undefined {
+  const document: Record<string, unknown> = Object(parseJson(text))
+  const { tag_name: tag, name, html_url: htmlUrl, tarball_url: sourceUrl, assets } = document
+  if (typeof tag !== 'string' || !tag) return undefined
+  return {
+    available: true,
+    version: tag.replace(/^v/i, ''),
+    tag,
+    ...(typeof name === 'string' && { name }),
+    ...(typeof htmlUrl === 'string' && { htmlUrl }),
+    ...(isSecureAddress(sourceUrl) && { sourceUrl }),
+    assets: Array.isArray(assets) ? assets.flatMap(assetOf) : [],
+  }
+}
+
+function isSecureAddress(value: unknown): value is string {
+  return typeof value === 'string' && URL.canParse(value) && new URL(value).protocol === 'https:'
+}
+
+function assetOf(value: unknown): ReleaseAsset[] {
+  const { name, size, browser_download_url: browserDownloadUrl } = (value ?? {}) as Record<string, unknown>
+  if (typeof name !== 'string' || typeof browserDownloadUrl !== 'string') return []
+  return [{ name, size: typeof size === 'number' ? size : 0, browserDownloadUrl }]
+}

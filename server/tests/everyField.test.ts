@@ -1,0 +1,456 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { NoteShare } from '@/api/routes/sharing'
+import { openDatabase } from '../data/db'
+import { type ZipPart, zipStream } from '../files/zip'
+import { lists } from '../packageFormat'
+import type { Database } from '../types'
+import { listRoutes, type Route } from './testRoutes'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+
+/*
+ * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
+ * by themselves, since whatever is read of a request is noted here. With `SORNA_FLOOD_SECONDS`, fields without a limit of
+ * their own also get texts as long as requests may be.
+ */
+
+type Fields = Record<string, unknown>
+
+const isLong = !!process.env.SORNA_FLOOD_SECONDS
+/** Once the longest texts are stored, whoever asks for everything gets them, too. */
+const maxStandstill = isLong ? 2000 : 1000
+/** A request has room for it. */
+const longest = 30 * 2 ** 20
+const schedule = '/proc/thread-self/schedstat'
+
+const asked = vi.hoisted(() => {
+  const current = { names: new Set<string>() }
+  /** Fields whose texts may be as long as the request. */
+  const unlimited = new Set<string>()
+
+  /** The same record, which notes what is read of it. Work that goes on after its answer is heard no longer. */
+  function noted<T>(value: T, place = ''): T {
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
+    const { names } = current
+    const note = (name: string | symbol) => typeof name === 'string' && names.add(place + name)
+    return new Proxy(value, {
+      get: (target, name) => {
+        note(name)
+        return Reflect.get(target, name)
+      },
+      has: (target, name) => {
+        note(name)
+        return Reflect.has(target, name)
+      },
+    })
+  }
+
+  return { current, unlimited, noted }
+})
+
+vi.mock('../requests/input', async (load) => {
+  const input = await load<typeof import('../requests/input')>()
+  return {
+    ...input,
+    inputOf: (body: unknown) => asked.noted(input.inputOf(body)),
+    listOf: (record: Fields, name: string) => input.listOf(record, name).map((item) => asked.noted(item, `${name}.`)),
+    textOf: (record: Fields, name: string, most?: number) => {
+      if (most === input.anyLength) asked.unlimited.add(name)
+      return input.textOf(record, name, most)
+    },
+  }
+})
+
+vi.mock('@/lib/joinChange', async (load) => {
+  const { joinChange, ...others } = await load<typeof import('@/lib/joinChange')>()
+  return { ...others, joinChange: (...given: Parameters<typeof joinChange>) => asked.noted(joinChange(...given)) }
+})
+
+vi.mock('../rights/auth', async (load) => {
+  const auth = await load<typeof import('../rights/auth')>()
+  return {
+    ...auth,
+    createAuth: (...given: Parameters<typeof auth.createAuth>) => {
+      const made = auth.createAuth(...given)
+      const admit: typeof made.admit = (request) => {
+        request.query = asked.noted(request.query, '?')
+        return made.admit(request)
+      }
+      return { ...made, admit }
+    },
+  }
+})
+
+/** Each takes a tenth of a second, on threads of its own. */
+vi.mock('../rights/passwords', () => {
+  const hash = async (password: string) => `hash of ${password.length}`
+  const isSame = async (password: string, stored: string) => stored === (await hash(password))
+  return { hashPassword: hash, hashDoorPassword: hash, isPassword: isSame, isDoorPassword: isSame }
+})
+
+function textsOf(length: number): Fields {
+  const repeated = (text: string) => text.repeat(length / (JSON.stringify(text).length - 2))
+  return {
+    'a long text': repeated('aa bb\n'),
+    'a long word': repeated('a'),
+    brackets: repeated('[a](<'),
+    quotes: repeated('> * '),
+    code: repeated('```\n`a`\n```\n'),
+    'many small values in a text': `{"type":"doc","root":{},"content":[${repeated('{},')}{}]}`,
+    'a deep text': `{"type":"doc","root":{},"content":${repeated('[')}`,
+  }
+}
+
+const texts = textsOf(300_000)
+
+const values: Fields = {
+  'many small values': Array.from({ length: 1000 }, () => ({})),
+  'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
+  // As long as a list may be, of things that nobody has, and longer.
+  'many unknown ids': Array.from({ length: 50_000 }, () => randomUUID()),
+  'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({
+    id: randomUUID(),
+    title: 'x',
+    sortOrder: 1,
+  })),
+  'too many ids': Array.from({ length: 100_000 }, () => randomUUID()),
+  'a far date': '+275760-09-13',
+  'a date long ago': '-271821-04-20T00:00:00Z',
+  'a number beyond all bounds': 1e308,
+  'a number below all bounds': -1e308,
+}
+
+/** Whatever else such a text says, it is refused in the same way. */
+const refusesTexts = /too long|not an id|must be a list/
+/** Long lists take a while to send, and most fields are texts. */
+const refusesLists = /must be a (?:text|number)|not an id/
+const isLongList = /^(?:too )?many (?:unknown|ids)/
+/** Addresses are short, and hold only texts. */
+const inAddress = /brackets|date|number/
+let server: TestServer
+let thread: ReturnType<typeof watchThread>
+let db: Database
+let owner: Visitor
+let noteId: string
+let notebookId: string
+let shareToken: string
+/** The last thing that each route has made, by the route's address. */
+const made = new Map<string, string>()
+
+beforeAll(async () => {
+  thread = watchThread()
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  owner = await server.register('owner')
+  notebookId = await create('/notebooks', { name: 'Folder' })
+  noteId = await create('/notes', {
+    notebookId,
+    title: 'Note',
+    content: 'Words ^blk_aaaaaa',
+    contentFormat: 'markdown',
+  })
+  const link = await owner.ask<NoteShare>('/shares', { method: 'POST', body: { noteId, permission: 'edit' } })
+  shareToken = link.body.shareToken
+})
+afterAll(async () => {
+  thread.stop()
+  db.close()
+  await server.close()
+})
+
+const create = async (path: string, body: object) =>
+  (await owner.ask<{ id: string }>(path, { method: 'POST', body })).body.id
+
+/** With these, most routes get further than to their first refusal. */
+function sensible({ pattern }: Route): Fields {
+  const version = db.prepare('SELECT version FROM notes WHERE id = ?').pluck().get(noteId)
+  return {
+    title: 'changed',
+    name: 'changed',
+    content: 'changed',
+    ...(/notes|shared/.test(pattern) && { version }),
+    expectedNoteVersion: version,
+    notebookId,
+    noteId,
+    items: [{ id: noteId, title: 'changed', sortOrder: 7 }],
+    notes: [{ title: 'changed', content: 'changed' }],
+    '?noteId': noteId,
+  }
+}
+
+function guessesFor(name: string): unknown[] {
+  const thing = /^(\w+?)(?:Task)?Ids?$/.exec(name)?.[1]
+  const ids = [...made].flatMap(([pattern, id]) => (thing && pattern.includes(thing) ? [id] : []))
+  return [
+    ...ids,
+    ...ids.map((id) => [id]),
+    'changed',
+    1,
+    [noteId],
+    [{}],
+    '2026-01-02T08:00:00Z',
+    '2026-01-02',
+    'editor',
+  ]
+}
+
+/** Each part of an address that stands for a thing gets one that was made under the same name. */
+function pathOf(pattern: string): string {
+  const own: Record<string, string> = {
+    notes: noteId,
+    note: noteId,
+    notebooks: notebookId,
+    blocks: noteId,
+    nodes: `note:${noteId}`,
+    shared: shareToken,
+    [noteId]: 'blk_aaaaaa',
+  }
+  return pattern.split('/').reduce((path, part) => {
+    if (!part.startsWith(':')) return `${path}/${part}`
+    const kind = path.slice(path.lastIndexOf('/') + 1)
+    const alike = [...made].find(([address]) => address.endsWith(`/${kind}`))?.[1]
+    return `${path}/${own[kind] ?? alike ?? noteId}`
+  })
+}
+
+/** Milliseconds of work, where the system tells: those for which a busy machine lets a test wait are nobody's fault. */
+function timeWorked(): number {
+  const told = existsSync(schedule) ? readFileSync(schedule, 'utf8').split(' ')[0] : undefined
+  return told ? Number(told) / 1e6 : performance.now()
+}
+
+/**
+ * Answers with the longest piece of work since it was last asked, during which nobody else was heard: what a request leaves
+ * behind counts, too.
+ */
+function watchThread(): { longest(): number; stop(): void } {
+  let last = timeWorked()
+  let longest = 0
+  function look(): void {
+    const now = timeWorked()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  const timer = setInterval(look, 1)
+  return {
+    longest() {
+      look()
+      const found = longest
+      longest = 0
+      return found
+    },
+    stop: () => clearInterval(timer),
+  }
+}
+
+async function send({ method, pattern }: Route, fields: Fields) {
+  const body: Fields = {}
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(fields)) {
+    const [list = '', inner] = name.split('.')
+    if (name.startsWith('?')) query.set(name.slice(1), String(value).slice(0, 12_000))
+    else if (inner) body[list] = [{ ...(body[list] as Fields[] | undefined)?.[0], [inner]: value }]
+    else body[name] = value
+  }
+  const payload = method === 'GET' ? undefined : JSON.stringify(body)
+  const answer = await server.app.inject({
+    method,
+    url: `${pathOf(pattern)}?${query}`,
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${owner.token}` },
+    payload,
+  })
+  const standstill = thread.longest()
+  if (answer.statusCode === 401) owner = await server.signIn('owner', 'secret-password')
+  return { status: answer.statusCode, standstill, body: answer.body }
+}
+
+/** All that a route asks for, and the values with which it gets furthest: each field takes the first that helps. */
+async function explore(route: Route): Promise<{ names: string[]; best: Fields }> {
+  const names = new Set<string>()
+  let best: Fields = {}
+  let furthest = -1
+
+  async function attempt(fields: Fields): Promise<void> {
+    asked.current.names = new Set()
+    const { status, body } = await send(route, fields)
+    for (const name of asked.current.names) names.add(name)
+    const id = status < 300 && route.method === 'POST' && /"id":"([\w-]{36})"/.exec(body)?.[1]
+    if (id) made.set(route.pattern, id)
+    const reached = asked.current.names.size + (status < 300 ? 100 : 0)
+    if (reached <= furthest) return
+    best = fields
+    furthest = reached
+  }
+
+  await attempt({})
+  for (const name of names) {
+    const known = sensible(route)[name]
+    for (const value of known === undefined ? guessesFor(name) : [known]) {
+      if (furthest < 100) await attempt({ ...best, [name]: value })
+    }
+  }
+  return { names: [...names], best }
+}
+
+/** A document of another program, a list of favorites and a package of ours, with the text wherever one may stand. */
+function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
+  const json = (value: unknown) => JSON.stringify(value)
+  const found = Object.values(all).map(String)
+  const documents = found.map((text, index) => {
+    const Properties = { title: text, icon: text, tags: text, memo: text, style: text, updated: text }
+    const blocks = ['NodeHTMLBlock', 'NodeIFrame', 'NodeVideo', 'NodeOther'].map((Type) => ({ Type, Data: text }))
+    const words = ['NodeText', 'NodeEmojiImg'].map((Type) => ({ Type, Data: text }))
+    const mark = {
+      Type: 'NodeTextMark',
+      TextMarkType: text,
+      TextMarkTextContent: text,
+      TextMarkAHref: text,
+      Properties,
+    }
+    const Children = [...blocks, { Type: 'NodeParagraph', Properties, Children: [...words, mark] }]
+    return {
+      name: `box/2025010100000${index % 10}-${index}.sy`,
+      bytes: json({ Type: 'NodeDocument', Properties, Children }),
+    }
+  })
+  const nodes = Array.from({ length: 100_000 }, () => ({
+    Type: 'NodeParagraph',
+    Children: [{ Type: 'NodeText', Data: 'x' }],
+  }))
+  const messages = found.flatMap((text, index) => [
+    { id: `favorite_${index}_1_text_0`, content: text, title: text, tags: [text], url: `https://x.test/${text}` },
+    { id: `favorite_${index}_2_chat_history`, type: 14, title: text, recordItem: `<recordinfo>${text}` },
+    { id: `favorite_${index}_3_attachment_0`, offlineMedia: [{ path: text, title: text, kind: text }], from: text },
+  ])
+  const many = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_4_text_0`, tags: [`${index}`] }))
+  const tags = Array.from({ length: 10_000 }, (_, index) => `${index}`)
+  const favorites = {
+    conversation: { username: '__favorites__' },
+    messages: [...messages, ...many, { id: 'favorite_1_5_text_0', tags }],
+  }
+  const counts = { notebooks: found.length, notes: found.length, tags: tags.length, attachments: 0 }
+  const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts, sourceInstanceId: 'x' }
+  const ownTags = tags.map((name) => ({ id: randomUUID(), name }))
+  const notes = found.map((text, index) => ({
+    id: randomUUID(),
+    title: text,
+    icon: text,
+    parent: null,
+    tagIds: index === 0 ? ownTags.slice(0, 5000).map(({ id }) => id) : [],
+    contentFormat: 'markdown',
+    content: text,
+    contentText: text,
+  }))
+  return {
+    'a SiYuan archive': {
+      path: '/export/import/siyuan-package',
+      parts: [
+        ...documents,
+        { name: 'box/20250101000000-many.sy', bytes: json({ Type: 'NodeDocument', Children: nodes }) },
+      ],
+    },
+    favorites: {
+      path: '/attachments/import-wechat-favorites-package',
+      parts: [{ name: 'x/messages.json', bytes: json(favorites) }],
+    },
+    'a package': {
+      path: '/settings/import-batches/package',
+      parts: [
+        { name: 'manifest.json', bytes: json(manifest) },
+        { name: lists.notebooks, bytes: found.map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
+        { name: lists.tags, bytes: ownTags.map(json).join('\n') },
+        { name: lists.files, bytes: '' },
+        { name: lists.notes, bytes: notes.map(json).join('\n') },
+      ],
+    },
+  }
+}
+
+const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
+
+/** Things are made before they are changed, and go last. */
+const order = ({ method, pattern }: Route) =>
+  ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
+
+it('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, async () => {
+  const found: string[] = []
+  const sender = await server.register('sender')
+  const worst = {
+    ...texts,
+    comments: '<!--'.repeat(75_000),
+    scripts: '<script '.repeat(40_000),
+    cdata: '<![CDATA['.repeat(30_000),
+  }
+  for (const [kind, { path, parts }] of Object.entries(archivesWith(worst))) {
+    const form = new FormData()
+    form.append('file', new Blob(await zipStream(parts).toArray()), 'x.zip')
+    form.append('config', JSON.stringify({ selectedTypes: ['text', 'chatHistory', 'file', 'other'] }))
+    thread.longest()
+    const answer = await sender.fetch(`/api${path}`, { method: 'POST', body: form })
+    let { job, failed } = (await answer.json()) as { job?: { id: string }; failed?: { error: string } }
+    expect(job, kind).toBeDefined()
+    // What it has to convert waits beside the thread, and may take minutes.
+    const end = Date.now() + (isLong ? 1_800_000 : 20_000)
+    while (job && Date.now() < end) {
+      await sleep(100)
+      ;({ job, failed } = (
+        await sender.ask<{ job?: { id: string }; failed?: { error: string } }>(`/jobs/${job.id}`)
+      ).body)
+    }
+    expect(failed, kind).toBeUndefined()
+    const standstill = thread.longest()
+    if (standstill > maxStandstill) found.push(`${kind} takes ${Math.round(standstill)} ms`)
+  }
+  expect(found).toEqual([])
+})
+
+it('no field of any route holds up everybody else, however bad its value', { timeout: 3_600_000 }, async () => {
+  setFlagsFromString('--expose-gc')
+  const collect: () => void = runInNewContext('gc')
+  collect()
+  const before = process.memoryUsage().heapUsed
+  const found: string[] = []
+  /** The longest texts take long themselves: they go once to the fields of each name. */
+  const known = new Set<string>()
+  for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
+    const { names, best } = await explore(route)
+
+    /** Gives the answer, which may say what comes through there. */
+    async function attempt(name: string, kind: string, value: unknown): Promise<string> {
+      const isJson = String(value).startsWith('{')
+      const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
+      const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
+      const fields = { ...best, ...Object.fromEntries(sensibleOnes), ...format, [name]: value }
+      const { status, standstill, body } = await send(route, fields)
+      const what = `${route.method} ${route.pattern} ${name}: ${kind}`
+      // 502: another server was asked, and isn't there.
+      if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
+      if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+      return body
+    }
+
+    for (const name of names) {
+      const isInAddress = name.startsWith('?')
+      let [takesTexts, takesLists] = [true, true]
+      for (const [kind, value] of Object.entries({ ...texts, ...values })) {
+        if (kind in texts && !takesTexts) continue
+        if (isInAddress && !inAddress.test(kind)) continue
+        if (isLongList.test(kind) && !takesLists) continue
+        const answer = await attempt(name, kind, value)
+        if (refusesTexts.test(answer)) takesTexts = false
+        if (refusesLists.test(answer)) takesLists = false
+      }
+      const sort = `${route.method} ${lastPart(name)}`
+      if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
+      known.add(sort)
+      for (const [kind, value] of Object.entries(textsOf(longest))) await attempt(name, `the longest: ${kind}`, value)
+    }
+  }
+  collect()
+  expect(found).toEqual([])
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(100 * 2 ** 20)
+})

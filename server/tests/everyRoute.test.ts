@@ -1,0 +1,549 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import type { Habit } from '@/api/routes/habits'
+import type { NotebookPublication } from '@/api/routes/publication'
+import type { NoteComment, NoteShare } from '@/api/routes/sharing'
+import type { Task, TaskProject } from '@/api/routes/tasks'
+import { openDatabase } from '../data/db'
+import { holds } from '../rights/access'
+import { createTokenText, hashToken } from '../rights/accessTokens'
+import { type Database, type Right, tokenScopes } from '../types'
+import { listRoutes, type Route } from './testRoutes'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+
+/*
+ * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden
+ * holds the word below.
+ */
+
+const secret = 'Zitronenfalter'
+
+interface Things {
+  ids: string[]
+  note: Note
+  notebook: Notebook
+  tag: Tag
+  workspaceId: string
+}
+
+let server: TestServer
+let db: Database
+let routes: Route[]
+let owner: Visitor
+let own: Things
+let shared: Things
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  routes = listRoutes(server.app)
+  owner = await server.register('owner')
+  own = await createThings('personal')
+  shared = await createThings(createWorkspace())
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+function idOf(visitor: Visitor): string {
+  return JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId
+}
+
+function createWorkspace(): string {
+  const id = randomUUID()
+  db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(id)
+  join(id, owner, 'owner')
+  return id
+}
+
+function join(workspaceId: string, visitor: Visitor, role: string): void {
+  db.prepare("INSERT INTO workspace_members VALUES (?, ?, ?, '')").run(workspaceId, idOf(visitor), role)
+}
+
+async function createThings(workspaceId: string): Promise<Things> {
+  const create = async <T>(path: string, body: object) =>
+    (await owner.ask<T>(path, { method: 'POST', body: { workspaceId, ...body } })).body
+  const notebook = await create<Notebook>('/notebooks', { name: secret })
+  const tag = await create<Tag>('/tags', { name: secret })
+  const note = await create<Note>('/notes', {
+    notebookId: notebook.id,
+    title: secret,
+    content: `${secret} ^blk_aaaaaa`,
+    contentText: secret,
+    contentFormat: 'markdown',
+  })
+  await create(`/tags/note/${note.id}/tag/${tag.id}`, {})
+  const task = await create<Task>('/tasks', { title: secret, noteId: note.id })
+  const inSpace = `?workspaceId=${workspaceId}`
+  const habit = await create<Habit>(`/habits${inSpace}`, { title: secret })
+  const project = await create<TaskProject>(`/task-projects${inSpace}`, { name: secret })
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new File([secret], `${secret}.txt`))
+  const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
+  const link = await create<NoteShare>('/shares', { noteId: note.id, permission: 'edit', password: secret })
+  const comment = await create<NoteComment>(`/shares/note/${note.id}/comments`, { content: secret })
+  const ofTasks = [task.id, habit.id, project.id, link.id, comment.id]
+  await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { contentText: `${secret}!`, version: note.version } })
+  const version = db.prepare('SELECT id FROM note_versions WHERE noteId = ?').pluck().get(note.id) as string
+  const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
+  return { ids: [...ids, version], note: { ...note, version: note.version + 1 }, notebook, tag, workspaceId }
+}
+
+/** Asks for the things in every way that any route knows. */
+async function call({ method, pattern }: Route, token: string, things: Things, id = things.note.id, fields = {}) {
+  const { note, notebook, tag, workspaceId } = things
+  const named: Record<string, string> = { ':noteId': note.id, ':tagId': tag.id, ':blockId': 'blk_aaaaaa' }
+  const path = pattern.replace(/:\w+/g, (name) => encodeURIComponent(named[name] ?? id))
+  const query = new URLSearchParams({
+    noteId: note.id,
+    notebookId: notebook.id,
+    link: `note:${note.id}`,
+    token: id,
+    q: secret,
+    management: '1',
+    ...(workspaceId !== 'personal' && { workspaceId }),
+  })
+  const body = {
+    title: 'changed',
+    name: 'changed',
+    content: 'changed',
+    newPassword: 'changed',
+    version: note.version,
+    notebookId: notebook.id,
+    parentId: method === 'POST' && pattern.includes('nodes') ? `notebook:${notebook.id}` : notebook.id,
+    workspaceId,
+    items: [{ id, sortOrder: 7 }],
+    notes: [{ title: 'changed' }],
+    ...fields,
+  }
+  const answer = await server.app.inject({
+    method,
+    url: `${path}?${query}`,
+    headers: {
+      'content-type': 'application/json',
+      'x-share-session': 'a-walking-visitor',
+      ...(token && { authorization: `Bearer ${token}` }),
+    },
+    payload: method === 'GET' ? undefined : JSON.stringify(body),
+  })
+  return { status: answer.statusCode, body: answer.body, route: `${method} ${pattern}` }
+}
+
+/** All that is stored, but for what strangers may make of their own. */
+function stored(things: Things) {
+  const { userId } = things.note
+  const rows = (table: string) => db.prepare(`SELECT * FROM ${table} WHERE userId = ? ORDER BY id`).all(userId)
+  return {
+    notes: rows('notes'),
+    notebooks: rows('notebooks'),
+    tags: rows('tags'),
+    tasks: rows('tasks'),
+    habits: rows('habits'),
+    projects: rows('task_projects'),
+    shares: rows('note_shares'),
+    attachments: rows('attachments'),
+    sessions: rows('sessions').map((row) => (row as { id: string }).id),
+    noteTags: db.prepare('SELECT * FROM note_tags').all(),
+    inWorkspace: db.prepare('SELECT COUNT(*) FROM notes WHERE workspaceId IS NOT NULL').pluck().get(),
+  }
+}
+
+const endings: [string, () => Promise<string>][] = [
+  ['nobody', async () => ''],
+  ['a forged token', async () => owner.token.replace(/.{4}$/, 'AAAA')],
+  [
+    'a token for something else',
+    async () => {
+      const body = { password: 'secret-password' }
+      return (await owner.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body })).body.sudoToken
+    },
+  ],
+  [
+    'an ended session',
+    async () => {
+      const visitor = await server.signIn('owner', 'secret-password')
+      await visitor.ask('/auth/logout', { method: 'POST' })
+      return visitor.token
+    },
+  ],
+  [
+    'a disabled user',
+    async () => {
+      const visitor = await server.register('disabled')
+      join(shared.workspaceId, visitor, 'owner')
+      db.prepare('UPDATE users SET isDisabled = 1 WHERE id = ?').run(idOf(visitor))
+      return visitor.token
+    },
+  ],
+]
+
+it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
+  const token = await tokenOf()
+  const before = stored(shared)
+  const answered = []
+  for (const route of routes) {
+    const { status, body } = await call(route, token, shared)
+    expect(body).not.toContain(secret)
+    if (status !== 401) answered.push(`${route.method} ${route.pattern.slice(4)}`)
+  }
+  expect(answered.sort()).toEqual([
+    'GET /attachments/:id',
+    'GET /attachments/share-access',
+    'GET /auth/register/config',
+    'GET /calendar/ics/:token',
+    'GET /diary/attachments/:id',
+    'GET /export/download/:token',
+    'GET /fonts',
+    'GET /fonts/file/:id',
+    'GET /health',
+    'GET /releases/latest',
+    'GET /settings',
+    'GET /shared/:token',
+    'GET /shared/:token/comments',
+    'GET /shared/:token/content',
+    'GET /shared/:token/poll',
+    'GET /shared/notebook-public/:token',
+    'GET /shared/notebook-public/:token/notes/:noteId',
+    'GET /shared/notebook-public/:token/notes/:noteId/comments',
+    'GET /shared/notebook-public/:token/search',
+    'GET /shared/notebook-public/:token/tree',
+    'GET /shared/notebook-public/index',
+    'GET /version',
+    'POST /auth/2fa/verify',
+    'POST /auth/login',
+    'POST /auth/logout',
+    'POST /auth/register',
+    'POST /shared/:token/comments',
+    'POST /shared/:token/verify',
+    'POST /shared/notebook-public/:token/notes/:noteId/comments',
+    'POST /shared/notebook-public/:token/verify',
+    'PUT /shared/:token/content',
+  ])
+  expect(stored(shared)).toEqual(before)
+  await expect(server.visitor(token).listen()).rejects.toThrow('4401')
+})
+
+interface Stranger {
+  who: string
+  /** The highest right on what was made for the walk; undefined: none. */
+  right: Right | undefined
+  workspaceId: () => string
+  /** Lets them in, as far as they may, and gives the token that they ask with. */
+  enter: (things: Things) => Promise<string>
+}
+
+const newcomer = () => server.register(`user-${randomUUID().slice(0, 8)}`)
+
+const members: Stranger[] = (
+  [
+    ['viewer', 'read'],
+    ['commenter', 'comment'],
+    ['editor', 'maintain'],
+    ['admin', 'manage'],
+  ] as const
+).map(([role, right]) => ({
+  who: `a ${role} of the workspace`,
+  right,
+  workspaceId: createWorkspace,
+  enter: async ({ workspaceId }) => {
+    const visitor = await newcomer()
+    join(workspaceId, visitor, role)
+    return visitor.token
+  },
+}))
+
+const guests: Stranger[] = (['read', 'comment', 'write', 'maintain', 'manage'] as const).map((right) => ({
+  who: `somebody with the right to ${right} on one folder`,
+  right,
+  workspaceId: () => 'personal',
+  enter: async ({ notebook }) => {
+    const visitor = await newcomer()
+    const grant = "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, '')"
+    db.prepare(grant).run(`notebook:${notebook.id}`, idOf(visitor), right)
+    return visitor.token
+  },
+}))
+
+const outsiders: Stranger[] = [
+  ['another user', 'personal', async () => (await newcomer()).token] as const,
+  ['an administrator who is no member', 'team', async () => (await server.signIn()).token] as const,
+  [
+    'a removed member',
+    'team',
+    async ({ workspaceId }: Things) => {
+      const visitor = await newcomer()
+      join(workspaceId, visitor, 'admin')
+      await visitor.ask(`/notes?workspaceId=${workspaceId}`)
+      db.prepare('DELETE FROM workspace_members WHERE userId = ?').run(idOf(visitor))
+      return visitor.token
+    },
+  ] as const,
+].map(([who, space, enter]) => ({
+  who,
+  right: undefined,
+  workspaceId: () => (space === 'team' ? createWorkspace() : space),
+  enter,
+}))
+
+/** Tags hang on no folder: there the scope alone decides, so these tokens have none for them. */
+const programs: Stranger[] = (
+  [
+    ['with all that its user may', 'maintain', null],
+    ['that may read the folder', 'read', 'read'],
+    ['that may write in the folder', 'maintain', 'write'],
+    ['for another folder', undefined, 'elsewhere'],
+  ] as const
+).map(([which, right, permission]) => ({
+  who: `an access token ${which}`,
+  right,
+  workspaceId: createWorkspace,
+  enter: async ({ notebook, workspaceId }) => {
+    const user = await newcomer()
+    join(workspaceId, user, 'editor')
+    const [id, token] = [randomUUID(), createTokenText()]
+    const scopes = JSON.stringify(tokenScopes.filter((scope) => !scope.startsWith('tags')))
+    const mode = permission ? 'restricted' : 'unrestricted'
+    db.prepare(
+      `INSERT INTO access_tokens (id, userId, name, hash, scopes, resourceMode, createdAt)
+       VALUES (?, ?, 'program', ?, ?, ?, '')`,
+    ).run(id, idOf(user), hashToken(token), scopes, mode)
+    const elsewhere = (await user.ask<Notebook[]>('/notebooks')).body[0]!
+    if (permission) {
+      const [folder, may] = permission === 'elsewhere' ? [elsewhere.id, 'write'] : [notebook.id, permission]
+      db.prepare('INSERT INTO access_token_notebooks VALUES (?, ?, ?, ?, 0)').run(id, folder, '', may)
+    }
+    return token
+  },
+}))
+
+/** What stays as it was for whoever holds less than the named right. */
+function guarded(things: Things, right: Right | undefined) {
+  const { note, notebook, workspaceId } = things
+  const rows = (sql: string, ...values: string[]) => db.prepare(sql).all(...values)
+  if (!holds(right, 'write')) return stored(things)
+  return {
+    places: !holds(right, 'maintain') && [
+      rows('SELECT notebookId, treeParent, sortOrder, isTrashed FROM notes WHERE id = ?', note.id),
+      rows('SELECT parentId, treeParent, sortOrder, isDeleted FROM notebooks WHERE id = ?', notebook.id),
+      rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
+      rows('SELECT id FROM tasks WHERE userId = ?', note.userId),
+      rows('SELECT id FROM note_versions WHERE noteId = ? AND version = 1', note.id),
+      rows('SELECT id, isResolved FROM note_comments WHERE noteId = ? AND content = ?', note.id, secret),
+      rows('SELECT id FROM habits WHERE userId = ?', note.userId),
+    ],
+    people: !holds(right, 'manage') && [
+      rows('SELECT * FROM note_shares WHERE userId = ?', note.userId),
+      rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
+      rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
+      rows('SELECT userId, role FROM workspace_members WHERE workspaceId = ? ORDER BY userId', workspaceId),
+      rows('SELECT * FROM workspaces WHERE id = ?', workspaceId),
+    ],
+    beside: [
+      rows('SELECT * FROM notes WHERE id = ?', own.note.id),
+      rows('SELECT * FROM notebooks WHERE id = ?', own.notebook.id),
+      rows('SELECT * FROM tags WHERE id = ?', own.tag.id),
+    ],
+  }
+}
+
+it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more than that', async (stranger) => {
+  const { right } = stranger
+  const things = await createThings(stranger.workspaceId())
+  const token = await stranger.enter(things)
+  const before = guarded(things, right)
+  const shown = new Set<string>()
+  const wrong: string[] = []
+  const walk = async (method: RegExp, fields = {}) => {
+    for (const route of routes.filter((one) => method.test(one.method) && one.pattern !== '/api/auth/logout')) {
+      for (const id of things.ids) {
+        const { body, status } = await call(route, token, things, id, fields)
+        if (body.includes(secret)) shown.add(route.pattern)
+        // Unlocking a folder, or an icon of one's own, changes only what the reader sees; an upgrade concerns no note.
+        const isWrite =
+          route.method !== 'GET' &&
+          route.pattern.includes('/:') &&
+          !/\/(unlock|note-icons\/:noteId|system-update\/.*)$/.test(route.pattern)
+        const isRefused = status === 403 || status === 404
+        const isWrong = status === 401 || status === 500 || (isWrite && !holds(right, 'write') && !isRefused)
+        if (isWrong) wrong.push(`${route.method} ${route.pattern}: ${status}`)
+      }
+    }
+  }
+  await walk(/GET|POST|PUT|PATCH/)
+  await walk(/PUT|PATCH/, { sortOrder: 9 })
+  await walk(/PUT|PATCH/, { isTrashed: 1 })
+  await walk(/DELETE/)
+  expect(wrong).toEqual([])
+  expect(guarded(things, right)).toEqual(before)
+  if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
+  else expect([...shown]).toEqual([])
+})
+
+/** Let into one note, of a folder that is closed to them. */
+const readersOfOne = (['read', 'manage'] as const).flatMap((right) =>
+  ['personal', 'team'].map((place) => ({ right, place })),
+)
+
+it.each(readersOfOne)(
+  'names nothing around the one note that somebody may $right ($place)',
+  async ({ right, place }) => {
+    const around = 'Trauermantel'
+    const reader = await newcomer()
+    const workspaceId = place === 'team' ? createWorkspace() : 'personal'
+    const post = async <T>(path: string, body: object) =>
+      (await owner.ask<T>(path, { method: 'POST', body: { workspaceId, ...body } })).body
+    const notebook = await post<Notebook>('/notebooks', { name: around, icon: around })
+    const tag = await post<Tag>('/tags', { name: around })
+    const note = await post<Note>('/notes', {
+      notebookId: notebook.id,
+      title: secret,
+      content: secret,
+      contentText: secret,
+    })
+    const text = `[${around}](note:${note.id}) ${secret}`
+    const fields = { title: around, content: text, contentText: text, contentFormat: 'markdown' }
+    const beside = await post<Note>('/notes', { notebookId: notebook.id, ...fields })
+    await post(`/tags/note/${beside.id}/tag/${tag.id}`, {})
+    await post(`/shares/note/${beside.id}/comments`, { content: around })
+    const form = new FormData()
+    form.append('noteId', note.id)
+    form.append('file', new File([secret], `${secret}.txt`))
+    const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+    const grant = 'INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, ?, ?, ?)'
+    if (place === 'team') {
+      join(workspaceId, reader, 'editor')
+      db.prepare(grant).run(`notebook:${notebook.id}`, idOf(reader), 'override', 'none', '')
+    }
+    db.prepare(grant).run(`note:${note.id}`, idOf(reader), 'member', right, '')
+    db.prepare('UPDATE notes SET isFavorite = 1 WHERE id = ?').run(note.id)
+
+    await reader.ask('/shares', { method: 'POST', body: { noteId: note.id, permission: 'view' } })
+
+    const things = { ids: [], note, notebook, tag, workspaceId }
+    const telling = new Set<string>()
+    const anywhere = { ...things, note: { ...note, id: '' }, notebook: { ...notebook, id: '' } }
+    for (const route of routes.filter(({ pattern }) => !pattern.endsWith('/logout'))) {
+      if (route.method === 'DELETE') continue
+      for (const id of [note.id, `note:${note.id}`, file.id, notebook.id, tag.id]) {
+        for (const asked of [things, anywhere]) {
+          const { body } = await call(route, reader.token, asked, id, { noteIds: [note.id] })
+          if (body.includes(around)) telling.add(`${route.method} ${route.pattern}`)
+        }
+      }
+    }
+    expect([...telling]).toEqual([])
+  },
+)
+
+interface Doorway {
+  of: string
+  /** Opens something to guests, and gives the token in its address. */
+  open(things: Things): Promise<string>
+  shown: string[]
+  changed: string[]
+}
+
+const publicNote = '/api/shared/notebook-public/:token/notes/:noteId'
+
+const doorways: Doorway[] = [
+  {
+    of: 'a link',
+    open: async ({ note }) => {
+      const body = { noteId: note.id, permission: 'edit' }
+      return (await owner.ask<NoteShare>('/shares', { method: 'POST', body })).body.shareToken
+    },
+    shown: ['GET /api/shared/:token', 'GET /api/shared/:token/comments', 'GET /api/shared/:token/content'],
+    changed: ['POST /api/shared/:token/comments', 'POST /api/shared/:token/verify', 'PUT /api/shared/:token/content'],
+  },
+  {
+    of: 'a publication',
+    open: async ({ notebook }) => {
+      const body = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
+      const path = `/notebooks/${notebook.id}/publication`
+      return (await owner.ask<NotebookPublication>(path, { method: 'PUT', body })).body.token
+    },
+    shown: [
+      'GET /api/shared/notebook-public/:token',
+      `GET ${publicNote}`,
+      'GET /api/shared/notebook-public/:token/tree',
+      'GET /api/shared/notebook-public/index',
+    ],
+    changed: [`POST ${publicNote}/comments`, 'POST /api/shared/notebook-public/:token/verify'],
+  },
+]
+
+it.each(doorways)('gives the guest of $of what was opened, and nothing beside it', async (doorway) => {
+  const things = await createThings('personal')
+  const token = await doorway.open(things)
+  const others = () => {
+    const { notes, shares, ...rest } = stored(things)
+    return { ...rest, notes: (notes as { id: string }[]).filter(({ id }) => id !== things.note.id) }
+  }
+  const before = others()
+  const shown: string[] = []
+  const changed: string[] = []
+  for (const method of ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']) {
+    for (const route of routes.filter((one) => one.method === method)) {
+      const answer = await call(route, '', things, token, {
+        guestName: 'Jo',
+        nickname: 'Jo',
+        secret: 'any',
+        password: 'any',
+        parentId: undefined,
+      })
+      if (answer.body.includes(secret)) shown.push(answer.route)
+      if (method !== 'GET' && answer.status < 300) changed.push(answer.route)
+    }
+  }
+  expect(shown.sort()).toEqual(doorway.shown)
+  expect(changed.sort()).toEqual(['POST /api/auth/logout', ...doorway.changed])
+  expect(others()).toEqual(before)
+})
+
+it('tells everybody but those who are alone in their space what they may do with a note', async () => {
+  const writer = await server.register('writer-of-notes')
+  const ofWriter = (await writer.ask<Note>('/notes', { method: 'POST', body: { title: 'Mine' } })).body
+  expect(ofWriter.permission).toBeUndefined()
+  const { workspaceId } = shared
+  join(workspaceId, writer, 'editor')
+  const body = { title: 'Ours', workspaceId }
+  const { id, permission } = (await writer.ask<Note>('/notes', { method: 'POST', body })).body
+  expect(permission).toBe('write')
+  db.prepare("UPDATE workspace_members SET role = 'viewer' WHERE userId = ?").run(idOf(writer))
+  expect((await writer.ask<Note>(`/notes/${id}`)).body.permission).toBe('read')
+  for (const list of ['notes', 'notebooks']) {
+    const { body: rows } = await writer.ask<{ permission?: string }[]>(`/${list}?workspaceId=${workspaceId}`)
+    expect(new Set(rows.map(({ permission }) => permission)), list).toEqual(new Set(['read']))
+    const { body: ownRows } = await writer.ask<{ permission?: string }[]>(`/${list}`)
+    expect(new Set(ownRows.map(({ permission }) => permission)), list).toEqual(new Set([undefined]))
+  }
+})
+
+it('takes no odd input for a fault of its own', async () => {
+  const writer = await server.register('writer')
+  const notebook = (await writer.ask<Notebook[]>('/notebooks')).body[0]!
+  const note = (await writer.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook.id } })).body
+  const tag = (await writer.ask<Tag>('/tags', { method: 'POST', body: { name: 'tag' } })).body
+  const things: Things = { ids: [], notebook, note, tag, workspaceId: 'personal' }
+  const names = `id title name icon color content contentText contentFormat notebookId parentId isTrashed isExpanded
+    sortOrder createdAt version items notes operations operationId nodeType newPassword`.split(/\s+/)
+  const ownRoutes = routes.filter(({ pattern }) => !/logout|login|register|sudo|password/.test(pattern))
+  for (const route of ownRoutes) {
+    const faults = []
+    const repeated = await writer.fetch(`${route.pattern}?workspaceId=a&workspaceId=b&q=a&q=b&tagIds=a&tagIds=b`)
+    faults.push({ route: `GET ${route.pattern}`, status: repeated.status })
+    if (route.method === 'POST' || route.method === 'PUT' || route.method === 'PATCH') {
+      for (const name of names) {
+        for (const value of [null, 1e308, '\0', ['x'], { a: 1 }, notebook.id]) {
+          const id = route.pattern.includes('notebooks') ? notebook.id : `note:${note.id}`
+          faults.push(await call(route, writer.token, things, id, { [name]: value }))
+        }
+      }
+    }
+    expect(faults.filter(({ status }) => status >= 500 || status === 401)).toEqual([])
+  }
+}, 120_000)

@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { defaultAdminPassword } from '../services'
+import { mapSaves } from './saves/maps'
+import { momentSaves } from './saves/moments'
+import { noteSaves } from './saves/notes'
+import { planningSaves } from './saves/planning'
+import type { Save, Saves } from './saves/save'
+import { settingSaves } from './saves/settings'
+import { sharingSaves } from './saves/sharing'
+import { taskSaves } from './saves/tasks'
+import { listRoutes } from './testRoutes'
+import { startTestServer, type TestServer, type Visitor } from './testServer'
+
+/*
+ * Two people have the same form open, and each changes something else: both changes stand, whoever saves last. New routes
+ * have to be listed here, or say why they can't take anything back.
+ */
+
+const saves: Saves = {
+  ...noteSaves,
+  ...sharingSaves,
+  ...momentSaves,
+  ...planningSaves,
+  ...taskSaves,
+  ...mapSaves,
+  ...settingSaves,
+}
+const forms = Object.entries(saves).filter((entry): entry is [string, Save] => typeof entry[1] === 'object')
+
+let server: TestServer
+let people: Record<'ann' | 'ben' | 'admin', Visitor>
+
+beforeAll(async () => {
+  server = await startTestServer()
+  const admin = await server.signIn()
+  const { body } = await admin.ask<{ sudoToken: string }>('/auth/sudo', {
+    method: 'POST',
+    body: { password: defaultAdminPassword },
+  })
+  const sudo = { 'x-sudo-token': body.sudoToken }
+  people = {
+    ann: await server.register('ann'),
+    ben: await server.register('ben'),
+    admin: { ...admin, ask: (path, options) => admin.ask(path, { ...options, headers: sudo }) },
+  }
+})
+afterAll(() => server.close())
+
+it('names every route that changes something', () => {
+  const routes = listRoutes(server.app)
+    .filter(({ method }) => method === 'PUT' || method === 'PATCH')
+    .map(({ method, pattern }) => `${method} ${pattern.replace('/api', '')}`)
+  expect(routes.filter((route) => !saves[route])).toEqual([])
+})
+
+describe.each(forms)('%s', (route, { by, begin }) => {
+  it.each(['mine', 'theirs'] as const)(`keeps both changes of ${by}, whoever is first: %s`, async (first) => {
+    const form = await begin({ ...people, server })
+    const who = form.who ?? people.ann
+    for (const whose of first === 'mine' ? (['mine', 'theirs'] as const) : (['theirs', 'mine'] as const)) {
+      const method = route.split(' ')[0]
+      const answer = await who.ask(form.path, { method, body: { ...form[whose], base: form.base } })
+      expect(answer.status, JSON.stringify(answer.body)).toBe(200)
+    }
+    expect(await form.read()).toMatchObject(form.after)
+  })
+})

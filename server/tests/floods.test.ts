@@ -1,0 +1,426 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { readdirSync, statSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { YjsSyncMessage } from '@/api/realtime'
+import type { Note } from '@/api/records'
+import { zipStream } from '../files/zip'
+import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
+import type { Wait } from './testWaits'
+
+/**
+ * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
+ * ten minutes, and says what it came to; with `SORNA_FLOOD_ONLY=sockets` in one way only.
+ */
+const isLong = !!process.env.SORNA_FLOOD_SECONDS
+const seconds = Number(process.env.SORNA_FLOOD_SECONDS || 4)
+const only = process.env.SORNA_FLOOD_ONLY
+const password = 'secret-password'
+
+let server: ChildProcess
+let url = ''
+let data = ''
+let sent = 0
+
+beforeAll(async () => {
+  const port = await freePort()
+  url = `http://127.0.0.1:${port}`
+  data = await mkdtemp(join(tmpdir(), 'sorna-floods-'))
+  // It has to live with that.
+  const memory = ['--max-old-space-size=700', '--expose-gc']
+  const program = ['--import', 'tsx', '--import', './server/tests/testProbe.mjs', 'server/main.ts']
+  server = spawn(process.execPath, [...memory, ...program], {
+    env: { ...process.env, SORNA_PORT: String(port), SORNA_HOST: '127.0.0.1', SORNA_DATA: data },
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  })
+  const isUp = () => ask('/health').then(({ status }) => status === 200)
+  while (!(await isUp().catch(() => false))) await sleep(50) // not listening yet
+})
+afterAll(async () => {
+  server.kill('SIGKILL')
+  await rm(data, { recursive: true, force: true })
+})
+
+async function ask<T = Record<string, unknown>>(
+  path: string,
+  token = '',
+  method = 'GET',
+  body?: unknown,
+  more: Record<string, string> = {},
+) {
+  const text = body === undefined || typeof body === 'string' ? body : JSON.stringify(body)
+  const answer = await fetch(`${url}/api${path}`, {
+    method,
+    headers: { Authorization: `Bearer ${token}`, ...(text && { 'Content-Type': 'application/json' }), ...more },
+    body: text,
+  })
+  sent += text?.length ?? 0
+  return { status: answer.status, body: (await answer.json()) as T }
+}
+
+/** How long the server's thread was taken at once since it was last asked, and what its heap holds. */
+async function probe(): Promise<{ longest: number; heap: number }> {
+  const told = once(server, 'message')
+  server.send('look')
+  return (await told)[0]
+}
+
+const register = async (username: string) =>
+  (await ask<{ token: string }>('/auth/register', '', 'POST', { username, password })).body.token
+
+it('one account does its worst, and everybody else is answered within a second', {
+  timeout: (seconds + 60) * 1000,
+}, async () => {
+  const mallory = await register('mallory')
+  await register('alice')
+  const write = async (title: string, content: string) => {
+    const note = { title, content, contentText: content, contentFormat: 'markdown' }
+    return (await ask<Note>('/notes', mallory, 'POST', note)).body
+  }
+  const text = 'All work and no play. '.repeat(200_000)
+  const slow = await write('slow', `# ${'[a]('.repeat(200_000)}\n${'a '.repeat(400_000)}`)
+  const long = await write('long', text)
+  const [folder] = (await ask<{ id: string }[]>('/notebooks', mallory)).body
+  const share = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', { noteId: long.id, password })).body
+  const line = await write('line', 'a'.repeat(7000))
+  const letters = await write('letters', 'a'.repeat(7000))
+  const open = { noteId: letters.id, permission: 'comment' }
+  const door = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', open)).body.shareToken
+  const manyValues = `{"type":"doc","content":[${'{},'.repeat(2_000_000)}{}]}`
+  const picture = await vastPicture()
+  const stopWatching = await watchAs('alice')
+  const disk = sizeOf(data)
+  const sentBefore = sent
+  const end = Date.now() + seconds * 1000
+
+  /** So many at once, again and again. */
+  const many = (count: number, attempt: (index: number, until: number) => Promise<unknown>) => (until: number) =>
+    Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        while (Date.now() < until) {
+          await attempt(index, until).catch(() => {}) // refused, or cut off
+          await sleep(5)
+        }
+      }),
+    )
+  const large = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
+  const floods: Record<string, (until: number) => Promise<unknown>> = {
+    search: many(20, (index) => ask(`/search?q=${index % 2 ? 'a.'.repeat(1500) : 'a b c'}`, mallory)),
+    headings: many(20, () => ask(`/notes/${slow.id}/headings`, mallory)),
+    blocks: many(5, () => ask(`/blocks/note/${slow.id}`, mallory)),
+    passwords: many(100, (index) =>
+      index % 2
+        ? ask('/shares', mallory, 'POST', { noteId: long.id, password })
+        : ask(`/shared/${share.shareToken}/verify`, '', 'POST', { password: `${index}` }),
+    ),
+    folders: many(50, () =>
+      ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
+    ),
+    saves: many(10, () => ask('/notes', mallory, 'POST', large)),
+    unread: many(100, (index, until) => readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, until)),
+    values: many(3, (index) =>
+      index % 2
+        ? ask('/notes', mallory, 'POST', { title: 'x', content: manyValues, contentFormat: 'tiptap-json' })
+        : ask('/mindmaps', mallory, 'POST', { title: 'x', data: manyValues }),
+    ),
+    icons: many(3, () => ask('/notebooks', mallory, 'POST', { name: 'x', icon: text })),
+    dates: many(5, async () => {
+      const task = { title: 'x', dueDate: '9999-12-31', repeatRule: 'weekly' }
+      const { id } = (await ask<{ id: string }>('/tasks', mallory, 'POST', task)).body
+      await ask(`/tasks/${id}`, mallory, 'PUT', { status: 'done' })
+      await sleep(200)
+    }),
+    depths: many(3, async (_, until) => {
+      let parentId = folder?.id
+      for (let depth = 0; depth < 600 && parentId && Date.now() < until; depth += 1) {
+        parentId = (await ask<{ id?: string }>('/notebooks', mallory, 'POST', { name: 'x', parentId })).body.id
+      }
+    }),
+    zones: many(20, () => ask('/tasks', mallory, 'GET', undefined, { 'X-Time-Zone': `Europe/${Math.random()}` })),
+    pictures: many(3, async () => {
+      const form = new FormData()
+      form.append('noteId', long.id)
+      form.append('file', new Blob([new Uint8Array(picture)], { type: 'image/png' }), 'vast.png')
+      const headers = { Authorization: `Bearer ${mallory}` }
+      const answer = await fetch(`${url}/api/attachments`, { method: 'POST', headers, body: form })
+      sent += picture.length
+      const { id } = (await answer.json()) as { id: string }
+      await (await fetch(`${url}/api/attachments/${id}?size=480`, { headers })).arrayBuffer()
+    }),
+    comments: many(20, async (index) => {
+      const session = { 'X-Share-Session': `session-${index}` }
+      await ask(`/shared/${door}/content`, '', 'GET', undefined, session)
+      await ask(`/shared/${door}/comments`, '', 'POST', { content: 'x', guestName: `${Math.random()}` }, session)
+    }),
+    // All at once, and letter by letter.
+    words: many(5, (index, until) => spoil(mallory, line.id, 6500 - index, until)),
+    letters: many(1, (_, until) => spoil(mallory, letters.id, 1, until)),
+    rewritten: many(3, async (index) => {
+      const { content, version } = (await ask<Note>(`/notes/${letters.id}`, mallory)).body
+      const next = `${content.slice(0, 7000)}${index}`
+      await ask(`/notes/${letters.id}`, mallory, 'PUT', { content: next, contentText: next, version })
+    }),
+    sockets: many(200, (index, until) => shout(mallory, long.id, index % 2 === 0, until)),
+  }
+  const chosen = Object.entries(floods).filter(([name]) => !only || only === name)
+  const begun: { at: number; name: string }[] = []
+  /** One account only gets so much: where there is time, each has some for itself before all come at once. */
+  async function flood(): Promise<void> {
+    const share = (seconds * 1000) / (chosen.length + 1)
+    for (const [name, flood] of isLong ? chosen : []) {
+      begun.push({ at: Date.now(), name })
+      await Promise.race([flood(Date.now() + share), sleep(share)])
+    }
+    begun.push({ at: Date.now(), name: 'all' })
+    await Promise.all(chosen.map(([, flood]) => flood(end)))
+  }
+  void flood()
+  await sleep(end - Date.now())
+  const waits = stopWatching()
+  const grown = sizeOf(data) - disk
+  waits.sort((a, b) => b.work - a.work)
+  const memory = Math.max(...waits.map(({ memory }) => memory))
+  const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: Math.round((sent - sentBefore) / 2 ** 20) }
+  if (isLong)
+    console.log({
+      answers: waits.length,
+      longest: waits.slice(0, 12).map(({ at, wait, work }) => {
+        const current = begun.findLast((flood) => flood.at <= at)?.name
+        return `${work} ms of work in ${wait} ms: ${current}`
+      }),
+      ...inMegabytes,
+    })
+  expect(waits.filter(({ status }) => status !== 200)).toEqual([])
+  expect(waits[0]?.work).toBeLessThan(isLong ? 1000 : 10_000)
+  // Her password is checked beside the server's thread, and doesn't stand behind a hundred others.
+  expect(Math.max(...waits.map(({ workBeside }) => workBeside))).toBeLessThan(5000)
+  expect(memory).toBeLessThan(2 ** 30)
+  // The search index and the database's own log take their share.
+  expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
+})
+
+/** Somebody else is answered meanwhile, and in the end nothing is left in memory. */
+async function bear(username: string, attack: () => Promise<unknown>): Promise<void> {
+  await register(username)
+  await probe()
+  const stopWatching = await watchAs(username)
+  await attack()
+  const waits = stopWatching()
+  const { longest, heap } = await probe()
+  if (isLong) console.log({ longest, heap: heap >> 20, wait: Math.max(...waits.map(({ wait }) => wait)) })
+  expect(server.exitCode).toBeNull()
+  expect(waits.filter(({ status }) => status !== 200)).toEqual([])
+  // A second, where nobody else uses the machine.
+  expect(longest).toBeLessThan(2500)
+  await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
+}
+
+/** Until so many are answered, or it has taken long enough: the worst comes at the beginning. */
+async function atOnce(
+  asked: ((signal: AbortSignal) => Promise<Response>)[],
+  enough = asked.length,
+): Promise<Record<number, number>> {
+  const end = new AbortController()
+  const { signal } = end
+  const patience = setTimeout(() => end.abort(), isLong ? 600_000 : 10_000)
+  let answered = 0
+  const counts: Record<number, number> = {}
+  await Promise.all(
+    asked.map(async (one) => {
+      try {
+        const answer = await one(signal)
+        await answer.arrayBuffer()
+        counts[answer.status] = (counts[answer.status] ?? 0) + 1
+        answered += 1
+        if (answered >= enough && !isLong) end.abort()
+      } catch {
+        counts[0] = (counts[0] ?? 0) + 1 // cut off
+      }
+    }),
+  )
+  clearTimeout(patience)
+  return counts
+}
+
+it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, async () => {
+  const people = await Promise.all(Array.from({ length: 25 }, (_, index) => register(`person${index}`)))
+  const text = 'All work and no play makes. '.repeat(500_000)
+  const body = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
+  const post = (token: string) => (signal: AbortSignal) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    return fetch(`${url}/api/notes`, { method: 'POST', headers, body, signal })
+  }
+  await bear('bea', async () => {
+    const counts = await atOnce(
+      people.flatMap((token) => [post(token), post(token)]),
+      4,
+    )
+    if (isLong) console.log(counts)
+    expect(Object.keys(counts).filter((status) => !['0', '200', '503'].includes(status))).toEqual([])
+  })
+})
+
+it('each kind of long work is started twenty times at once', { timeout: 700_000 }, async () => {
+  const eve = await register('eve')
+  const text = 'All work and no play makes. '.repeat(10_000)
+  const ids = Array.from({ length: 50_000 }, () => randomUUID())
+  const notes = Array.from({ length: 10 }, (_, index) => ({ title: `${index}`, content: text }))
+  for (const { title, content } of notes) {
+    await ask('/notes', eve, 'POST', { title, content, contentText: content, contentFormat: 'markdown' })
+  }
+  const items = Array.from({ length: 1000 }, () => ({ title: 'x' }))
+  const template = await ask<{ id: string }>('/task-templates', eve, 'POST', { name: 'x', items })
+  const parts = { sy: '20250101000000-abcdefg.sy', favorites: 'conversations/1/messages.json' }
+  const nodes = Array.from({ length: 50_000 }, () => ({
+    Type: 'NodeParagraph',
+    Children: [{ Type: 'NodeText', Data: 'x' }],
+  }))
+  const messages = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_1_text_0`, content: 'x' }))
+  const box = await packed(`box/${parts.sy}`, { Type: 'NodeDocument', Children: nodes })
+  const favorites = await packed(parts.favorites, { conversation: { username: '__favorites__' }, messages })
+  const markdown = notes.map((note) => ({ ...note, markdown: text, inlineAssets: [] }))
+
+  const send = (path: string, body?: object) => (signal: AbortSignal) => {
+    const isFile = body instanceof Blob
+    const form = new FormData()
+    if (isFile) form.append('file', body, 'x.zip')
+    return fetch(`${url}/api${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${eve}`, ...(body && !isFile ? { 'Content-Type': 'application/json' } : {}) },
+      body: isFile ? form : body && JSON.stringify(body),
+      signal,
+    })
+  }
+  const kinds = [
+    send('/attachments/remote-image-localization/jobs', { noteIds: ids }),
+    send('/attachments/remote-image-localization/scan', { noteIds: ids }),
+    send('/note-transfers/preview', { sourceNoteIds: ids, mode: 'copy', targetNotebookId: ids[0] }),
+    send(`/task-templates/${template.body.id}/apply`, { projectId: null }),
+    send('/icloud/import', { notes }),
+    send('/export/import', { notes }),
+    send('/export/import/siyuan-package', box),
+    send('/attachments/import-wechat-favorites-package?dryRun=1', favorites),
+    send('/export/markdown-package/jobs', { notes: markdown }),
+    send('/export/notes'),
+    send('/settings/import-batches/package'),
+  ]
+  await bear('fay', async () => {
+    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: 20 }, () => kind)))
+    if (isLong) console.log(counts)
+  })
+})
+
+async function packed(name: string, content: object): Promise<Blob> {
+  const chunks = await zipStream([{ name, bytes: JSON.stringify(content) }]).toArray()
+  return new Blob(chunks)
+}
+
+/** Asks for a long answer and never takes it. */
+async function readNothing(path: string, token: string, isPacked: boolean, until: number): Promise<void> {
+  const answer = await fetch(url + path, {
+    headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
+  })
+  await sleep(Math.min(10_000, until - Date.now()))
+  await answer.body?.cancel()
+}
+
+/** Says much, and listens or not. */
+async function shout(token: string, noteId: string, listens: boolean, until: number): Promise<void> {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
+  const closed = new Promise((resolve) => socket.on('close', resolve).on('error', resolve))
+  const isOpen = await Promise.race([new Promise((resolve) => socket.on('open', () => resolve(true))), closed])
+  if (isOpen === true) {
+    if (!listens) socket.pause()
+    while (Date.now() < until && socket.readyState === socket.OPEN) {
+      for (const type of ['presence', 'y:join', 'subscribe', 'cursor']) {
+        if (socket.bufferedAmount < 1_000_000) {
+          socket.send(
+            JSON.stringify({ type, noteId, room: `note:${noteId}`, editing: true, cursor: 'x'.repeat(10_000) }),
+          )
+        }
+      }
+      await sleep(20)
+    }
+  }
+  socket.terminate()
+  await sleep(100)
+}
+
+/** Writes in a shared note with malice, for a while. */
+async function spoil(token: string, noteId: string, count: number, until: number): Promise<void> {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
+  const closed = new Promise<void>((resolve) => {
+    socket.on('close', () => resolve()).on('error', () => resolve())
+  })
+  let document = new Uint8Array()
+  let letters = 0
+  function write(): void {
+    const update = encode(slowChange(document, count, letters))
+    sent += update.length
+    socket.send(JSON.stringify({ type: 'y:update', noteId, operationId: 'x', update }))
+  }
+  socket.on('message', (data) => {
+    const { type, state } = JSON.parse(data.toString()) as YjsSyncMessage & { type: string }
+    if (type === 'connected') socket.send(JSON.stringify({ type: 'y:join', noteId }))
+    if (type === 'y:sync') {
+      document = decode(state)
+      letters = countSlowLetters(document)
+    }
+    if (type === 'y:ack') letters += count
+    // Again and again, so that it has to be opened.
+    if (type === 'error' || (type === 'y:ack' && letters % 100 === 0)) socket.close()
+    else if (type === 'y:sync' || type === 'y:ack') write()
+  })
+  await Promise.race([closed, sleep(Math.max(0, until - Date.now()))])
+  socket.terminate()
+}
+
+/** Small as a file, and larger than any that is unpacked as a whole. */
+const vastPicture = () =>
+  sharp({ create: { width: 6500, height: 6500, channels: 3, background: 'white' } })
+    .png({ progressive: true })
+    .toBuffer()
+
+/** What somebody else meets from now on, until the watch is stopped. */
+async function watchAs(username: string): Promise<() => Wait[]> {
+  const watcher = spawn(
+    process.execPath,
+    ['--import', 'tsx', 'server/tests/testWaits.ts', url, String(server.pid), username, password],
+    { stdio: ['ignore', 'pipe', 'inherit'] },
+  )
+  let told = ''
+  await new Promise<void>((resolve) => {
+    watcher.stdout.on('data', (text) => {
+      told += text
+      resolve()
+    })
+  })
+  return () => {
+    watcher.kill('SIGKILL')
+    const lines = told.slice(0, told.lastIndexOf('\n')).split('\n')
+    return lines.map((line) => JSON.parse(line) as Wait)
+  }
+}
+
+function sizeOf(path: string): number {
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found?.isDirectory()) return found?.size ?? 0
+  return readdirSync(path).reduce((sum, name) => sum + sizeOf(join(path, name)), 0)
+}
+
+function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as { port: number }
+      probe.close(() => resolve(port))
+    })
+  })
+}

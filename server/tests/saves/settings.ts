@@ -1,0 +1,297 @@
+import type { AiProfile, SiteSettings, UserPreferences } from '@/api/records'
+import type {
+  AttachmentStorageConfig,
+  AutoBackupSettings,
+  BackupStatus,
+  SmtpSettings,
+  WebDavConfig,
+} from '@/api/routes/admin'
+import type { AiConversation, AiPrompt, AiSettings } from '@/api/routes/ai'
+import { defaultAdminPassword } from '../../services'
+import type { Visitor } from '../testServer'
+import type { Saves } from './save'
+
+async function readAs<T>(who: Visitor, path: string): Promise<T> {
+  return (await who.ask<T>(path)).body
+}
+
+async function newWorkspace(owner: Visitor): Promise<string> {
+  const body = { name: 'Garden', description: 'Beds', icon: '🌱' }
+  return (await owner.ask<{ id: string }>('/workspaces', { method: 'POST', body })).body.id
+}
+
+export const settingSaves: Saves = {
+  'POST /ai/chat-history': {
+    by: 'useAnswers',
+    async begin({ ann }) {
+      const { body } = await ann.ask<{ conversation: AiConversation }>('/ai/conversations', {
+        method: 'POST',
+        body: {},
+      })
+      const conversationId = body.conversation.id
+      const path = '/ai/chat-history'
+      const say = (id: string) => ({ id, conversationId, role: id.startsWith('a') ? 'assistant' : 'user', content: id })
+      for (const id of ['u-1', 'a-1']) await ann.ask(path, { method: 'POST', body: say(id) })
+      return {
+        path,
+        base: { messages: ['a-1'] },
+        mine: { ...say('a-9'), replaceFrom: 'a-1' },
+        theirs: say('u-2'),
+        read: () => readAs(ann, `${path}?conversationId=${conversationId}`),
+        after: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
+      }
+    },
+  },
+  'PATCH /ai/conversations/:id': 'a name',
+  'PUT /ai/prompts/:id': {
+    by: 'CustomInstruction',
+    async begin({ ann }) {
+      const base = { name: 'Letter', prompt: 'Write a letter' }
+      const { body } = await ann.ask<AiPrompt>('/ai/prompts', { method: 'POST', body: base })
+      return {
+        path: `/ai/prompts/${body.id}`,
+        base,
+        mine: { name: 'Kind letter', prompt: 'Write a kind letter' },
+        theirs: { ...base, prompt: 'Write a letter in French' },
+        read: async () => (await ann.ask<{ items: AiPrompt[] }>('/ai/prompts')).body.items[0],
+        after: { name: 'Kind letter', prompt: 'Write a kind letter in French' },
+      }
+    },
+  },
+  'PUT /ai/settings': {
+    by: 'buildEmbeddingSettingsUpdate',
+    async begin({ ann }) {
+      const path = '/ai/settings'
+      const own = { ai_embedding_profile_id: '', ai_embedding_url: '', ai_embedding_model: '', ai_embedding_key: '' }
+      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: own })
+      return {
+        path,
+        base: { ...own, connection: body.connection },
+        mine: { ...own, ai_embedding_model: 'small' },
+        theirs: { ...own, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
+        read: () => readAs<AiSettings>(ann, path),
+        after: { ai_embedding_model: 'small', ai_embedding_url: 'https://one.example/v1', ai_embedding_key_set: true },
+      }
+    },
+  },
+  'PUT /user-preferences/ai-profiles/:id': {
+    by: 'useProfileEditor',
+    async begin({ ann }) {
+      const form = { name: 'AI', provider: 'openai', apiUrl: 'https://one.example/v1', apiKey: '', model: 'small' }
+      const path = '/user-preferences/ai-profiles'
+      const { body } = await ann.ask<{ profile: AiProfile }>(path, { method: 'POST', body: form })
+      const { id, connection } = body.profile
+      return {
+        path: `${path}/${id}`,
+        base: { ...form, connection },
+        mine: { ...form, name: 'At work', model: 'large' },
+        theirs: { ...form, apiKey: 'sk-theirs' },
+        read: async () =>
+          (await readAs<{ profiles: AiProfile[] }>(ann, path)).profiles.find((profile) => profile.id === id),
+        after: { name: 'At work', model: 'large', apiKeySet: true },
+      }
+    },
+  },
+  'PUT /user-preferences/ai-profiles/:id/activate': 'which one is used',
+  'PUT /user-preferences/ai-reliable/config-enabled': 'whether it is on',
+  'PUT /user-preferences': {
+    by: 'createPreferencesStore',
+    async begin({ ann }) {
+      const base = { enableNoteTabs: false, codeBlockTheme: 'nord' } satisfies Partial<UserPreferences>
+      await ann.ask('/user-preferences', { method: 'PUT', body: base })
+      return {
+        path: '/user-preferences',
+        base,
+        mine: { ...base, enableNoteTabs: true },
+        theirs: { ...base, codeBlockTheme: 'monokai' },
+        read: () => readAs(ann, '/user-preferences'),
+        after: { enableNoteTabs: true, codeBlockTheme: 'monokai' },
+      }
+    },
+  },
+  'PUT /settings': {
+    by: 'SiteConfigProvider',
+    async begin({ admin }) {
+      const base = { site_title: 'Home', site_favicon: '' }
+      await admin.ask('/settings', { method: 'PUT', body: base })
+      const picture = 'data:image/png;base64,AA'
+      return {
+        who: admin,
+        path: '/settings',
+        base,
+        mine: { ...base, site_title: 'Garden' },
+        theirs: { ...base, site_favicon: picture },
+        read: () => readAs<SiteSettings>(admin, '/settings'),
+        after: { site_title: 'Garden', site_favicon: picture },
+      }
+    },
+  },
+  'PUT /auth/register/config': 'whether people may register',
+  'POST /auth/change-password': {
+    by: 'readAccountChange',
+    async begin({ ben }) {
+      const currentPassword = 'secret-password'
+      const base = { newEmail: null, newDisplayName: null }
+      await ben.ask('/auth/change-password', { method: 'POST', body: { currentPassword, ...base } })
+      return {
+        who: ben,
+        path: '/auth/change-password',
+        base,
+        mine: { currentPassword, ...base, newEmail: 'ben@example.com' },
+        theirs: { currentPassword, ...base, newDisplayName: 'Ben' },
+        read: () => readAs(ben, '/me'),
+        after: { email: 'ben@example.com', displayName: 'Ben' },
+      }
+    },
+  },
+  'PATCH /users/:id': {
+    by: 'userChange',
+    async begin({ admin }) {
+      const base = { username: `mira${Date.now()}`, displayName: null, role: 'user', personalExportEnabled: true }
+      const body = { ...base, password: defaultAdminPassword }
+      const { id } = (await admin.ask<{ id: string }>('/users', { method: 'POST', body })).body
+      return {
+        who: admin,
+        path: `/users/${id}`,
+        base,
+        mine: { ...base, displayName: 'Mira', role: 'admin' },
+        theirs: { ...base, personalExportEnabled: false },
+        read: async () => (await readAs<{ id: string }[]>(admin, '/users')).find((user) => user.id === id),
+        after: { displayName: 'Mira', role: 'admin', personalExportEnabled: false },
+      }
+    },
+  },
+  'POST /backups/auto': {
+    by: 'ScheduleForm',
+    async begin({ admin }) {
+      const base: AutoBackupSettings = {
+        enabled: true,
+        intervalHours: 24,
+        mode: 'interval',
+        dailyAt: '03:00',
+        keepCount: 15,
+        emailOnSuccess: false,
+        emailTo: '',
+      }
+      await admin.ask('/backups/auto', { method: 'POST', body: base })
+      return {
+        who: admin,
+        path: '/backups/auto',
+        base,
+        mine: { ...base, keepCount: 90 },
+        theirs: { ...base, mode: 'daily', dailyAt: '04:30' },
+        read: () => readAs<BackupStatus>(admin, '/backups/status'),
+        after: {
+          autoBackupRunning: true,
+          autoBackupKeepCount: 90,
+          autoBackupMode: 'daily',
+          autoBackupDailyAt: '04:30',
+        },
+      }
+    },
+  },
+  'POST /backups/dir': 'a folder',
+  'PUT /backups/webdav': {
+    by: 'WebDavBackupPanel',
+    async begin({ admin }) {
+      const settings = { enabled: false, endpoint: 'https://dav.example.com', username: 'ada', remotePath: 'a' }
+      await admin.ask('/backups/webdav', { method: 'PUT', body: { ...settings, password: 'old' } })
+      const { connection } = await readAs<WebDavConfig>(admin, '/backups/webdav')
+      return {
+        who: admin,
+        path: '/backups/webdav',
+        base: { ...settings, connection },
+        mine: { ...settings, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
+        theirs: { ...settings, enabled: true, remotePath: 'b' },
+        read: () => readAs<WebDavConfig>(admin, '/backups/webdav'),
+        after: {
+          endpoint: 'https://new.example.com',
+          username: 'eve',
+          passwordSet: true,
+          enabled: true,
+          remotePath: 'b',
+        },
+      }
+    },
+  },
+  'PUT /email/smtp': {
+    by: 'SmtpSettingsPanel',
+    async begin({ admin }) {
+      const settings = {
+        enabled: false,
+        host: 'old.example.com',
+        port: 465,
+        secure: true,
+        username: 'ada',
+        fromName: '',
+      }
+      await admin.ask('/email/smtp', { method: 'PUT', body: { ...settings, password: 'old' } })
+      const { connection } = await readAs<SmtpSettings>(admin, '/email/smtp')
+      return {
+        who: admin,
+        path: '/email/smtp',
+        base: { ...settings, connection },
+        mine: { ...settings, host: 'new.example.com', port: 587, secure: false, password: 'new' },
+        theirs: { ...settings, enabled: true, fromName: 'Garden' },
+        read: () => readAs<SmtpSettings>(admin, '/email/smtp'),
+        after: {
+          host: 'new.example.com',
+          port: 587,
+          secure: false,
+          hasPassword: true,
+          enabled: true,
+          fromName: 'Garden',
+        },
+      }
+    },
+  },
+  'PUT /attachments/_storage/config': {
+    by: 'AttachmentStorageSection',
+    async begin({ admin }) {
+      const path = '/attachments/_storage/config'
+      const settings = { enabled: false, endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', prefix: '' }
+      await admin.ask(path, { method: 'PUT', body: { ...settings, secretAccessKey: 'old' } })
+      const { connection } = await readAs<AttachmentStorageConfig>(admin, path)
+      return {
+        who: admin,
+        path,
+        base: { ...settings, connection },
+        mine: { ...settings, bucket: 'new', secretAccessKey: 'new' },
+        theirs: { ...settings, prefix: 'notes' },
+        read: () => readAs<AttachmentStorageConfig>(admin, path),
+        after: { bucket: 'new', secretAccessKeySet: true, prefix: 'notes' },
+      }
+    },
+  },
+  'PUT /workspaces/:id': {
+    by: 'workspaceChange',
+    async begin({ ann }) {
+      const path = `/workspaces/${await newWorkspace(ann)}`
+      const base = { name: 'Garden', description: 'Beds', icon: '🌱' }
+      return {
+        path,
+        base,
+        mine: { ...base, name: 'Yard' },
+        theirs: { ...base, description: 'Beds and trees' },
+        read: () => readAs(ann, path),
+        after: { name: 'Yard', description: 'Beds and trees', icon: '🌱' },
+      }
+    },
+  },
+  'PUT /workspaces/:id/features': {
+    by: 'FeatureList',
+    async begin({ ann }) {
+      const path = `/workspaces/${await newWorkspace(ann)}/features`
+      const base = { tasks: true, files: true }
+      return {
+        path,
+        base,
+        mine: { ...base, tasks: false },
+        theirs: { ...base, files: false },
+        read: () => readAs(ann, path),
+        after: { tasks: false, files: false, notes: true },
+      }
+    },
+  },
+  'PUT /workspaces/:id/members/:userId': 'a role',
+}

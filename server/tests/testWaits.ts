@@ -1,0 +1,72 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/*
+ * Somebody who wants to see her folders, again and again, and signs in anew at times. She has a process of her own: that of
+ * a test that attacks a server would hear its answers late. Each line tells of one answer.
+ *
+ *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
+ */
+
+export interface Wait {
+  /** When it began. */
+  at: number
+  status: number
+  /** Milliseconds. */
+  wait: number
+  /** What the server's own thread worked meanwhile: a busy machine holds everybody up by itself. */
+  work: number
+  /** The same for the busiest of its other threads, where passwords are checked. */
+  workBeside: number
+  /** Bytes that the server holds. */
+  memory: number
+}
+
+const [url = '', pid = '', username, password] = process.argv.slice(2)
+
+async function signIn(): Promise<{ status: number; token: string }> {
+  const headers = { 'Content-Type': 'application/json' }
+  const body = JSON.stringify({ username, password })
+  const answer = await fetch(`${url}/api/auth/login`, { method: 'POST', headers, body })
+  return { status: answer.status, ...((await answer.json()) as { token: string }) }
+}
+
+async function seeFolders(token: string): Promise<number> {
+  const answer = await fetch(`${url}/api/notebooks`, { headers: { Authorization: `Bearer ${token}` } })
+  await answer.text()
+  return answer.status
+}
+
+/** What each of the server's threads has worked so far, in milliseconds. */
+function readWork(): Map<string, number> {
+  return new Map(readdirSync(`/proc/${pid}/task`).map((thread) => [thread, workOf(thread)]))
+}
+
+function workOf(thread: string): number {
+  try {
+    return Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6
+  } catch {
+    return 0 // ended in this moment
+  }
+}
+
+function memoryOfServer(): number {
+  return Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024
+}
+
+let { token } = await signIn()
+for (let round = 0; ; round += 1) {
+  const at = Date.now()
+  const before = readWork()
+  const begun = performance.now()
+  let status: number
+  if (round % 20 === 1) ({ status, token } = await signIn())
+  else status = await seeFolders(token)
+  const wait = Math.round(performance.now() - begun)
+  const worked = new Map([...readWork()].map(([id, work]) => [id, Math.round(work - (before.get(id) ?? 0))]))
+  const work = worked.get(pid) ?? 0
+  worked.delete(pid)
+  const line: Wait = { at, status, wait, work, workBeside: Math.max(...worked.values()), memory: memoryOfServer() }
+  console.log(JSON.stringify(line))
+  await sleep(50)
+}
