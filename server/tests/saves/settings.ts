@@ -271,10 +271,10 @@ export const settingSaves: Saves = {
       return {
         path,
         base,
-        mine: { ...base, name: 'Yard' },
+        mine: { ...base, name: 'Yard', description: 'The Beds' },
         theirs: { ...base, description: 'Beds and trees' },
         read: () => readAs(ann, path),
-        after: { name: 'Yard', description: 'Beds and trees', icon: '🌱' },
+        after: { name: 'Yard', description: 'The Beds and trees', icon: '🌱' },
       }
     },
   },

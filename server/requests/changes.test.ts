@@ -65,6 +65,25 @@ it.each<[string, string, object, (text: string, step: string) => [method: string
   expect(await write(`${others} and Bob`, 'phone 3')).toContain('and Bob')
 })
 
+/** What one window sends is held up, and arrives after what the other has written since, on the same device. */
+it.each<[string, string, object, string, (text: string) => [method: string, path: string, body: object], string]>([
+  ['a task’s title', '/tasks', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
+  ['a description', '/tasks', { title: 'Shop' }, 'description', (text) => ['PUT', '', { description: text }], 'step'],
+  ['a habit', '/habits', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
+  ['a moment', '/diary', {}, 'contentText', (contentText) => ['PUT', '', { contentText }], 'step'],
+  ['a map’s title', '/mindmaps', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
+])('%s keeps what two windows have written, whichever comes last', async (_, room, made, field, change, step) => {
+  const { id } = await ask('POST', room, { ...made, [field]: base })
+  async function write(text: string, window: string, at: number): Promise<unknown> {
+    const [method, path, body] = change(text)
+    const origin = { base: { [field]: base }, writer: window, [step]: `laptop ${at}` }
+    const answer = await ask<Answer & { task?: Answer }>(method, `${room}/${id}${path}`, { ...body, ...origin })
+    return (answer.task ?? answer)[field]
+  }
+  await write(`${base} today`, 'second', 2)
+  expect(await write(`Please ${base}`, 'first', 1)).toBe(`Please ${base} today`)
+})
+
 it('a comment is said once, however often it is sent: by its people, by guests, and on a public page', async () => {
   const notebook = await ask('POST', '/notebooks', { name: 'Garden' })
   const note = await ask('POST', '/notes', { title: 'Pond', content: 'Deep', notebookId: notebook.id })
