@@ -52,6 +52,7 @@ import { createLibrary } from './notes/library'
 import { forgetOldDeletions } from './notes/spaceCopy'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
+import { answerOnce, markBody } from './requests/answerOnce'
 import { compressAnswers } from './requests/compressAnswers'
 import { holdsTooMuch } from './requests/json'
 import { createAccess } from './rights/access'
@@ -250,6 +251,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       'X-Folder-Unlock-Tokens',
       'X-Export-Filename',
       'X-Time-Zone',
+      'X-Request-Key',
     ],
     exposedHeaders: ['Content-Disposition', 'X-Locked-Notes', 'X-Missing-Files'],
     maxAge: 86_400,
@@ -272,6 +274,8 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
         if (user) askers.set(request, user.id)
       })
       compressAnswers(scope)
+      const answers = openWorkFolder(settings.dataFolder, 'answers')
+      answerOnce(scope, { db: services.db, folder: answers, whoOf: askerOf })
       services.turns.install(scope, askerOf)
       for (const addRoutes of families) addRoutes(scope, services)
     },
@@ -326,7 +330,10 @@ function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest,
     }
     inTurn(request, () => {
       if (holdsTooMuch(body as Buffer)) done(Object.assign(new Error('Too many values.'), { statusCode: 413 }))
-      else void parse(request, body.toString(), done)
+      else {
+        markBody(request, body as Buffer)
+        void parse(request, body.toString(), done)
+      }
     })
   })
 }

@@ -44,6 +44,7 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',
+    'DELETE FROM main.kept_answers',
     // Pages still hold the documents of shared notes as they were. Joined with those of the backup, they would undo it.
     'DELETE FROM main.note_document_changes',
     'DELETE FROM main.note_documents',

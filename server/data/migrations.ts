@@ -1067,6 +1067,19 @@ const writingSteps = `
   CREATE INDEX writing_steps_by_time ON writing_steps(takenAt);
 `
 
+/** Answers to requests that may be sent again, sealed with keys that only their senders know. */
+const keptAnswers = `
+  CREATE TABLE kept_answers (
+    who TEXT NOT NULL,
+    mark TEXT NOT NULL,
+    answer TEXT NOT NULL,
+    keptAt TEXT NOT NULL,
+    PRIMARY KEY (who, mark)
+  ) WITHOUT ROWID;
+  CREATE INDEX kept_answers_by_time ON kept_answers(keptAt);
+  CREATE INDEX kept_answers_by_asker ON kept_answers(who, keptAt);
+`
+
 /** What each field and form has sent last of the texts and lists that several write in. */
 const lastSent = `
   CREATE TABLE last_sent (
@@ -1290,4 +1303,5 @@ export const migrations: readonly Migration[] = [
   { name: 'seen invitations', up: seenInvitations },
   // Each tag of an import is looked for among all of its space.
   { name: 'tags by name', up: 'CREATE INDEX tags_by_name ON tags(workspaceId, name, userId)' },
+  { name: 'kept answers', up: keptAnswers },
 ]

@@ -76,7 +76,8 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     const order = orderOf(request, input)
     const ids = (textsOf(input, 'noteIds', maxNotes) ?? []).filter((id) => id.trim() && id.length <= maxIdLength)
     const { job, isNew } = jobs.start(order, textOf(input, 'cookie') ?? '', ids)
-    return reply.status(isNew ? 200 : 409).send({ job })
+    reply.status(isNew ? 200 : 409)
+    return { job }
   })
   app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.active(auth.requireUser(request)) ?? null }))
   app.get<OneThing>('/micloud/import-jobs/:id', (request) => ({
@@ -89,7 +90,8 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
     const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => orderFor(request, target))
-    return reply.status(isNew ? 200 : 409).send({ job })
+    reply.status(isNew ? 200 : 409)
+    return { job }
   })
 
   app.get<OneThing>('/micloud/import-jobs/:id/events', (request, reply) => {

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-const keptFor = 60 * 60_000
+export const keptFor = 60 * 60_000
 /** In memory: most results are a few numbers. */
-const maxShort = 10_000
+export const maxShort = 10_000
 
 /**
  * What long work leaves for whoever asked for it: they have an hour to come for it, and of each account only the latest

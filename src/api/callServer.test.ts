@@ -32,3 +32,35 @@ it('a question that a silent server leaves open fails once the page says that it
   expect(written).not.toHaveBeenCalled()
   expect(signals.map((signal) => signal?.aborted)).toEqual([true, false, true])
 })
+
+it('sends a POST that got no answer again under its key, and two that were answered under two', async () => {
+  const keys: (string | undefined)[] = []
+  let line: 'good' | 'broken' | 'too slow' = 'good'
+  async function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
+    keys.push(headers?.['X-Request-Key'])
+    if (line === 'broken') throw new TypeError('Failed to fetch')
+    return new Response('{}', { status: line === 'good' ? 200 : 504 })
+  }
+  const add = (name: string) =>
+    callServer('/api/notebooks', { token: null, send, method: 'POST', body: name }, ({ status }) => status)
+  await add('Garden')
+  await add('Garden')
+  line = 'broken'
+  await expect(add('Garden')).rejects.toThrow()
+  line = 'too slow'
+  await add('Garden')
+  line = 'good'
+  await add('Pond')
+  await add('Garden')
+  await add('Garden')
+  const [first, second, third, thirdAgain, slow, pond, answered, last] = keys
+  expect([thirdAgain, slow, answered]).toEqual([third, third, third])
+  expect(new Set([first, second, third, pond, last]).size).toBe(5)
+  // What was deleted meanwhile is wanted anew.
+  line = 'broken'
+  await expect(add('Garden')).rejects.toThrow()
+  line = 'good'
+  await callServer('/api/notebooks/1', { token: null, send, method: 'DELETE' }, () => {})
+  await add('Garden')
+  expect(keys.at(-1)).not.toBe(keys.at(-3))
+})

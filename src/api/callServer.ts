@@ -1,5 +1,6 @@
 import { isServerGone } from '@/lib/serverGone'
 import { realtimeClient } from './realtime'
+import { forgetRequestKeys, takeRequestKey } from './requestKeys'
 import { getAuthToken } from './session'
 
 /** Without an answer for so long, a question may lie on a dead connection. */
@@ -55,17 +56,43 @@ export async function callServer<T>(
     if (timeout) timer = setTimeout(abort, timeout)
   }
   startOver()
+  const method = request.method?.toUpperCase() ?? 'GET'
+  const once = method === 'POST' ? takeRequestKey(`${address} ${token}`, request.body) : undefined
+  /** A refusal is an answer, but not a proxy's that gave up waiting: it says nothing of what the server has done. */
+  let isAnswered = false
   try {
-    const ownHeaders = { ...(token && { Authorization: `Bearer ${token}` }), ...timeZoneHeader(), ...headers }
+    const ownHeaders = {
+      ...(token && { Authorization: `Bearer ${token}` }),
+      ...(once && { 'X-Request-Key': once.key }),
+      ...timeZoneHeader(),
+      ...headers,
+    }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
-    const isRead = ['GET', 'HEAD'].includes(request.method?.toUpperCase() ?? 'GET')
+    const isRead = ['GET', 'HEAD'].includes(method)
     const response = await (isRead || isKept
       ? askUntilAnswered(ask, controller.signal, isRead)
-      : ask(controller.signal))
-    return await read(response, startOver)
+      : once
+        ? askOnceMore(ask, controller.signal)
+        : ask(controller.signal))
+    isAnswered = response.status >= 400 && response.status < 500
+    const answer = await read(response, startOver)
+    isAnswered ||= response.ok
+    if (method === 'DELETE') forgetRequestKeys()
+    return answer
   } finally {
+    once?.end(isAnswered)
     clearTimeout(timer)
     signal?.removeEventListener('abort', abort)
+  }
+}
+
+/** The line broke, and with it perhaps an answer: the server knows the request by its key. */
+async function askOnceMore(ask: (signal: AbortSignal) => Promise<Response>, signal: AbortSignal): Promise<Response> {
+  try {
+    return await ask(signal)
+  } catch (error) {
+    if (signal.aborted || isServerGone.get() || navigator.onLine === false) throw error
+    return ask(signal)
   }
 }
 

@@ -139,7 +139,7 @@ describe('a network that fails', () => {
     breakOnce()
     await apiRequest('/tags')
     breakOnce()
-    await expect(apiRequest('/tasks', { method: 'POST', body: '{}' })).rejects.toThrow('Network connection failed')
+    await expect(apiRequest('/tasks/1', { method: 'PATCH', body: '{}' })).rejects.toThrow('Network connection failed')
     expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
   })
 

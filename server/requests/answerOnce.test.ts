@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto'
+import { connect } from 'node:net'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Notebook } from '@/api/records'
+import { openDatabase } from '../data/db'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+
+let server: TestServer
+let ann: Visitor
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+})
+afterAll(() => server.close())
+
+const folders = async () => (await ann.ask<Notebook[]>('/notebooks')).body.map(({ name }) => name)
+
+const add = (name: string, key: string, who = ann) =>
+  who.ask<Notebook>('/notebooks', { method: 'POST', body: { name }, headers: { 'X-Request-Key': key } })
+
+it('does once what is asked for with one key, at once or later, and gives the first answer', async () => {
+  const key = randomUUID()
+  const answers = await Promise.all([add('Garden', key), add('Garden', key), add('Garden', key)])
+  const later = await add('Garden', key)
+  expect(new Set([...answers, later].map(({ body }) => body.id)).size).toBe(1)
+  expect(later.headers.get('content-type')).toContain('json')
+  // Other words, another wish, another person.
+  await add('Pond', key)
+  await add('Garden', randomUUID())
+  const ben = await server.register('ben')
+  expect((await add('Garden', key, ben)).body.id).not.toBe(later.body.id)
+  expect((await folders()).toSorted()).toEqual(['Garden', 'Garden', 'My notes', 'Pond'])
+})
+
+it('tries again what was refused, and makes anew what was deleted', async () => {
+  const key = randomUUID()
+  expect((await add('', key)).status).toBe(400)
+  const { body: first } = await add('Letters', key)
+  await ann.ask(`/notebooks/${first.id}`, { method: 'DELETE' })
+  expect((await add('Letters', key)).body.id).not.toBe(first.id)
+})
+
+it('stores a file once, and waits for no upload that was cut off', async () => {
+  const key = randomUUID()
+  const headers = { 'X-Request-Key': key }
+  const [, port = ''] = /:(\d+)$/.exec(server.url) ?? []
+  const line = connect(Number(port), '127.0.0.1')
+  line.write(
+    `POST /api/attachments HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${ann.token}\r\nX-Request-Key: ${key}\r\n` +
+      'Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 100000\r\n\r\n--b\r\n' +
+      'Content-Disposition: form-data; name="file"; filename="a.txt"\r\n\r\nhalf of it',
+  )
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  line.destroy()
+  async function upload(): Promise<Attachment> {
+    const body = new FormData()
+    body.append('file', new File(['all of it'], 'a.txt'))
+    return (await (await ann.fetch('/api/attachments', { method: 'POST', body, headers })).json()) as Attachment
+  }
+  const first = await upload()
+  expect((await upload()).id).toBe(first.id)
+})
+
+it('keeps answers sealed: a new token can be read by nobody else', async () => {
+  const body = { name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 }
+  const headers = { 'X-Request-Key': randomUUID() }
+  const answer = await ann.ask<{ token: string }>('/tokens', { method: 'POST', body, headers })
+  const again = await ann.ask<{ token: string }>('/tokens', { method: 'POST', body, headers })
+  expect(again.body).toEqual(answer.body)
+  const db = openDatabase(server.dataFolder)
+  const kept = db.prepare('SELECT answer, mark FROM kept_answers').all()
+  db.close()
+  expect(JSON.stringify(kept)).not.toContain(answer.body.token)
+  expect(JSON.stringify(kept)).not.toContain(headers['X-Request-Key'])
+})

@@ -1,0 +1,50 @@
+import { randomUuid } from '@/lib/randomUuid'
+
+/*
+ * An answer may get lost after the server has done what it was asked. Each POST therefore carries a key, and the server does
+ * each key once (`server/requests/answerOnce.ts`). Whoever asks for the same again, the page or somebody who was told that
+ * it failed, takes the key along; whoever wants two equal things gets two.
+ */
+
+interface Unanswered {
+  asked: string
+  body: unknown
+  key: string
+  at: number
+}
+
+const rememberedFor = 10 * 60_000
+const maxRemembered = 100
+let unanswered: Unanswered[] = []
+
+/** Requests that take something away, or back, by POST. After them, the same words ask for something new. */
+const takesBack = /[/-](?:delete|cleanup|empty|remove|undo|leave|restore|transfers)(?:[/?\s-]|$)/
+
+/** For a request to be sent: its key, which has to be told how it ended. `asked`: the address, and who asks. */
+export function takeRequestKey(asked: string, content: unknown): { key: string; end(isAnswered: boolean): void } {
+  const body = comparable(content)
+  unanswered = unanswered.filter(({ at }) => Date.now() - at < rememberedFor)
+  const known = unanswered.find((one) => one.asked === asked && one.body === body)
+  if (known) unanswered.splice(unanswered.indexOf(known), 1)
+  const key = known?.key ?? randomUuid()
+  function end(isAnswered: boolean): void {
+    if (!isAnswered) unanswered = [...unanswered, { asked, body, key, at: Date.now() }].slice(-maxRemembered)
+    else if (takesBack.test(asked)) forgetRequestKeys()
+  }
+  return { key, end }
+}
+
+/** Something was deleted: whoever asks for it again wants it anew. */
+export function forgetRequestKeys(): void {
+  unanswered = []
+}
+
+/** A form is made anew for each try, with the same fields and files. */
+function comparable(body: unknown): unknown {
+  if (!(body instanceof FormData)) return body ?? ''
+  return JSON.stringify(
+    [...body].map(([name, value]) =>
+      typeof value === 'string' ? [name, value] : [name, value.name, value.size, value.type, value.lastModified],
+    ),
+  )
+}
