@@ -116,6 +116,7 @@ import { defaultAdminPassword, type RouteFamily, type Services } from './service
 import { installClientPages } from './site/clientPages'
 import { createReleases } from './site/releases'
 import { createGate, guardWith } from './turns/gate'
+import { installLongLoads } from './turns/longLoads'
 import { createLongWork } from './turns/longWork'
 import { createTurns } from './turns/turns'
 import type { Settings } from './types'
@@ -277,6 +278,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       const answers = openWorkFolder(settings.dataFolder, 'answers')
       answerOnce(scope, { db: services.db, folder: answers, whoOf: askerOf })
       services.turns.install(scope, askerOf)
+      installLongLoads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: askerOf })
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { startTestServer } from '../tests/testServer'
-import { freeBytes } from './diskReserve'
+import { freeBytes } from './freeBytes'
 
 /** A small disk of its own, where this machine lets us have one. */
 const disk = mkdtempSync(join(tmpdir(), 'sorna-disk-'))

@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { Turns } from '../turns/turns'
 import type { Asker, Database, Settings, Transaction } from '../types'
 import { clearLog } from './db'
+import { freeBytes } from './freeBytes'
 
 /** What deletes texts needs of the server. */
 export interface TextRemoval {
@@ -138,11 +139,6 @@ export async function deleteTexts<T extends { size: number }>(
     size += text.size
   }
   await finish(true)
-}
-
-export function freeBytes(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize
 }
 
 /** Whoever deletes, into the trash or for good, and whoever signs in to do so, or out again. */

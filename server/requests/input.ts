@@ -64,8 +64,14 @@ export function listOf(input: Input, name: string, most?: number): Input[] {
   return values.map(inputOf)
 }
 
-/** Of texts, such as ids. */
+/** Of texts, such as ids: whatever is named twice counts once, or one long thing would be looked into 20,000 times. */
 export function textsOf(input: Input, name: string, most?: number): string[] | undefined {
+  const texts = pathOf(input, name, most)
+  return texts && [...new Set(texts)]
+}
+
+/** The same where each has its place, as folders below one another. */
+export function pathOf(input: Input, name: string, most?: number): string[] | undefined {
   return valuesOf(input, name, most)?.map((value) => {
     if (typeof value !== 'string' || value.length > maxFieldLength) throw noList(name)
     return value

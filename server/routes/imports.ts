@@ -7,7 +7,7 @@ import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
 import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
 import { invalid, sayTo } from '../refusal'
-import { idOf, inputOf, listOf, numberOf, textOf, textsOf } from '../requests/input'
+import { idOf, inputOf, listOf, numberOf, pathOf, textOf } from '../requests/input'
 import type { InSpace, RouteFamily } from '../services'
 
 const maxNotes = 1_000_000
@@ -28,7 +28,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     const common = textOf(input, 'notebookName')
     const notes = listOf(input, 'notes').map((entry) => {
       const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
-      const path = textsOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
+      const path = pathOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
       return { ...fields, id: idOf(entry, 'id'), folders: common ? [common, ...path] : path }
     })
     return fileNotesOnce(filing, user, space, notes, {

@@ -11,17 +11,7 @@ import {
 import { createLibrary } from '../notes/library'
 import { notebookKey, placeNode } from '../notes/tree'
 import { forbidden, invalid, notFound } from '../refusal'
-import {
-  anyLength,
-  type Input,
-  idOf,
-  inputOf,
-  listOf,
-  maxNameLength,
-  numberOf,
-  requiredText,
-  textOf,
-} from '../requests/input'
+import { anyLength, type Input, idOf, inputOf, maxNameLength, numberOf, requiredText, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
@@ -118,12 +108,11 @@ export const notebookRoutes: RouteFamily = (app, services) => {
 
   app.put('/notebooks/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
-    const items = listOf(inputOf(request.body), 'items')
-    const first = await reorder(services, user, 'notebooks', items, (item) =>
-      library.notebook(user, idOf(item, 'id') ?? '', 'maintain'),
+    const { first, isJoined } = await reorder(services, user, 'notebooks', inputOf(request.body), (id) =>
+      library.notebook(user, id, 'maintain'),
     )
     if (first) realtime.publishNotesImported(first, 'folders-changed')
-    return { success: true }
+    return { success: true, isJoined }
   })
 
   app.delete<OneThing>('/notebooks/:id', forWriting, async (request) => {

@@ -23,7 +23,7 @@ import {
 import { firstOpenFolder, isSameSpace, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, sayTo } from '../refusal'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
-import { anyLength, countOf, flagOf, type Input, idOf, inputOf, listOf, textOf } from '../requests/input'
+import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
 import { forReading, forWriting, type InSpace, type OneThing, type RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
@@ -94,13 +94,12 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.put('/notes/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
-    const items = listOf(inputOf(request.body), 'items')
-    const first = await reorder(services, user, 'notes', items, (item) =>
-      library.note(user, idOf(item, 'id') ?? '', 'maintain'),
+    const { first, isJoined } = await reorder(services, user, 'notes', inputOf(request.body), (id) =>
+      library.note(user, id, 'maintain'),
     )
     // The tree shows the same order.
     if (first) realtime.publishNotesImported(first, 'order-changed')
-    return { success: true }
+    return { success: true, isJoined }
   })
 
   app.get<OneThing & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {

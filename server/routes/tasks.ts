@@ -186,12 +186,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.put('/tasks/reorder/batch', async (request) => {
     const user = auth.requireUser(request)
-    const items = listOf(inputOf(request.body), 'items').map((item) => ({
-      id: textOf(item, 'id') ?? '',
-      sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
-    }))
     const moved: Task[] = []
-    await reorder(services, user, 'tasks', items, ({ id, sortOrder }) => {
+    const { isJoined } = await reorder(services, user, 'tasks', inputOf(request.body), (id, sortOrder) => {
       const task = store.task(user, id, 'write')
       if (task.sortOrder !== sortOrder) moved.push(task)
       return { ...task, node: null }
@@ -200,7 +196,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       const ids = tasks.map(({ id }) => id)
       if (tasks[0]) store.showOthers(user, tasks[0], ids)
     }
-    return { success: true }
+    return { success: true, isJoined }
   })
 
   app.post('/tasks/batch', async (request) => {

@@ -4,6 +4,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { notFound, Refusal } from '../refusal'
 import type { SignedInUser } from '../types'
 import { createKept, type KeptText, keepText } from './kept'
+import { placeOfWork } from './room'
 import { tooMuchAtOnce } from './turns'
 
 interface Job {
@@ -40,7 +41,7 @@ export function createLongWork(folder: string) {
     const job: Job = { userId: user.id, tokenId: user.token?.id, startedAt: Date.now(), progress: null }
     jobs.set(id, job)
     // A step of its own: work that fails at once is a failed job like any other.
-    void Promise.resolve()
+    const ended = Promise.resolve()
       .then(() =>
         work((progress) => {
           job.progress = progress
@@ -60,6 +61,8 @@ export function createLongWork(folder: string) {
         job.ended = { error }
       })
       .then(() => keep(user.id, () => forget(id)))
+    // It may hold all that was sent.
+    placeOfWork.getStore()?.until(ended)
     return { job: { id, state: 'running', progress: null } }
   }
 

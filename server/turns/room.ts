@@ -1,22 +1,20 @@
-import type { Socket } from 'node:net'
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { getHeapStatistics } from 'node:v8'
 import { clamp } from '@/lib/clamp'
 
-/** Something long that comes or goes: a request's body, or an answer. */
-interface Load {
-  who: string
-  size: number
-  socket: Pick<Socket, 'bytesRead' | 'bytesWritten' | 'destroy'>
-  /** It has arrived, and its answer isn't there yet: nobody else can hurry that. */
-  isWorkedOn(): boolean
-  /** Until it has its place. */
-  begin?(): void
-  /** How far it was, and when. */
-  moved: number
-  since: number
+/** What a long request takes of the server's memory. */
+export interface Place {
+  /** Holds it until this has ended, too, whether or not anybody still waits for an answer. */
+  until(work: Promise<unknown>): void
+  /** Nothing has begun, or will. */
+  end(): void
 }
 
-type Arriving = Pick<Load, 'who' | 'size' | 'socket' | 'isWorkedOn'>
+interface Waiting {
+  who: string
+  size: number
+  begin(place: Place): void
+}
 
 export type Room = ReturnType<typeof createRoom>
 
@@ -24,70 +22,40 @@ export type Room = ReturnType<typeof createRoom>
 const maxOfOne = 64 * 2 ** 20
 /** A request takes up to a dozen times its own length while it is read, stored and answered. */
 const share = 12
-const lookEvery = 1000
-/** While others wait, a load has to move so many bytes in that time: the worst line that anybody works on brings more. */
-const patience = 20_000
-const minMoved = 50_000
 
 /** Of the memory that the server has. */
 const roomOfServer = () => clamp(getHeapStatistics().heap_size_limit / share, 2 ** 26, 2 ** 29)
 
+/** The place of the request that is being worked on, for work that goes on after its answer. */
+export const placeOfWork = new AsyncLocalStorage<Place>()
+
 /**
- * What all have on the way: each account has its limit, and all together have theirs, or a few dozen of them would end the
- * server. Beyond it, whoever holds most waits first, and what stands still loses its place.
+ * Long requests that have arrived whole, and are worked on: each account has its limit, and all together have theirs, or a few
+ * dozen of them would end the server. Beyond it, whoever holds most waits first.
  */
 export function createRoom(most = roomOfServer()) {
-  const loads = new Set<Load>()
   const held = new Map<string, number>()
-  const waiting = new Map<string, Load[]>()
+  const waiting = new Map<string, Waiting[]>()
   let total = 0
-  let watch: NodeJS.Timeout | undefined
 
   const heldBy = (who: string) => held.get(who) ?? 0
 
-  function hold(load: Load): void {
-    loads.add(load)
-    held.set(load.who, heldBy(load.who) + load.size)
-    total += load.size
-    load.moved = load.socket.bytesRead + load.socket.bytesWritten
-    load.since = performance.now()
+  function hold(who: string, size: number): void {
+    if (heldBy(who) + size > 0) held.set(who, heldBy(who) + size)
+    else held.delete(who)
+    total += size
   }
 
-  /** Begins at once, or when there is room. Answers with what ends it. */
-  function enter(arriving: Arriving, begin: () => void): () => void {
-    const load: Load = { ...arriving, begin, moved: 0, since: 0 }
-    const own = waiting.get(load.who) ?? []
-    waiting.set(load.who, own)
-    own.push(load)
-    letIn()
-    return () => leave(load)
-  }
-
-  /** An answer is there already. */
-  function count(leaving: Arriving): () => void {
-    const load: Load = { ...leaving, moved: 0, since: 0 }
-    hold(load)
-    return () => leave(load)
-  }
-
-  function leave(load: Load): void {
-    const own = waiting.get(load.who)
-    if (own?.includes(load)) {
-      own.splice(own.indexOf(load), 1)
-      if (own.length === 0) waiting.delete(load.who)
-    }
-    if (loads.delete(load)) {
-      const left = heldBy(load.who) - load.size
-      if (left > 0) held.set(load.who, left)
-      else held.delete(load.who)
-      total -= load.size
-    }
-    letIn()
+  function enter(who: string, size: number): Promise<Place> {
+    return new Promise((begin) => {
+      waiting.set(who, [...(waiting.get(who) ?? []), { who, size, begin }])
+      letIn()
+    })
   }
 
   /** The first in line of whoever holds least. */
-  function nextIn(): Load | undefined {
-    let next: Load | undefined
+  function nextIn(): Waiting | undefined {
+    let next: Waiting | undefined
     for (const [first] of waiting.values()) {
       if (!first) continue
       const own = heldBy(first.who)
@@ -99,36 +67,36 @@ export function createRoom(most = roomOfServer()) {
 
   function letIn(): void {
     for (let next = nextIn(); next; next = nextIn()) {
-      const own = waiting.get(next.who) as Load[]
-      own.shift()
-      if (own.length === 0) waiting.delete(next.who)
-      hold(next)
-      const { begin } = next
-      next.begin = undefined
-      begin?.()
-    }
-    if (waiting.size === 0) {
-      clearInterval(watch)
-      watch = undefined
-    } else watch ??= setInterval(dropStanding, lookEvery).unref()
-  }
-
-  /** Its page sends it again, or asks again. */
-  function dropStanding(): void {
-    const now = performance.now()
-    for (const load of loads) {
-      const moved = load.socket.bytesRead + load.socket.bytesWritten
-      if (load.isWorkedOn() || moved - load.moved >= minMoved) Object.assign(load, { moved, since: now })
-      else if (now - load.since > patience) load.socket.destroy()
+      const { who, size, begin } = next
+      const others = (waiting.get(who) ?? []).slice(1)
+      if (others.length > 0) waiting.set(who, others)
+      else waiting.delete(who)
+      hold(who, size)
+      begin(placeFor(who, size))
     }
   }
 
-  return {
-    enter,
-    count,
-    waitingOf: (who: string) => waiting.get(who)?.length ?? 0,
-    heldBy,
-    /** Twice as much as there should be: no long answer more. */
-    isCrammed: (size: number) => total + size > 2 * most && total > 0,
+  function placeFor(who: string, size: number): Place {
+    let unfinished = 0
+    let isHeld = true
+    function end(): void {
+      if (!isHeld || unfinished > 0) return
+      isHeld = false
+      hold(who, -size)
+      letIn()
+    }
+    return {
+      end,
+      until(work) {
+        unfinished += 1
+        const finish = () => {
+          unfinished -= 1
+          end()
+        }
+        work.then(finish, finish)
+      },
+    }
   }
+
+  return { enter, waitingOf: (who: string) => waiting.get(who)?.length ?? 0 }
 }

@@ -1,8 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal'
-import { createRoom } from './room'
 
 interface Account {
   /** Milliseconds of the thread, which time forgives. */
@@ -13,7 +11,6 @@ interface Account {
   at: number
   waiting: (() => void)[]
   timer?: NodeJS.Timeout
-  unread: number
 }
 
 export type Turns = ReturnType<typeof createTurns>
@@ -31,14 +28,12 @@ const maxDelay = 500
 const perRequest = 1
 /** Whoever asked for nothing since then wants nothing. */
 const quiet = 2000
-const maxWaiting = 1000
-/** Bytes of answers. Further requests wait for their turn. */
-const maxUnread = 64 * 2 ** 20
+export const maxWaiting = 1000
 const portionSize = 100
 /** Characters or bytes, where the pieces of a list tell theirs. */
 const portionWeight = 4 * 2 ** 20
 /** Not worth counting. */
-const maxUncounted = 64 * 2 ** 10
+export const maxUncounted = 64 * 2 ** 10
 /** So long may connections be taken in before somebody's work goes on. */
 const maxListening = 100
 /** For whom something is done, however far from the request that asked for it. */
@@ -50,7 +45,6 @@ export const asking = new AsyncLocalStorage<string>()
  */
 export function createTurns() {
   const accounts = new Map<string, Account>()
-  const room = createRoom()
   /** Whose next piece may begin. */
   const ready = new Set<Account>()
   let isGoingRound = false
@@ -63,15 +57,15 @@ export function createTurns() {
     const known = accounts.get(key)
     if (known) return known
     if (accounts.size >= 1000) forgetIdle()
-    const account = { taken: 0, usual: unknownPiece, at: performance.now(), waiting: [], unread: 0 }
+    const account = { taken: 0, usual: unknownPiece, at: performance.now(), waiting: [] }
     accounts.set(key, account)
     return account
   }
 
   function forgetIdle(): void {
     const since = performance.now() - quiet
-    for (const [key, { at, taken, waiting, unread }] of accounts) {
-      if (at < since - taken / paidByRest && waiting.length + unread === 0) accounts.delete(key)
+    for (const [key, { at, taken, waiting }] of accounts) {
+      if (at < since - taken / paidByRest && waiting.length === 0) accounts.delete(key)
     }
   }
 
@@ -94,8 +88,6 @@ export function createTurns() {
     }
   }
 
-  const isBusy = ({ taken, unread }: Account) => taken > maxTaken || unread > maxUnread
-
   function othersWant(account: Account): boolean {
     const since = performance.now() - quiet
     for (const other of accounts.values()) if (other !== account && other.at > since) return true
@@ -106,7 +98,7 @@ export function createTurns() {
   function take(key: string, piece: () => void): boolean {
     const account = accountOf(key)
     settle(account)
-    if (account.waiting.length === 0 && !isBusy(account) && roundTaken < maxRound) {
+    if (account.waiting.length === 0 && account.taken <= maxTaken && roundTaken < maxRound) {
       work(account, piece)
       return true
     }
@@ -156,7 +148,7 @@ export function createTurns() {
   }
 
   function goOn(account: Account): void {
-    if (account.timer || ready.has(account) || account.waiting.length === 0 || account.unread > maxUnread) return
+    if (account.timer || ready.has(account) || account.waiting.length === 0) return
     function begin(): void {
       account.timer = undefined
       ready.add(account)
@@ -209,28 +201,15 @@ export function createTurns() {
     return listensOn
   }
 
-  /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
+  /** For requests, which `keyOf` gives to accounts. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
     app.server.on('connection', () => {
       isSomebodyNew = true
     })
-    app.addHook('onRequest', (request, reply, done) => {
-      const size = isJson(request) && !goesToDisk(request) ? sizeOf(request) : 0
-      const who = keyOf(request)
-      const account = accountOf(who)
+    app.addHook('onRequest', async (request) => {
+      const account = accountOf(keyOf(request))
       account.taken += perRequest
-      if (Math.max(room.waitingOf(who), account.waiting.length) >= maxWaiting) {
-        done(tooMuchAtOnce())
-        return
-      }
-      if (size <= maxUncounted) {
-        done()
-        return
-      }
-      const { raw } = request
-      const isWorkedOn = () => raw.complete && !reply.raw.headersSent
-      const leave = room.enter({ who, size, socket: raw.socket, isWorkedOn }, done)
-      finished(reply.raw, leave)
+      if (account.waiting.length >= maxWaiting) throw tooMuchAtOnce()
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
@@ -247,42 +226,21 @@ export function createTurns() {
       if (isJson(request) && sizeOf(request) > maxUncounted) goOnWith(accountOf(key), answer)
       else answer()
     })
-    app.addHook('onSend', (request, reply, payload, done) => {
-      const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
-      if (size <= maxUncounted) {
-        done(null, payload)
-        return
-      }
-      if (room.isCrammed(size)) {
-        done(tooMuchOfAll())
-        return
-      }
-      const who = keyOf(request)
-      const account = accountOf(who)
-      account.unread += size
-      const leave = room.count({ who, size, socket: request.raw.socket, isWorkedOn: () => false })
-      finished(reply.raw, () => {
-        account.unread -= size
-        leave()
-        goOn(account)
-      })
-      done(null, payload)
-    })
   }
 
   return { take, inTurn, inPortions, install }
 }
 
 /** Of a body that doesn't say it, as much as it may have. */
-function sizeOf({ headers, routeOptions }: FastifyRequest): number {
+export function sizeOf({ headers, routeOptions }: FastifyRequest): number {
   return Number(headers['content-length']) || (headers['transfer-encoding'] ? routeOptions.bodyLimit : 0)
 }
 
 /** Of any length, and read as it comes: little of it is ever in memory. */
-const goesToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
+export const goesToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
 
 /** Bodies of other types are files, which go to the disk as they come. */
-const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
+export const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
 
 export function tooMuchOfAll(): Refusal {
   return new Refusal(503, 'BUSY', {

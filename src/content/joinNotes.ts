@@ -1,7 +1,7 @@
+import { joinOrder } from '@/lib/joinOrder'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { begunFootnote, holdsChanges, isBlank, isTextLine, joinLeaf, joinShell, saysSame, wordsOf } from './joinBlock'
 import { numberApart, orderFootnotes } from './joinFootnotes'
-import { joinOrder } from './joinOrder'
 import { partAlike, unite } from './joinParted'
 import {
   type Block,

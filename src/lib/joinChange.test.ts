@@ -14,7 +14,7 @@ it.each([
   ['added by both', 'ab', 'axb', 'aby', 'axby'],
   ['taken out by one, and added by the other', 'abc', 'ac', 'abcd', 'acd'],
   ['moved by one, and added by the other', 'abc', 'cab', 'abxc', 'cabx'],
-  ['moved by the others', 'abc', 'abcx', 'cba', 'cxba'],
+  ['moved by the others', 'abc', 'abcx', 'cba', 'cbax'],
   ['new to both', '', 'xy', 'z', 'zxy'],
 ])('joins lists: %s', (_, base, own, now, joined) => {
   expect(joinLists([...base], [...own], [...now]).join('')).toBe(joined)

@@ -1,3 +1,4 @@
+import { joinOrder } from './joinOrder'
 import { joinTexts } from './joinTexts'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -31,47 +32,24 @@ function joinValue(base: unknown, own: unknown, now: unknown): unknown {
 /** What only one of them has added, changed or taken out. New ones stand behind the neighbour that they were put behind. */
 export function joinLists<T>(base: readonly T[], own: readonly T[], now: readonly T[]): T[] {
   const [before, mine, theirs] = [byKey(base), byKey(own), byKey(now)]
-  const joined = new Map<unknown, T>()
+  const joined = new Map<string, T>()
   for (const [key, one] of theirs) {
     const written = mine.get(key)
     if (written === undefined && before.has(key)) continue
     joined.set(key, written === undefined || isEqual(written, before.get(key)) ? one : written)
   }
   for (const [key, one] of mine) if (!before.has(key) && !theirs.has(key)) joined.set(key, one)
-  const order = joinOrder(new Set(joined.keys()), [...before.keys()], [...mine.keys()], [...theirs.keys()])
+  const order = joinOrder([...before.keys()], [...theirs.keys()], [...mine.keys()], (key) => joined.has(key))
   return order.map((key) => joined.get(key) as T)
 }
 
 const byKey = <T>(list: readonly T[]) => new Map(list.map((one) => [keyOf(one), one]))
 
 /** Things are known by their ids, rights by the folder or person that they are about, and all else by itself. */
-function keyOf(one: unknown): unknown {
-  if (typeof one !== 'object' || one === null) return one
-  const { id, notebookId, userId } = one as Fields
-  return id ?? notebookId ?? userId ?? JSON.stringify(one)
-}
-
-/** The order of `members`, of which each list may lack some: whoever has moved some of them decides. */
-export function joinOrder<T>(members: ReadonlySet<T>, base: readonly T[], own: readonly T[], now: readonly T[]): T[] {
-  const [known, there] = [new Set(base), new Set(now)]
-  const isRearranged = !isEqual(
-    now.filter((key) => known.has(key)),
-    base.filter((key) => there.has(key)),
-  )
-  const [first, second] = isRearranged ? [now, own] : [own, now]
-  const placed = new Set(first)
-  const leading: T[] = []
-  /** Those that only the second has, by the one before them. */
-  const followers = new Map<T, T[]>()
-  let behind = leading
-  for (const key of second) {
-    if (!members.has(key)) continue
-    if (placed.has(key)) {
-      behind = []
-      followers.set(key, behind)
-    } else behind.push(key)
-  }
-  return [...leading, ...first.flatMap((key) => (members.has(key) ? [key, ...(followers.get(key) ?? [])] : []))]
+function keyOf(one: unknown): string {
+  if (typeof one === 'string') return one
+  const { id, notebookId, userId } = (one ?? {}) as Fields
+  return String(id ?? notebookId ?? userId ?? JSON.stringify(one))
 }
 
 /** A missing value is as good as null. */

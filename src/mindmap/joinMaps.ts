@@ -1,4 +1,5 @@
-import { isEqual, joinChange, joinLists, joinOrder } from '@/lib/joinChange'
+import { isEqual, joinChange, joinLists } from '@/lib/joinChange'
+import { joinOrder } from '@/lib/joinOrder'
 import type { MindMapDocument, MindMapNode } from './document'
 
 /*
@@ -46,7 +47,7 @@ export function joinMindMaps(
   function build(id: string): MindMapNode {
     built += 1
     const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map(({ id }) => id))
-    const order = joinOrder(children.get(id) ?? new Set<string>(), old ?? [], own ?? [], other ?? [])
+    const order = joinOrder(old ?? [], other ?? [], own ?? [], (child) => !!children.get(id)?.has(child))
     return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
   }
 

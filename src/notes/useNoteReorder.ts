@@ -43,12 +43,15 @@ export function useNoteReorder(options: NoteReorderOptions) {
       return canReorder ? planManualReorder(rows, dragged.id, place) : null
     }
     const save = async ({ notes, items }: ManualReorderPlan) => {
+      const moved = new Set(items.map(({ id }) => id))
+      const before = latest.current.rows.filter(({ id }) => moved.has(id))
       // Notes of locked folders are in the store too, only not in the rows.
       const shown = new Set(notes.map(({ id }) => id))
       setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
-        await api.reorderNotes(items)
-        void putSortOrders(items)
+        const { isJoined } = await api.reorderNotes(items, before)
+        if (isJoined) await latest.current.reload()
+        else void putSortOrders(items)
         toast.success(t('notes.reorder.saved'))
       } catch (error) {
         console.error('Failed to reorder notes:', error)

@@ -1,13 +1,26 @@
-import type { Notebook, Tag } from '@/api/records'
-import type { Saves } from './save'
+import type { Note, Notebook, Tag } from '@/api/records'
+import { listOrder, type Saves } from './save'
 
 const byVersion = 'The text names the version that it grew from.'
 
 export const noteSaves: Saves = {
   'PUT /notes/:id': byVersion,
   'PUT /shared/:token/content': byVersion,
-  'PUT /notes/reorder/batch': 'the places that somebody has dragged notes to',
-  'PUT /notebooks/reorder/batch': 'the places that somebody has dragged folders to',
+  'PUT /notes/reorder/batch': listOrder(
+    'useNoteReorder',
+    '/notes/reorder/batch',
+    async (ann, title) => (await ann.ask<Note>('/notes', { method: 'POST', body: { title } })).body.id,
+    async (ann) => (await ann.ask<Note[]>('/notes')).body.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0)),
+  ),
+  'PUT /notebooks/reorder/batch': listOrder(
+    'reorderNotebooks',
+    '/notebooks/reorder/batch',
+    async (ann, name) => (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name } })).body.id,
+    async (ann) =>
+      (await ann.ask<Notebook[]>('/notebooks')).body
+        .toSorted((a, b) => a.sortOrder - b.sortOrder)
+        .map(({ id, name }) => ({ id, title: name })),
+  ),
   'PUT /notebooks/:id/move': 'one place',
   'PUT /knowledge-tree/nodes/:id/move': 'one place',
   'PATCH /knowledge-tree/nodes/:id': 'a name, or whether the folder is open',

@@ -2,7 +2,7 @@ import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { TaskLabel, TaskMetadata, TaskSavedView } from '@/api/routes/taskLabels'
 import type { Task, TaskProject, TaskReminder, TaskTemplate } from '@/api/routes/tasks'
 import type { Visitor } from '../testServer'
-import type { Saves } from './save'
+import { listOrder, type Saves } from './save'
 
 const labelsAt = '/user-preferences/task-metadata'
 
@@ -68,7 +68,12 @@ export const taskSaves: Saves = {
   },
   'PATCH /tasks/:id/completed-at': 'a time',
   'PATCH /tasks/:id/toggle': 'whether it is done',
-  'PUT /tasks/reorder/batch': 'the places that somebody has dragged tasks to',
+  'PUT /tasks/reorder/batch': listOrder(
+    'useTaskList.reorder',
+    '/tasks/reorder/batch',
+    async (ann, title) => (await ann.ask<Task>('/tasks', { method: 'POST', body: { title } })).body.id,
+    async (ann) => (await ann.ask<Task[]>('/tasks')).body,
+  ),
   'PUT /task-projects/:id': {
     by: 'useTaskProjects',
     async begin({ ann }) {

@@ -27,6 +27,15 @@ export interface SortPosition {
   sortOrder: number
 }
 
+export interface Reordered extends Done {
+  /** Others have moved some of them meanwhile: the order is another one than was sent. */
+  isJoined?: boolean
+}
+
+/** All places of a list, and how it had been read: `before`. */
+export const placesSince = (items: readonly SortPosition[], before: readonly { id: string }[]) =>
+  changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
+
 export const notebookRoutes = {
   getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Notebook[]>) =>
     readOfflineFirst(

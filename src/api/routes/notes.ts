@@ -20,7 +20,7 @@ import {
 } from '../routeHelpers'
 import { apiServices, type LocalNote, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import type { SortPosition } from './notebooks'
+import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
@@ -112,8 +112,8 @@ export const noteRoutes = {
       ),
     ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
-  reorderNotes: (items: readonly SortPosition[]) =>
-    sendJson<Done>('PUT', '/notes/reorder/batch', changed({ items }, 'one value')),
+  reorderNotes: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
+    sendJson<Reordered>('PUT', '/notes/reorder/batch', placesSince(items, before)),
   getBacklinks: (id: string, limit = 50) =>
     getUnlocked<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
   getTrashSummary: () => getUnlocked<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),

@@ -15,7 +15,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import type { SortPosition } from './notebooks'
+import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
 export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
 /** 1 low, 2 medium, 3 high. */
@@ -205,8 +205,8 @@ export const taskRoutes = {
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
   updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
     sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
-  reorderTasks: (items: readonly SortPosition[]) =>
-    sendJson<Done>('PUT', '/tasks/reorder/batch', changed({ items }, 'one value')),
+  reorderTasks: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
+    sendJson<Reordered>('PUT', '/tasks/reorder/batch', placesSince(items, before)),
   /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(

@@ -383,16 +383,20 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         // Repeating ones have opened their next.
         if (isSaved) await reload()
       },
-      reorder: (siblings: readonly Task[]) => {
+      reorder: async (siblings: readonly Task[]) => {
         const items = siblings.map(({ id }, sortOrder) => ({ id, sortOrder }))
-        void change(
+        const moved = new Set(siblings.map(({ id }) => id))
+        const before = current.current.filter(({ id }) => moved.has(id))
+        let isJoined: boolean | undefined
+        await change(
           (known) => putInOrder(known, siblings),
           async () => {
-            await api.reorderTasks(items)
+            ;({ isJoined } = await api.reorderTasks(items, before))
             return undefined
           },
           (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
+        if (isJoined) await reload()
       },
       setReminderCount: (id: string, count: number) => put(patched(id, { activeReminderCount: count })),
       addDependency: async (predecessorTaskId: string, successorTaskId: string) => {

@@ -1,10 +1,11 @@
 import clsx from 'clsx'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskRepeatKind } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextKey } from '@/i18n'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
+import { useTypedField } from '@/ui/useTypedField'
 import { DateField } from '../detail/DateField'
 import { clampTaskInteger, taskDueDay } from '../model/fields'
 import { lunarDayName, lunarMonthName, toLunarDate } from '../model/lunar'
@@ -180,7 +181,9 @@ const numbers = (count: number) => Array.from({ length: count }, (_, index) => i
 
 function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
   const { t } = useTranslation()
-  const [mode, setMode] = useState(stored)
+  /** While it has no date or number yet, nothing is stored. */
+  const [chosen, setChosen] = useState<RepeatEndMode>('never')
+  const mode = stored === 'never' ? chosen : stored
   const labels = { never: 'endNever', date: 'endByDate', count: 'endByCount' } as const
   return (
     <>
@@ -193,7 +196,7 @@ function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: 
             label: t(`tasks.repeat.${labels[value]}`),
           }))}
           onValueChange={(next) => {
-            setMode(next)
+            setChosen(next)
             save({ repeatEndDate: null, repeatEndCount: null })
           }}
         />
@@ -225,19 +228,13 @@ function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: 
 
 function CountField({ count, onChange }: { count: number | null; onChange(count: number | null): void }) {
   const { t } = useTranslation()
-  const [text, setText] = useState(count ? String(count) : '')
+  const field = useTypedField(count ? String(count) : '', (text) => onChange(parseRepeatEndCount(text)))
   return (
     <Input
+      {...field}
       inputMode="numeric"
-      value={text}
       placeholder={t('tasks.repeat.endCountPlaceholder')}
       aria-label={t('tasks.repeat.endByCount')}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => {
-        const next = parseRepeatEndCount(text)
-        setText(next ? String(next) : '')
-        if (next !== count) onChange(next)
-      }}
       className="w-24"
     />
   )
@@ -252,24 +249,8 @@ interface NumberFieldProps {
 
 /** Saved when it is left, so that typing "12" doesn't save a 1 first. */
 function NumberField({ label, value, max, onChange }: NumberFieldProps) {
-  const [text, setText] = useState(String(value))
-  useEffect(() => setText(String(value)), [value])
-  return (
-    <Input
-      type="number"
-      min={1}
-      max={max}
-      value={text}
-      aria-label={label}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => {
-        const next = clampTaskInteger(text, 1, max, 1)
-        setText(String(next))
-        if (next !== value) onChange(next)
-      }}
-      className="w-18"
-    />
-  )
+  const field = useTypedField(String(value), (text) => onChange(clampTaskInteger(text, 1, max, 1)))
+  return <Input {...field} type="number" min={1} max={max} aria-label={label} className="w-18" />
 }
 
 function Line({ label, children }: { label: string; children: ReactNode }) {

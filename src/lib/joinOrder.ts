@@ -4,7 +4,8 @@ interface Writer {
   moved: ReadonlySet<string>
 }
 
-const start = ''
+/** Before the first of them. */
+const start = '\0'
 
 /**
  * The order of siblings after two writers have changed it, each for themselves. `belongs` tells which names stand here in
