@@ -65,7 +65,8 @@ it('a document below another one is made once, though the first answer got lost 
   await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
     if (route.request().method() !== 'POST') return route.continue()
     tries += 1
-    if (tries > 1) return route.continue()
+    // The page itself tries once more.
+    if (tries > 2) return route.continue()
     await route.fetch()
     await route.abort()
   })
@@ -79,5 +80,5 @@ it('a document below another one is made once, though the first answer got lost 
   await page.keyboard.press('Enter')
   await page.getByRole('treeitem', { name: 'Below it' }).waitFor()
   const made = (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Below'))
-  expect([tries, made.map(({ title }) => title)]).toEqual([2, ['Below it']])
+  expect([tries, made.map(({ title }) => title)]).toEqual([3, ['Below it']])
 })

@@ -45,8 +45,11 @@ export class TestServer {
   /** Runs before a request; may answer it, or break the line by throwing. */
   before: (request: { method: string; path: string; body: Partial<Note> }) => Answer | undefined | Promise<undefined> =
     () => undefined
-  /** The next write is done, but its answer gets lost. */
+  /** The next write is done, but its answer gets lost, also when the page sends it once more at once. */
   losesNextAnswer = false
+  private lostKey: string | undefined
+  /** What came with one key is done once. */
+  private readonly answered = new Map<string, Answer>()
   private browser = 0
 
   /** All pages die: what is under way may still reach the server, but nobody hears of it. */
@@ -101,8 +104,12 @@ export class TestServer {
     const body = init.body ? JSON.parse(String(init.body)) : {}
     this.requests.push(`${method} ${path}`)
     if (this.isDown) throw new TypeError('Failed to fetch')
-    const answer = (await this.before({ method, path, body })) ?? this.answer(method, path, body)
-    if (this.losesNextAnswer && method !== 'GET') {
+    const key = new Headers(init.headers).get('X-Request-Key') ?? undefined
+    const known = key && this.answered.get(key)
+    const answer = known || ((await this.before({ method, path, body })) ?? this.answer(method, path, body))
+    if (key && answer.status < 400) this.answered.set(key, answer)
+    if ((this.losesNextAnswer && method !== 'GET') || (key && key === this.lostKey)) {
+      this.lostKey = this.losesNextAnswer ? key : undefined
       this.losesNextAnswer = false
       throw new TypeError('Failed to fetch')
     }
