@@ -196,6 +196,12 @@ describe('a replay', () => {
       },
     ],
     [
+      'says what a proxy has no room for, which somebody may change',
+      update(),
+      [refusal(413)],
+      { sent: 2, result: { failed: 1 }, first: { message: expect.stringContaining('proxy'), retryable: true } },
+    ],
+    [
       'keeps text for a note that is gone, to become another',
       update(),
       [refusal(404)],

@@ -248,8 +248,10 @@ class Delivery {
     if (answer.status === 404 && item.type !== 'deleteNote') {
       return this.fail(item, 'NOTE_NOT_FOUND', t('offline.queue.noteGone'), false, 404)
     }
-    const code = fieldsOf(answer).code
-    return this.fail(item, String(code || `HTTP_${answer.status}`), describeHttpFailure(answer), false, answer.status)
+    const { code, error } = fieldsOf(answer)
+    // Our own server says why, and never takes it. A proxy's limit can be raised.
+    if (status === 413 && !error) return this.fail(item, 'HTTP_413', t('api.proxyLimit'), true, status)
+    return this.fail(item, String(code || `HTTP_${status}`), describeHttpFailure(answer), false, status)
   }
 
   private settle(item: OfflineQueueItem, note: Note | undefined): Outcome {
