@@ -132,23 +132,24 @@ export const isSameSpace = (a: Space, b: Space) =>
 
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
-  const node = splitNodeKey(key)
-  if (!node) return
+  if (!splitNodeKey(key)) return
   requireRoomFor(db, key, parent)
-  db.prepare(`UPDATE ${node.table} SET treeParent = ? WHERE id = ?`).run(parent, node.id)
-  followPlace(db, [key], notebookAbove(db, parent))
+  hang(db, [key], parent)
 }
 
 /** What hangs on a node moves up to the node's own parent. */
 export function promoteChildren(db: Database, key: NodeKey): void {
   const parent = findPlaced(db, key)?.treeParent ?? null
-  const moved = (['notebooks', 'notes'] as const).flatMap((table) => {
-    const ids = db.prepare(`UPDATE ${table} SET treeParent = ? WHERE treeParent = ? RETURNING id`).pluck()
-    return (ids.all(parent, key) as string[]).map(table === 'notes' ? noteKey : notebookKey)
-  })
+  const moved = db
+    .prepare(
+      `SELECT 'notebook:' || id FROM notebooks WHERE treeParent = @key
+       UNION ALL SELECT 'note:' || id FROM notes WHERE treeParent = @key`,
+    )
+    .pluck()
+    .all({ key }) as NodeKey[]
   if (moved.length === 0) return
   keepRights(db, key, moved)
-  followPlace(db, moved, notebookAbove(db, parent))
+  hang(db, moved, parent)
 }
 
 /**
@@ -158,36 +159,46 @@ export function promoteChildren(db: Database, key: NodeKey): void {
  */
 export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
+  // Whom it concerns is found once, not for each of thousands of nodes, and rows come in the order in which they are stored.
   db.prepare(
-    `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt)
-     SELECT value, userId, IIF(value LIKE 'note:%', 'member', kind), right, mayDownload, mayReshare, isAway, createdAt
-     FROM node_grants AS given, json_each(@moved)
-     WHERE node = @key
-       AND (kind = 'override' OR NOT EXISTS (
-         SELECT 1 FROM node_grants WHERE userId = given.userId AND node = @key AND kind = 'override'))
-       AND (right = 'none' OR isAway = 1
-         OR EXISTS (SELECT 1 FROM node_grants
-           WHERE userId = given.userId AND node IN (SELECT value FROM json_each(@above)))
-         OR EXISTS (SELECT 1 FROM workspace_members WHERE userId = given.userId AND workspaceId IN (
-           SELECT workspaceId FROM notebooks WHERE id = substr(@key, 10)
-           UNION ALL SELECT workspaceId FROM notes WHERE id = substr(@key, 6))))
-       AND NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = value)`,
+    `WITH kept AS MATERIALIZED (
+       SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt FROM node_grants AS given
+       WHERE node = @key
+         AND (kind = 'override' OR NOT EXISTS (
+           SELECT 1 FROM node_grants WHERE userId = given.userId AND node = @key AND kind = 'override'))
+         AND (right = 'none' OR isAway = 1
+           OR EXISTS (SELECT 1 FROM node_grants
+             WHERE userId = given.userId AND node IN (SELECT value FROM json_each(@above)))
+           OR EXISTS (SELECT 1 FROM workspace_members WHERE userId = given.userId AND workspaceId IN (
+             SELECT workspaceId FROM notebooks WHERE id = substr(@key, 10)
+             UNION ALL SELECT workspaceId FROM notes WHERE id = substr(@key, 6))))
+     ), moved AS MATERIALIZED (
+       SELECT value AS node, value LIKE 'note:%' AS isNote FROM json_each(@moved) ORDER BY value
+     ),
+     decided AS MATERIALIZED (SELECT userId, node FROM node_grants WHERE node IN (SELECT node FROM moved))
+     INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt)
+     SELECT node, userId, IIF(isNote, 'member', kind), right, mayDownload, mayReshare, isAway, createdAt
+     FROM moved CROSS JOIN kept WHERE (userId, node) NOT IN (SELECT userId, node FROM decided)`,
   ).run({ key, moved: JSON.stringify(moved), above: JSON.stringify(above) })
 }
 
-/** These nodes now have `above` as their nearest folder, and so has whatever hangs on them with no folder in between. */
-function followPlace(db: Database, keys: readonly NodeKey[], above: string | null): void {
+/** The nearest folder changes for these nodes, and for whatever hangs on them with no folder in between. */
+function hang(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): void {
   const followers = `
-    WITH RECURSIVE followers(key) AS (
-      SELECT value FROM json_each(@keys)
+    WITH RECURSIVE hung(key) AS (SELECT value FROM json_each(@keys)), followers(key) AS (
+      SELECT key FROM hung
       UNION SELECT 'note:' || id FROM followers JOIN notes ON treeParent = key WHERE key LIKE 'note:%'
     )`
-  const values = { keys: JSON.stringify(keys), above }
-  db.prepare(`${followers} UPDATE notes SET notebookId = @above
+  const values = { keys: JSON.stringify(keys), parent, above: notebookAbove(db, parent) }
+  // Each row once, however many: lists and copies on devices follow each change of it.
+  db.prepare(`${followers}
+    UPDATE notes SET notebookId = @above, treeParent = IIF('note:' || id IN (SELECT key FROM hung), @parent, treeParent)
     WHERE id IN (SELECT substr(key, 6) FROM followers WHERE key LIKE 'note:%')`).run(values)
   const folders = db
     .prepare(
-      `${followers} UPDATE notebooks SET parentId = @above
+      `${followers}
+       UPDATE notebooks SET parentId = @above,
+         treeParent = IIF('notebook:' || id IN (SELECT key FROM hung), @parent, treeParent)
        WHERE id IN (SELECT substr(key, 10) FROM followers WHERE key LIKE 'notebook:%')
          OR treeParent IN (SELECT key FROM followers WHERE key LIKE 'note:%') RETURNING id`,
     )
