@@ -55,6 +55,7 @@ import { answerErrors, unknownRoute } from './refusal'
 import { answerOnce, markBody } from './requests/answerOnce'
 import { compressAnswers } from './requests/compressAnswers'
 import { holdsTooMuch } from './requests/json'
+import { readOnAfterRefusals } from './requests/refusedBodies'
 import { createAccess } from './rights/access'
 import { createAuth } from './rights/auth'
 import { createSecrets } from './rights/secrets'
@@ -220,6 +221,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   app.addHook('onRequest', async (_, reply) => {
     reply.header('X-Content-Type-Options', 'nosniff')
   })
+  readOnAfterRefusals(app)
   logStandstills(app)
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
