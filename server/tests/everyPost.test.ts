@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { openDatabase } from '../data/db'
+import { defaultAdminPassword } from '../services'
+import type { Database } from '../types'
+import { arrivalPosts } from './posts/arrivals'
+import { notePosts } from './posts/notes'
+import { planningPosts } from './posts/planning'
+import type { People, Post, Posts, Wish } from './posts/post'
+import { settingPosts } from './posts/settings'
+import { sharingPosts } from './posts/sharing'
+import { listRoutes } from './testRoutes'
+import { startTestServer, type TestServer } from './testServer'
+
+/*
+ * Answers get lost, and browsers, pages and people ask again, often while the server is still at work: there is one thing,
+ * and everybody hears the same answer. New routes have to be listed here, or say why a second time does no harm.
+ */
+
+const posts: Posts = { ...notePosts, ...planningPosts, ...sharingPosts, ...arrivalPosts, ...settingPosts }
+const wishes = Object.entries(posts).filter((entry): entry is [string, Post] => typeof entry[1] === 'function')
+
+let server: TestServer
+let db: Database
+let people: People
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  const admin = await server.signIn()
+  const sudo = { method: 'POST', body: { password: defaultAdminPassword } }
+  const { sudoToken } = (await admin.ask<{ sudoToken: string }>('/auth/sudo', sudo)).body
+  const headers = { 'X-Sudo-Token': sudoToken }
+  people = {
+    server,
+    ann: await server.register('ann'),
+    ben: await server.register('ben'),
+    admin: {
+      ...admin,
+      fetch: (path, init) => admin.fetch(path, { ...init, headers: { ...init?.headers, ...headers } }),
+    },
+  }
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+async function ask({ who = people.ann, path, headers }: Wish, key: string, body: object): Promise<string> {
+  const isForm = body instanceof FormData
+  const answer = await who.fetch(`/api${path}`, {
+    method: 'POST',
+    headers: { 'X-Request-Key': key, ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
+    body: isForm ? body : JSON.stringify(body),
+  })
+  const text = await answer.text()
+  expect(answer.status, text).toBe(200)
+  return text
+}
+
+/** For work that goes on after its answer. */
+async function waitForEnd({ who = people.ann }: Wish, answer: string): Promise<void> {
+  const { job } = JSON.parse(answer) as { job?: { id: string } }
+  if (!job) return
+  await vi.waitFor(async () => expect((await who.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 10_000)
+}
+
+const countOf = (place: string) => db.prepare(`SELECT COUNT(*) FROM ${place}`).pluck().get() as number
+
+it('names every route that is asked by POST', () => {
+  const routes = listRoutes(server.app)
+    .filter(({ method }) => method === 'POST')
+    .map(({ pattern }) => `POST ${pattern.replace('/api', '')}`)
+  const named = Object.keys(posts)
+  expect({
+    unnamed: routes.filter((route) => !posts[route]),
+    gone: named.filter((name) => !routes.includes(name)),
+  }).toEqual({ unnamed: [], gone: [] })
+})
+
+it.each(wishes)('%s is done once for each key, and for each words', async (_, begin) => {
+  for (const wish of [await begin(people)].flat()) {
+    const before = wish.makes ? countOf(wish.makes) : 0
+    const key = randomUUID()
+    const [first, beside] = await Promise.all([ask(wish, key, wish.body), ask(wish, key, wish.body)])
+    expect(beside).toBe(first)
+    expect(await ask(wish, key, wish.body)).toBe(first)
+    await waitForEnd(wish, first)
+    if (wish.makes) expect(countOf(wish.makes)).toBe(before + 1)
+    if (wish.other) await waitForEnd(wish, await ask(wish, key, wish.other))
+    if (wish.makes && wish.other) expect(countOf(wish.makes)).toBe(before + 2)
+  }
+})
