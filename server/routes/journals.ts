@@ -28,10 +28,10 @@ export const journalRoutes: RouteFamily = (app, services) => {
   const { access } = library
 
   function resolve(request: FastifyRequest, user: SignedInUser, workspaceId: string | null): JournalAnswer {
-    const { localDate } = inputOf(request.body)
+    const localDate = textOf(inputOf(request.body), 'localDate') ?? ''
     const space = access.openSpace(user, workspaceId)
     const { note, existed } = transaction(() => {
-      const known = findJournal(db, space, String(localDate))
+      const known = findJournal(db, space, localDate)
       if (known) return { note: access.require(user, 'read', known), existed: true }
       access.openSpace(user, workspaceId, 'write')
       return { note: createJournal(library, user, space, requireDay(localDate), sayTo(request)), existed: false }
