@@ -11,7 +11,7 @@ export interface PackageManifest {
   format: 'sorna-package'
   app: 'sorna-note'
   formatVersion: number
-  packageKind: 'sorna'
+  packageKind: string
   schemaVersion: number
   exportedAt: string
   sourceInstanceId: string

@@ -1,20 +1,22 @@
 import type { ConvertedText } from '@/content/conversionJobs'
 import { escapeHtmlText } from '@/content/escapeHtml'
+import { fitsNote } from '@/content/noteLimits'
 import { isMarkup } from '@/import/memos/isMarkup'
 import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
 import { serverTimestamp } from '../notes/time'
-import { Refusal, type Said } from '../refusal'
+import type { Said } from '../refusal'
 import { instantOf } from '../requests/clientTime'
 import { anyLength, type Input, shortName, textOf } from '../requests/input'
 import { convertText } from '../turns/contentWorker'
 import { createHeldTexts, type Held } from './heldTexts'
 import { type ArrivingNote, type Filing, fileNotes } from './notes'
+import { textTooLong } from './textLimit'
 import type { CloudOrder } from './xiaomi/jobs'
 
-/** Beside the pictures within it. No phone keeps a longer one, and turning it into a note would take all memory. */
-const maxTextLength = 4_000_000
+/** Beside the pictures within it. Turning a longer text into paragraphs would take all memory: it stays as it is. */
+const maxConverted = 4_000_000
 
 interface MemoOrder extends CloudOrder {
   folder: Said
@@ -49,7 +51,7 @@ export async function importMemos(
     const title = written ? shortName(written) : say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const content = textOf(memo, 'content', anyLength) ?? ''
-    if (content.length > maxTextLength && withoutPictureData(content).length > maxTextLength) throw tooLong(title)
+    if (!fitsNote(content)) throw textTooLong(title)
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     return {
@@ -62,17 +64,11 @@ export async function importMemos(
   }
 }
 
-function tooLong(title: string): Refusal {
-  const named = sliceText(title, 0, 80)
-  return new Refusal(413, 'TOO_LARGE', {
-    en: `“${named}” is too long to become a note.`,
-    zh: `“${named}”内容过长，无法转为笔记`,
-  })
-}
-
 /** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
 async function convert(content: string, hasMarkup: boolean): Promise<ConvertedText> {
   const to = 'tiptap-json'
+  const isLong = content.length > maxConverted && withoutPictureData(content).length > maxConverted
+  if (isLong) return { content, contentText: sliceText(content, 0, maxConverted), contentFormat: 'markdown' }
   try {
     return await convertText({ text: hasMarkup && isMarkup(content) ? content : paragraphs(content), from: 'html', to })
   } catch (error) {

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
 import type { ConvertedText } from '@/content/conversionJobs'
+import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { createArrivals } from '../files/arrivingFiles'
 import type { ArrivedFile, Attachments } from '../files/attachments'
@@ -28,6 +29,7 @@ import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
 import { endTrial, putOnTrial, undoAll } from './onTrial'
 import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
+import { textTooLong } from './textLimit'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
@@ -120,6 +122,7 @@ export async function fileNotes(
       for (const note of notes.slice(from, from + maxAtOnce)) {
         const { content = '', contentText, contentFormat } = ahead ?? (await note.text?.()) ?? note
         ahead = { content: await withoutData(content, pictures, attachments), contentText, contentFormat }
+        if (!fitsNote(ahead.content)) throw textTooLong(note.title)
         size += ahead.content.length
         names += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
         if (texts.length > 0 && (size > maxCharactersAtOnce || names > maxNamesAtOnce)) return texts

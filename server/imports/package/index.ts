@@ -99,9 +99,9 @@ export function createPackageImports(services: Services, library: Library) {
       workspaceId: space.workspaceId,
       mode,
       now: serverTimestamp(),
-      packageKind: packageKind ?? 'sorna',
-      sourceInstanceId: sourceInstanceId ?? null,
-      exportBatchId: exportBatchId ?? null,
+      packageKind,
+      sourceInstanceId: sourceInstanceId || null,
+      exportBatchId: exportBatchId || null,
     })
     const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress).catch(
       async (error: unknown) => {

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
@@ -352,4 +353,27 @@ it('goes on with what a restart has cut short, and leaves and names what somebod
   expect((await listed()).map(({ id }) => id).sort()).toEqual(written.map(({ id }) => id).sort())
   const warnings = (await batchOf(batches[1])).result?.warnings
   expect(warnings).toMatchObject([{ message: expect.stringMatching(/“Second” has been changed/) }])
+})
+
+it('keeps nothing of what a package says at length, and names the note that is longer than any may be', async () => {
+  const made = unzipSync(new Uint8Array(await (await exported()).arrayBuffer()))
+  const manifest = JSON.parse(strFromU8(made['manifest.json'] as Uint8Array))
+  const packed = (changed: Record<string, string>) =>
+    new Blob([
+      zipSync({
+        ...made,
+        ...Object.fromEntries(Object.entries(changed).map(([name, text]) => [name, strToU8(text)])),
+      }) as BlobPart,
+    ])
+  const boastful = packed({ 'manifest.json': JSON.stringify({ ...manifest, exportedAt: 'x'.repeat(300_000) }) })
+  await expect(send(boastful, { dryRun: '1' })).rejects.toThrow('too long')
+  const notes = strFromU8(made['notes.jsonl'] as Uint8Array)
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+  const long = notes.map((note) => (note.title === 'First' ? { ...note, content: 'x'.repeat(20_000_001) } : note))
+  const { errors } = await send(packed({ 'notes.jsonl': long.map((note) => JSON.stringify(note)).join('\n') }), {
+    dryRun: '1',
+  })
+  expect(errors).toEqual([expect.stringMatching(/^“First” is longer than a note can be: 20 million characters/)])
 })

@@ -4,9 +4,12 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackageWarning } from '@/api/routes/packageImports'
+import { fitsNote } from '@/content/noteLimits'
+import { isRecord } from '@/lib/isRecord'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -32,6 +35,7 @@ import { invalid, isUuid, Refusal, type Say } from '../../refusal'
 import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../requests/input'
 import { parseJson } from '../../requests/json'
 import type { NodeKey } from '../../types'
+import { textTooLong } from '../textLimit'
 
 /** A note without its text, which is read again when it is stored. */
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
@@ -70,15 +74,20 @@ const maxMembers = 10_000
 const maxTags = 1000
 /** A picture of a mebibyte, as text. */
 const maxIconLength = 1_400_000
+/** Bytes of what a package says of itself, and characters of each fact: a date, an id. */
+const maxManifest = 2 ** 20
+const maxFact = 200
 /** Of members and their rights, which the answer to a trial brings along. */
 const maxPermissions = 2 ** 25
-/** Of a note. Each is read in one piece, for which everybody waits. */
-const maxNoteLength = 40 * 2 ** 20
+/** Bytes of a note with the longest text that one may have. Each is read in one piece, for which everybody waits. */
+const maxNoteLength = 96 * 2 ** 20
 /** Of folders, tags and files, whose longest part is an icon. */
 const maxRecordLength = 2 ** 23
 /** What is kept of all records until the end, and what each takes beside its own letters. */
 const maxKept = 2 ** 28
 const recordSize = 2 ** 10
+/** Bytes of one record: parsing it and working on it are two pieces for those who wait. */
+const maxAtOnce = 2 ** 22
 
 /** Opens a package that has arrived, and looks through all of it but its files. */
 export async function openPackage(
@@ -114,12 +123,20 @@ export async function openPackage(
     const places = new Map<string, Line['at']>()
     const heads = await read(
       join(folder, lists.notes),
-      (input) => headOf(noteOf(input)),
+      (input) => {
+        const note = noteOf(input)
+        if (!fitsNote(note.content)) {
+          const { en, zh } = textTooLong(note.title).said
+          complain(en, zh)
+        }
+        return headOf(note)
+      },
       (current, id, at) => {
         if (id) places.set(id, at)
         onProgress({ phase: 'read', current, total: manifest.counts.notes, message: '' })
       },
       maxNoteLength,
+      textTooLong,
     )
 
     const { attachments, notes } = manifest.counts
@@ -161,7 +178,7 @@ export async function openPackage(
       warnings,
       readNote(id) {
         const at = places.get(id)
-        return at && recordIn(readLine(join(folder, lists.notes), at), noteOf)
+        return at && recordIn(parseJson(readLine(join(folder, lists.notes), at)), noteOf)
       },
       async openFile(id) {
         const entry = archive.entries.get(fileName(id))
@@ -206,9 +223,9 @@ export function stateOf(...parts: readonly string[]): string {
 }
 
 async function readManifest(archive: Archive): Promise<PackageManifest> {
-  const manifest = (await archive.entries.get('manifest.json')?.json()) as PackageManifest | null | undefined
-  if (manifest?.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
-  const form = Number(manifest.formatVersion)
+  const manifest = await archive.entries.get('manifest.json')?.json(maxManifest)
+  if (!isRecord(manifest) || manifest.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
+  const form = numberOf(manifest, 'formatVersion') ?? Number(textOf(manifest, 'formatVersion', maxFact))
   if (form > newestForm) {
     throw invalid(
       'This package comes from a newer version. Please update this server first.',
@@ -219,15 +236,30 @@ async function readManifest(archive: Archive): Promise<PackageManifest> {
   if (!archive.entries.has(lists.notes) || !archive.entries.has(lists.notebooks)) {
     throw invalid('This kind of package can’t be read here.', '无法读取这种格式的数据包', 'PACKAGE_FORM_UNKNOWN')
   }
-  const counts = inputOf(manifest.counts)
-  const number = (name: string) => numberOf(counts, name) ?? 0
+  const [counts, formats] = [inputOf(manifest.counts), inputOf(manifest.formatStats)]
+  const count = (name: string) => numberOf(counts, name) ?? 0
+  const formatCount = (name: string) => numberOf(formats, name) ?? 0
+  const fact = (name: string) => textOf(manifest, name, maxFact) ?? ''
+  // The answer to a trial brings all of it along, and is kept until somebody comes for it.
   return {
-    ...manifest,
+    format: 'sorna-package',
+    app: 'sorna-note',
+    formatVersion: form,
+    packageKind: fact('packageKind') || 'sorna',
+    schemaVersion: numberOf(manifest, 'schemaVersion') ?? 0,
+    exportedAt: fact('exportedAt'),
+    sourceInstanceId: fact('sourceInstanceId'),
+    exportBatchId: fact('exportBatchId'),
     counts: {
-      notebooks: number('notebooks'),
-      notes: number('notes'),
-      tags: number('tags'),
-      attachments: number('attachments'),
+      notebooks: count('notebooks'),
+      notes: count('notes'),
+      tags: count('tags'),
+      attachments: count('attachments'),
+    },
+    formatStats: {
+      markdown: formatCount('markdown'),
+      richText: formatCount('richText'),
+      html: formatCount('html'),
     },
   }
 }
@@ -245,7 +277,7 @@ interface Line {
 }
 
 /** By bytes: a text may hold every kind of line end but this one. */
-function* readLines(path: string, maxLength: number): Generator<Line> {
+function* readLines(path: string, maxLength: number, tooLong: () => Error): Generator<Line> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
   let rest: Buffer[] = []
@@ -269,7 +301,7 @@ function* readLines(path: string, maxLength: number): Generator<Line> {
       }
       if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
       restLength += length - from
-      if (restLength > maxLength) throw new ArchiveError('a record without an end')
+      if (restLength > maxLength) throw tooLong()
     }
     if (rest.length > 0) yield take()
   } finally {
@@ -297,11 +329,14 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
     read: (input: Input) => T,
     onNext: (count: number, id: string | undefined, at: Line['at']) => void = () => {},
     maxLength = maxRecordLength,
+    tooLong: () => Error = () => new ArchiveError('a record without an end'),
   ): Promise<Map<string, T>> => {
     const records = new Map<string, T>()
-    for (const { bytes, at } of readLines(path, maxLength)) {
+    for (const { bytes, at } of readLines(path, maxLength, tooLong)) {
       if (isHopeless()) break
-      const record = recordIn(bytes, read)
+      const written = parseJson(bytes)
+      if (bytes.length > maxAtOnce) await nextTurn()
+      const record = recordIn(written, read)
       if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
       else {
         records.set(record.id, record)
@@ -316,9 +351,9 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
 }
 
 /** Packages come from anywhere: whatever is no record of ours is none. */
-function recordIn<T extends { id: string }>(line: Buffer, read: (input: Input) => T): T | undefined {
+function recordIn<T extends { id: string }>(written: unknown, read: (input: Input) => T): T | undefined {
   try {
-    const record = read(inputOf(parseJson(line)))
+    const record = read(inputOf(written))
     return isUuid(record.id) ? { ...record, id: record.id.toLowerCase() } : undefined
   } catch (error) {
     if (error instanceof Refusal) return undefined
@@ -436,10 +471,21 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
       workspaceRole,
     }
   })
-  function known<T>(grants: readonly T[] | undefined): T[] {
-    return Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
+  const grantsOf = (value: unknown): Input[] => (Array.isArray(value) ? value.filter(isRecord) : [])
+  const heldBy = (grant: Input) => ({
+    sourceUserId: short(grant.sourceUserId) ?? '',
+    right: short(grant.right) as PackagePermissions['notebookGrants'][number]['right'],
+    mayDownload: flagOf(grant, 'mayDownload') ?? 0,
+    mayReshare: flagOf(grant, 'mayReshare') ?? 0,
+  })
+  return {
+    principals,
+    notebookGrants: grantsOf(read.notebookGrants).map((grant) => ({
+      ...heldBy(grant),
+      notebookId: short(grant.notebookId) ?? '',
+    })),
+    noteGrants: grantsOf(read.noteGrants).map((grant) => ({ ...heldBy(grant), noteId: short(grant.noteId) ?? '' })),
   }
-  return { principals, notebookGrants: known(read.notebookGrants), noteGrants: known(read.noteGrants) }
 }
 
 function inOrder(

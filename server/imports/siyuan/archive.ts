@@ -35,7 +35,7 @@ export interface SiyuanArchive {
 }
 
 /** Bytes of one document, or of one database: books are shorter, and a longer one would hold up everybody else. */
-const maxDocumentSize = 16 * 2 ** 20
+export const maxDocumentSize = 16 * 2 ** 20
 /** Beyond them, titles are alike. */
 const maxCompared = 50
 const byName = new Intl.Collator('zh', { numeric: true }).compare

@@ -4,6 +4,7 @@ import { extname, join } from 'node:path'
 import type { ContentFormat } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import type { ConvertedText } from '@/content/conversionJobs'
+import { fitsNote } from '@/content/noteLimits'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import { trueType } from '../../files/attachments'
@@ -19,7 +20,8 @@ import type { SignedInUser, Thing } from '../../types'
 import { bringFiles } from '../bringFiles'
 import { createHeldTexts } from '../heldTexts'
 import { type ArrivingNote, type Filing, fileNotes } from '../notes'
-import { inOrder, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
+import { textTooLong } from '../textLimit'
+import { inOrder, maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
 import { findBlocks } from './blocks'
 import { writeDatabase } from './database'
 import { type PlacedFile, paragraphs, readableText, type Surroundings, writeDocument } from './document'
@@ -106,6 +108,10 @@ async function importArchive(
   for (const [index, file] of layout.documents.entries()) {
     onProgress({ phase: 'look', current: index, total: layout.documents.length, message: '' })
     if (file.notebook?.isEncrypted) continue
+    if ((archive.entries.get(file.path)?.size ?? 0) > maxDocumentSize) {
+      report.tooLarge.add(file.id)
+      continue
+    }
     const root = await readJson(archive, file.path)
     if (!root) {
       report.unread.add(file.id)
@@ -129,7 +135,9 @@ async function importArchive(
       simplified: () => {},
     })
   }
-  if (read.length === 0) throw report.encrypted.size > 0 ? encrypted() : noDocuments()
+  if (read.length === 0) {
+    throw report.encrypted.size > 0 ? encrypted() : report.tooLarge.size > 0 ? textTooLong() : noDocuments()
+  }
   const documents = inOrder(read, layout.notebooks)
   const noteIds = new Map(documents.map(({ id, noteId }) => [id, noteId]))
   const links = new Map([...noteIds].map(([id, noteId]) => [id, `note:${noteId}`]))
@@ -158,6 +166,10 @@ async function importArchive(
         simplified: report.simplified,
       })
       const text = await convert(html ?? '', root, order.contentFormat, () => report.plain.add(document.title))
+      if (!fitsNote(text.content)) {
+        report.tooLarge.add(document.title)
+        continue
+      }
       notes.push({
         text: await texts.hold(text),
         id: document.noteId,
@@ -350,6 +362,7 @@ function createReport(say: Say) {
   return {
     encrypted: new Set<string>(),
     unread: new Set<string>(),
+    tooLarge: new Set<string>(),
     plain: new Set<string>(),
     missing: new Set<string>(),
     lostLinks: 0,
@@ -360,7 +373,7 @@ function createReport(say: Say) {
     },
     counts: () => Object.fromEntries(counts),
     warnings(): string[] {
-      const { encrypted, unread, plain, missing, lostLinks, unused, isNewer } = this
+      const { encrypted, unread, tooLarge, plain, missing, lostLinks, unused, isNewer } = this
       const said: (Said | false)[] = [
         encrypted.size > 0 && {
           en: `Encrypted notebooks could not be read: ${list(encrypted)}`,
@@ -369,6 +382,10 @@ function createReport(say: Say) {
         unread.size > 0 && {
           en: `Damaged documents were left out (${unread.size}): ${list(unread)}`,
           zh: `${unread.size} 篇文档已损坏，未导入：${list(unread)}`,
+        },
+        tooLarge.size > 0 && {
+          en: `Documents that are too long for a note were left out (${tooLarge.size}): ${list(tooLarge)}`,
+          zh: `${tooLarge.size} 篇文档过长，未导入：${list(tooLarge)}`,
         },
         plain.size > 0 && {
           en: `Of some documents only the plain text could be kept (${plain.size}): ${list(plain)}`,
