@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { rename } from 'node:fs/promises'
 import { connect } from 'node:net'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
@@ -72,4 +74,14 @@ it('keeps answers sealed: a new token can be read by nobody else', async () => {
   db.close()
   expect(JSON.stringify(kept)).not.toContain(answer.body.token)
   expect(JSON.stringify(kept)).not.toContain(headers['X-Request-Key'])
+})
+
+it('calls nothing failed that is done, though there is no room for its answer', async () => {
+  const folder = join(server.dataFolder, 'work', 'answers')
+  await rename(folder, `${folder}-gone`)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const body = { title: 'Long', content: 'Words '.repeat(10_000), contentFormat: 'markdown' }
+  const headers = { 'X-Request-Key': randomUUID() }
+  expect((await ann.ask('/notes', { method: 'POST', body, headers })).status).toBe(200)
+  await rename(`${folder}-gone`, folder)
 })

@@ -86,8 +86,6 @@ export function answerOnce(
       keep.run(who, mark, sealed, serverTimestamp())
       forgetOld.run(tooOld())
       forgetMost.run({ who })
-    } catch (error) {
-      if (codeOf(error) !== 'SQLITE_FULL') throw error
     } finally {
       db.pragma('synchronous = FULL')
     }
@@ -124,7 +122,10 @@ export function answerOnce(
     const isJson = typeof answer === 'object' && answer !== null && answer !== reply && !isBytes(answer)
     if (!isJson || reply.sent || reply.statusCode >= 400) return answer
     const text = JSON.stringify(answer)
-    await keepAnswer(asked, answer, text)
+    await keepAnswer(asked, answer, text).catch((error: unknown) => {
+      // The work is done, whether or not there is room for its answer.
+      if (!isDiskFull(error)) console.error('An answer could not be kept:', error)
+    })
     reply.type('application/json; charset=utf-8')
     return text
   }
@@ -141,5 +142,7 @@ export function answerOnce(
     }
   })
 }
+
+const isDiskFull = (error: unknown) => ['SQLITE_FULL', 'ENOSPC'].includes(String(codeOf(error)))
 
 const isBytes = (answer: object) => answer instanceof Readable || answer instanceof Uint8Array
