@@ -64,3 +64,20 @@ it('sends a POST that got no answer again under its key, and two that were answe
   await add('Garden')
   expect(keys.at(-1)).not.toBe(keys.at(-3))
 })
+
+it('says anew how something shall be: an answer that got lost stands for no later choice', async () => {
+  const keys: (string | undefined)[] = []
+  let isBroken = true
+  async function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
+    keys.push(headers?.['X-Request-Key'])
+    if (isBroken) throw new TypeError('Failed to fetch')
+    return new Response('{}')
+  }
+  const choose = (role: string) =>
+    callServer('/api/notebooks/1/members', { token: null, send, method: 'POST', body: role }, () => {})
+  await expect(choose('viewer')).rejects.toThrow()
+  isBroken = false
+  await choose('editor')
+  await choose('viewer')
+  expect(new Set(keys).size).toBe(3)
+})

@@ -20,6 +20,13 @@ let unanswered: Unanswered[] = []
 /** Requests that take something away, or back, by POST. After them, the same words ask for something new. */
 const takesBack = /[/-](?:delete|cleanup|empty|remove|undo|leave|restore|transfers)(?:[/?\s-]|$)/
 
+/**
+ * Requests that say how something shall be. Once they were followed by another choice, the first words ask for a change
+ * again, and doing that twice does no harm.
+ */
+const saysHow =
+  /\/(?:auto|change-password|checkins|dir|import-file|members|reset-password|versions\/[^/]+\/restore)(?:[?\s]|$)/
+
 /** For a request to be sent: its key, which has to be told how it ended. `asked`: the address, and who asks. */
 export function takeRequestKey(asked: string, content: unknown): { key: string; end(isAnswered: boolean): void } {
   const body = comparable(content)
@@ -28,8 +35,11 @@ export function takeRequestKey(asked: string, content: unknown): { key: string; 
   if (known) unanswered.splice(unanswered.indexOf(known), 1)
   const key = known?.key ?? randomUuid()
   function end(isAnswered: boolean): void {
-    if (!isAnswered) unanswered = [...unanswered, { asked, body, key, at: Date.now() }].slice(-maxRemembered)
-    else if (takesBack.test(asked)) forgetRequestKeys()
+    if (isAnswered) {
+      if (takesBack.test(asked)) forgetRequestKeys()
+    } else if (!saysHow.test(asked)) {
+      unanswered = [...unanswered, { asked, body, key, at: Date.now() }].slice(-maxRemembered)
+    }
   }
   return { key, end }
 }
