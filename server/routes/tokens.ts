@@ -137,10 +137,15 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     transaction(() => {
-      const isTheirs = db.prepare('SELECT 1 FROM access_tokens WHERE id = ? AND userId = ? AND revokedAt IS NULL')
-      if (!isTheirs.get(id, user.id)) throw notFound()
+      const resourceMode = db
+        .prepare('SELECT resourceMode FROM access_tokens WHERE id = ? AND userId = ? AND revokedAt IS NULL')
+        .pluck()
+        .get(id, user.id) as PersonalAccessToken['resourceMode'] | undefined
+      if (!resourceMode) throw notFound()
       const notebookResources = resourcesOf(id)
-      const input = joinChange(withOwnChanges(inputOf(request.body), notebookResources), { notebookResources })
+      const sent = inputOf(request.body)
+      refuseOtherLimits(sent, { resourceMode, notebookResources })
+      const input = joinChange(withOwnChanges(sent, notebookResources), { notebookResources })
       if (input.resourceMode !== undefined) {
         db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
       }
@@ -148,6 +153,34 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     })
     return { success: true, notebookResources: resourcesOf(id) }
   })
+
+  /**
+   * Two people's lists are joined, folder by folder. But whether there is a list at all is one decision with all that stands
+   * in it, and so are the folders below one: others may have taken some of them.
+   */
+  function refuseOtherLimits(sent: Input, now: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>): void {
+    if (sent.base === undefined) return
+    const base = inputOf(sent.base)
+    const change = joinChange(sent)
+    const hasOtherMode = change.resourceMode !== undefined || base.resourceMode !== now.resourceMode
+    if (!hasOtherMode && !bringsBackTaken(change, base, now.notebookResources)) return
+    const fields = [['resourceMode', 'notebookResources']]
+    refuseOverruling(comparable(change), { base: comparable(base), now: comparable(now), fields })
+  }
+
+  function bringsBackTaken(change: Input, base: Input, now: readonly TokenNotebookResource[] = []): boolean {
+    if (change.notebookResources === undefined || base.notebookResources === undefined) return false
+    const before = listOf(base, 'notebookResources')
+    const taken = before.filter((entry) => !now.some(({ notebookId }) => notebookId === entry.notebookId))
+    const hadBelow = new Set(before.flatMap((entry) => (entry.includeDescendants ? entry.notebookId : [])))
+    const opened = listOf(change, 'notebookResources').flatMap(({ includeDescendants, notebookId }) =>
+      includeDescendants && !hadBelow.has(notebookId) ? `notebook:${notebookId}` : [],
+    )
+    return taken.some(({ notebookId }) => {
+      const [, ...above] = access.pathOf(`notebook:${notebookId}`)
+      return above.some((node) => opened.includes(node))
+    })
+  }
 
   /** What isn't on offer, as a folder that got a password since, stays as it was and opens nothing meanwhile. */
   function storeResources(tokenId: string, userId: string, entries: readonly Input[]): void {
@@ -204,6 +237,14 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       byToken: [...byToken.values()].sort((a, b) => b.count - a.count),
     }
   })
+}
+
+/** However the list is ordered, and whatever its folders are called. */
+function comparable({ notebookResources, ...limits }: Input): Input {
+  if (notebookResources === undefined) return limits
+  const entries = listOf({ notebookResources }, 'notebookResources')
+  const texts = entries.map((entry) => `${entry.notebookId} ${entry.permission} ${!!entry.includeDescendants}`)
+  return { ...limits, notebookResources: texts.sort() }
 }
 
 /** Of a folder's entry, too, only what has been changed: whoever adds the folders below doesn't give back the right to write. */

@@ -1,5 +1,6 @@
 import { callServer } from '../callServer'
 import { type Base, changed, type Sent } from '../changed'
+import { apiErrorFrom } from '../request'
 import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NewAccessToken, TokenNotebookOption } from './accounts'
@@ -39,8 +40,8 @@ function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: Sent): P
   }
   return callServer(`${getBaseUrl()}${path}`, call, async (response) => {
     // A body that is no JSON, from a proxy for example, says nothing.
-    const answer = (await response.json().catch(() => ({}))) as { error?: string } | null
-    if (!response.ok) throw new Error(answer?.error || `HTTP ${response.status}`)
+    const answer: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw apiErrorFrom(response.status, answer, `HTTP ${response.status}`)
     return answer as T
   })
 }

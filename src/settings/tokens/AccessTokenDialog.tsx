@@ -21,8 +21,8 @@ interface AccessTokenDialogProps {
   /** Name, abilities and end of a token that exists stay as they are. */
   resourceOnly?: boolean
   onClose(): void
-  /** Fails with a message for the user. */
-  onSubmit(form: AccessTokenForm): Promise<void>
+  /** Fails with a message for the user. `show`: what others have chosen meanwhile. */
+  onSubmit(form: AccessTokenForm, show: (theirs: AccessTokenForm) => void): Promise<void>
 }
 
 export function AccessTokenDialog({
@@ -53,7 +53,7 @@ export function AccessTokenDialog({
       setError(t('accessTokens.scopeMissing'))
       return
     }
-    void send(() => onSubmit({ ...form, name }))
+    void send(() => onSubmit({ ...form, name }, setForm))
   }
   return (
     <Dialog

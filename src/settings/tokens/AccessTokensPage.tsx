@@ -11,6 +11,7 @@ import {
 } from '@/api/routes/tokens'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { orShowTheirs } from '@/share/filledForm'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -58,12 +59,23 @@ export function AccessTokensPage() {
     void load()
   }
 
-  const edit = async (token: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
+  const edit = async (
+    token: PersonalAccessToken,
+    { resourceMode, notebookResources }: AccessTokenForm,
+    show: (theirs: AccessTokenForm) => void,
+  ) => {
     const base = { resourceMode: token.resourceMode, notebookResources: token.notebookResources ?? [] }
-    // Also after a refusal: another device has chosen something else.
-    const stored = await changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base).finally(load)
+    const showTheirs = async () => {
+      const theirs = (await load())?.find(({ id }) => id === token.id)
+      if (!theirs) return
+      setEditing(theirs)
+      show(formOf(theirs))
+    }
+    const save = changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base)
+    const stored = await orShowTheirs(save, showTheirs).finally(() => void load())
     const open = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
-    if (notebookResources.every(({ notebookId }) => open.has(notebookId))) toast.success(t('accessTokens.updated'))
+    const isAsChosen = resourceMode === 'unrestricted' || notebookResources.every((entry) => open.has(entry.notebookId))
+    if (isAsChosen) toast.success(t('accessTokens.updated'))
     else toast.warning(t('accessTokens.someTaken'))
     setEditing(null)
   }
@@ -135,16 +147,20 @@ export function AccessTokensPage() {
         <AccessTokenDialog
           resourceOnly
           title={t('accessTokens.editTitle', { name: editing.name })}
-          initial={{ ...editing, notebookResources: editing.notebookResources ?? [], expiresInDays: null }}
+          initial={formOf(editing)}
           availableScopes={availableScopes}
           notebooks={notebooks}
           onClose={() => setEditing(null)}
-          onSubmit={(form) => edit(editing, form)}
+          onSubmit={(form, show) => edit(editing, form, show)}
         />
       )}
       {created && <TokenRevealDialog created={created} onClose={() => setCreated(null)} />}
     </>
   )
+}
+
+function formOf({ notebookResources = [], ...token }: PersonalAccessToken): AccessTokenForm {
+  return { ...token, notebookResources, expiresInDays: null }
 }
 
 function useAccessTokens() {
@@ -162,15 +178,18 @@ function useAccessTokens() {
     setLoading(true)
     try {
       const { tokens = [], availableScopes = [] } = await api.tokens.list()
-      if (!isLatest()) return
+      if (!isLatest()) return tokens
       setLoaded({ tokens, availableScopes })
       setFailed(false)
+      setLoading(false)
+      return tokens
     } catch (error) {
-      if (!isLatest()) return
+      if (!isLatest()) return null
       setFailed(true)
       toast.error(messageOf(error, t('accessTokens.loadFailed')))
+      setLoading(false)
+      return null
     }
-    setLoading(false)
   }, [ask])
 
   useEffect(() => {
