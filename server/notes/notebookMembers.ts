@@ -2,6 +2,7 @@ import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { invalid, notFound, Refusal } from '../refusal'
 import { holds } from '../rights/access'
+import { isMore } from '../rights/accessFields'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import type { Services } from '../services'
 import type { NodeKey, Right, SignedInUser, Thing } from '../types'
@@ -175,13 +176,26 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /**
    * Whoever came only by that link leaves. It says nothing of them: other links are as good for them as for anybody. Gives
-   * who has to be told.
+   * who has to be told. Who has been left less here than above stays as they are.
    */
   function removeJoined(notebook: StoredNotebook, source: JoinSource): string[] {
-    return db
-      .prepare("DELETE FROM node_grants WHERE node = ? AND kind = 'member' AND source = ? RETURNING userId")
-      .pluck()
-      .all(notebook.node, source) as string[]
+    const theirs = "node = @node AND kind = 'member' AND userId = @userId"
+    const setAway = db.prepare(`UPDATE node_grants SET isAway = @isAway WHERE ${theirs}`)
+    const remove = db.prepare(`DELETE FROM node_grants WHERE ${theirs}`)
+    const joined = db
+      .prepare("SELECT userId, isAway FROM node_grants WHERE node = @node AND kind = 'member' AND source = @source")
+      .all({ node: notebook.node, source }) as { userId: string; isAway: 0 | 1 }[]
+    return joined.flatMap(({ userId, isAway }) => {
+      const grant = { node: notebook.node, userId }
+      const before = access.heldOn({ id: userId }, notebook)
+      setAway.run({ ...grant, isAway: 1 })
+      if (isMore(access.heldOn({ id: userId }, notebook), before)) {
+        setAway.run({ ...grant, isAway })
+        return []
+      }
+      remove.run(grant)
+      return userId
+    })
   }
 
   /** Inside a transaction. Whoever holds less after it doesn't get the rest back by a link that they know. */

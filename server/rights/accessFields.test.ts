@@ -3,9 +3,13 @@ import type { Note, Notebook, User } from '@/api/records'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
+import { listRoutes } from '../tests/testRoutes'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
-/* Two people change the same permission: the second is told, and decides. */
+/*
+ * Two people change the same permission: the second is told, and decides. Each route that gives or takes a right has to be
+ * listed here, or say why an old page can't open anything by it.
+ */
 
 let server: TestServer
 let ann: Visitor
@@ -26,7 +30,6 @@ afterAll(() => server.close())
 
 interface Form {
   path: string
-  method?: string
   /** What both forms were filled with. */
   base: object
   theirs: object
@@ -54,50 +57,50 @@ async function noteLink(): Promise<Pick<Form, 'path' | 'at' | 'base'>> {
   return { path: `/shares/${id}`, at: `/shares/${id}`, base: { ...base, passwordMark } }
 }
 
+/** By route, and what both change. */
 const forms: Record<string, () => Promise<Form>> = {
-  'a rule that shuts somebody out': async () => {
+  'PUT /notebooks/:id/permission-overrides/:userId: who is shut out': async () => {
     const rules = `${await folderPath()}/permission-overrides`
     const base = { permission: 'read', allowDownload: true, allowReshare: false }
     await send('PUT', `${rules}/${benId}`, base)
     const [theirs, mine] = [{ permission: 'none' }, { permission: 'comment' }]
     return { path: `${rules}/${benId}`, base, theirs, mine, at: rules, stands: { direct: [theirs] } }
   },
-  "a folder's new password": async () => {
+  'PUT /notebooks/:id/publication: a new password': async () => {
     const theirs = { accessMode: 'password', secret: 'tulip' }
     const stands = { accessMode: 'password', hasSecret: true }
     return { ...(await publication({})), theirs, mine: { accessMode: 'public' }, stands }
   },
-  'another password for a folder': async () => {
+  'PUT /notebooks/:id/publication: another password': async () => {
     const form = await publication({ accessMode: 'password' }, 'tulip')
     const stands = { accessMode: 'password' }
     return { ...form, theirs: { secret: 'snowdrop' }, mine: { accessMode: 'link' }, stands }
   },
-  'what guests of a folder may do': async () => {
+  'PUT /notebooks/:id/publication: what guests may do': async () => {
     const form = await publication({ permission: 'write', allowComment: true, allowEdit: true })
     const theirs = { allowComment: false }
     const mine = { permission: 'comment', allowEdit: false }
     return { ...form, theirs, mine, stands: { permission: 'write', allowComment: 0 } }
   },
-  "a note link's permission": async () => {
+  'PUT /shares/:id: its permission': async () => {
     const theirs = { permission: 'view' }
     return { ...(await noteLink()), theirs, mine: { permission: 'comment' }, stands: theirs }
   },
-  "a note link's end": async () => {
+  'PUT /shares/:id: its end': async () => {
     const theirs = { expiresAt: inDays(1) }
     return { ...(await noteLink()), theirs, mine: { expiresAt: inDays(100) }, stands: theirs }
   },
-  "a note link's password": async () => {
+  'PUT /shares/:id: its password': async () => {
     const theirs = { password: 'tulip' }
     return { ...(await noteLink()), theirs, mine: { password: 'snowdrop' }, stands: { hasPassword: true } }
   },
-  'the role that an invitation gives': async () => {
+  'PATCH /notebooks/:id/share-link: how many may come': async () => {
     const path = `${await folderPath()}/share-link`
     const settings = { role: 'editor', maxUses: 9, expiresAt: null }
     const { token } = await post<NotebookShareLink>(path, settings)
     const theirs = { maxUses: 1 }
     return {
       path,
-      method: 'PATCH',
       base: { ...settings, token },
       theirs,
       mine: { maxUses: 90 },
@@ -105,7 +108,7 @@ const forms: Record<string, () => Promise<Form>> = {
       stands: theirs,
     }
   },
-  'the role of a member in the tree': async () => {
+  'PUT /knowledge-tree/nodes/:id/permissions: a role': async () => {
     const path = `/knowledge-tree/nodes/${(await folderPath()).replace('/notebooks/', 'notebook:')}/permissions`
     await send('PUT', path, { subject: benId, rolePreset: 'maintainer' })
     const [base, theirs, mine] = ['maintainer', 'readonly', 'editor'].map((rolePreset) => ({ rolePreset }))
@@ -119,16 +122,16 @@ const forms: Record<string, () => Promise<Form>> = {
       stands: { direct: [{ ...theirs }] },
     }
   },
-  'the role of whom both let in': async () => {
+  'POST /notebooks/:id/members: the role of whom both let in': async () => {
     const folder = await folderPath()
     const path = `${folder}/members`
     const [theirs, mine] = [
       { userId: benId, role: 'viewer' },
       { userId: benId, role: 'editor' },
     ]
-    return { path, method: 'POST', base: { role: null }, theirs, mine, at: path, stands: [{}, theirs] }
+    return { path, base: { role: null }, theirs, mine, at: path, stands: [{}, theirs] }
   },
-  'a folder that both open to a token': async () => {
+  'PATCH /tokens/:id/resources: a folder that both open': async () => {
     const notebookId = (await folderPath()).replace('/notebooks/', '')
     const base = { resourceMode: 'restricted', notebookResources: [] }
     await post('/tokens', { ...base, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
@@ -138,9 +141,9 @@ const forms: Record<string, () => Promise<Form>> = {
     })
     const [theirs, mine] = [entry('read'), entry('write')]
     const path = `/tokens/${token?.id}/resources`
-    return { path, method: 'PATCH', base, theirs, mine, at: '/tokens', stands: { tokens: [theirs] } }
+    return { path, base, theirs, mine, at: '/tokens', stands: { tokens: [theirs] } }
   },
-  'the role of a member of a workspace': async () => {
+  'PUT /workspaces/:id/members/:userId: a role': async () => {
     const { id } = await post<{ id: string }>('/workspaces', { name: 'Team' })
     const { code } = await post<{ code: string }>(`/workspaces/${id}/invites`, { role: 'admin', maxUses: 1 })
     await ben.ask('/workspaces/join', { method: 'POST', body: { code } })
@@ -150,8 +153,9 @@ const forms: Record<string, () => Promise<Form>> = {
   },
 }
 
-it.each(Object.entries(forms))('never changes back unseen: %s', async (_, open) => {
-  const { path, method = 'PUT', base, theirs, mine, at, stands } = await open()
+it.each(Object.entries(forms))('never changes back unseen: %s', async (name, open) => {
+  const [method = ''] = name.split(' ')
+  const { path, base, theirs, mine, at, stands } = await open()
   const save = async (change: object) => {
     const { status, body } = await send(method, path, { ...base, ...change, base })
     return body.code ?? status
@@ -169,38 +173,200 @@ it.each(Object.entries(forms))('never changes back unseen: %s', async (_, open) 
   ).toBe(200)
 })
 
-it.each([
-  ['a rule', 'PUT', 'permission', 'write', 'none', (id: string) => `/notebooks/${id}/permission-overrides/${benId}`],
-  ['a member', 'POST', 'role', 'editor', 'viewer', (id: string) => `/notebooks/${id}/members`],
-  [
-    'a role',
-    'PUT',
-    'rolePreset',
-    'editor',
-    'readonly',
-    (id: string) => `/knowledge-tree/nodes/notebook:${id}/permissions`,
-  ],
-])('gives nobody more by removing %s that others have made stricter', async (_, method, name, seen, stricter, at) => {
+type Rule = Record<string, string | boolean>
+
+interface Removing {
+  /** Gives somebody a role or a rule, where it has to be taken away again. */
+  give: (folder: string) => [method: string, path: string]
+  seen: Rule
+  stricter: Rule
+}
+
+const roles = (name: string, [seen, stricter]: [string, string]) => ({
+  seen: { [name]: seen },
+  stricter: { [name]: stricter },
+})
+const rule = { permission: 'write', allowDownload: true, allowReshare: true }
+const ruleOn = (id: string): [string, string] => ['PUT', `/notebooks/${id}/permission-overrides/${benId}`]
+
+const removals: Record<string, Removing> = {
+  'DELETE /notebooks/:id/permission-overrides/:userId: who was shut out': {
+    give: ruleOn,
+    seen: rule,
+    stricter: { ...rule, permission: 'none' },
+  },
+  'DELETE /notebooks/:id/permission-overrides/:userId: no downloads': {
+    give: ruleOn,
+    seen: rule,
+    stricter: { ...rule, allowDownload: false },
+  },
+  'DELETE /notebooks/:id/permission-overrides/:userId: no links for others': {
+    give: ruleOn,
+    seen: rule,
+    stricter: { ...rule, allowReshare: false },
+  },
+  'DELETE /notebooks/:id/members/:userId': {
+    give: (id) => ['POST', `/notebooks/${id}/members`],
+    ...roles('role', ['editor', 'viewer']),
+  },
+  'DELETE /knowledge-tree/nodes/:id/permissions/:subject': {
+    give: (id) => ['PUT', `/knowledge-tree/nodes/notebook:${id}/permissions`],
+    ...roles('rolePreset', ['editor', 'readonly']),
+  },
+}
+
+async function folderInFolder() {
   const above = await post<Notebook>('/notebooks', { name: 'Home' })
-  const { id } = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })
-  const note = await post<Note>('/notes', { title: 'Dear Bob', notebookId: id })
-  const rightNow = async () => (await ben.ask<Note>(`/notes/${note.id}`)).body.permission
-  const give = (folder: string, role: string) =>
-    send(method, at(folder), { userId: benId, subject: benId, [name]: role })
-  const remove = async (folder: string, role: string) => {
-    const path = at(folder).replace(`/${benId}`, '')
-    const { status, body } = await send('DELETE', `${path}/${benId}`, { base: { [name]: role } })
+  const below = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })
+  const note = await post<Note>('/notes', { title: 'Dear Bob', notebookId: below.id })
+  const heldNow = async () => {
+    const { permission, canReshare, mayDownload } = (await ben.ask<Note>(`/notes/${note.id}`)).body
+    return { permission, canReshare, mayDownload }
+  }
+  return { above: above.id, below: below.id, heldNow }
+}
+
+it.each(Object.entries(removals))('gives nobody more by an old page: %s', async (_, { give, seen, stricter }) => {
+  const { above, below, heldNow } = await folderInFolder()
+  const say = (folder: string, role: Rule) => send(...give(folder), { userId: benId, subject: benId, ...role })
+  const remove = async (folder: string, base: Rule) => {
+    const path = give(folder)[1].replace(`/${benId}`, '')
+    const { status, body } = await send('DELETE', `${path}/${benId}`, { base })
     return body.code ?? status
   }
-
-  await give(above.id, seen)
-  await give(id, stricter)
-  const before = await rightNow()
-  expect(await remove(id, seen)).toBe('ACCESS_CHANGED')
-  expect(await rightNow()).toBe(before)
-  expect(await remove(id, stricter)).toBe(200)
-  expect(await rightNow()).toBe('write')
+  await say(above, seen)
+  const most = await heldNow()
+  await say(below, stricter)
+  const before = await heldNow()
+  expect(before).not.toEqual(most)
+  expect(await remove(below, seen)).toBe('ACCESS_CHANGED')
+  expect(await heldNow()).toEqual(before)
+  expect(await remove(below, stricter)).toBe(200)
+  expect(await heldNow()).toEqual(most)
   // Whoever loses by it is removed, also after others have given them more.
-  expect(await remove(above.id, stricter)).toBe(200)
-  expect(await rightNow()).toBe(undefined)
+  expect(await remove(above, stricter)).toBe(200)
+  expect((await heldNow()).permission).toBe(undefined)
+})
+
+it('leaves those who may do less here than above as they are, when the link by which they came is closed', async () => {
+  const { above, below, heldNow } = await folderInFolder()
+  const { token } = await post<NotebookShareLink>(`/notebooks/${below}/share-link`, { role: 'editor' })
+  await ben.ask(`/notebooks/share/${token}/join`, { method: 'POST', body: {} })
+  await send('POST', `/notebooks/${above}/members`, { userId: benId, role: 'editor' })
+  await send('PATCH', `/notebooks/${below}/members/${benId}`, { role: 'viewer' })
+  await send('DELETE', `/notebooks/${below}/share-link`, {})
+  expect((await heldNow()).permission).toBe('read')
+})
+
+it.each([
+  ['an invitation', 'maxUses', 'resetUses'],
+  ['a note’s link', 'maxViews', 'resetViews'],
+])('lets in no more by counting again, after others have limited %s', async (_, limit, reset) => {
+  const isNote = limit === 'maxViews'
+  const path = isNote ? (await noteLink()).path : `${await folderPath()}/share-link`
+  if (!isNote) await post(path, {})
+  const method = isNote ? 'PUT' : 'PATCH'
+  await send(method, path, { [limit]: 1 })
+  const again = async (seen: number | null) =>
+    (await send(method, path, { [reset]: true, base: { [limit]: seen } })).body.code
+  expect(await again(null)).toBe('ACCESS_CHANGED')
+  expect(await again(1)).toBe(undefined)
+})
+
+it('opens to a token nothing that others have taken from it', async () => {
+  const above = await post<Notebook>('/notebooks', { name: 'Home' })
+  const below = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })
+  const entry = ({ id }: Notebook, includeDescendants = false) => {
+    return { notebookId: id, notebookName: 'as it is called', permission: 'read', includeDescendants }
+  }
+  const limits = (...notebookResources: object[]) => ({ resourceMode: 'restricted', notebookResources })
+  const both = limits(entry(above), entry(below))
+  const everything = { ...both, resourceMode: 'unrestricted' }
+
+  async function saveBoth(base: object, theirs: object, mine: object) {
+    await post('/tokens', { ...base, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
+    const read = async () => (await ann.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens[0]
+    const path = `/tokens/${(await read())?.id}/resources`
+    expect((await send('PATCH', path, { ...theirs, base })).status).toBe(200)
+    expect((await send('PATCH', path, { ...mine, base })).body.code).toBe('ACCESS_CHANGED')
+    const { resourceMode, notebookResources = [] } = (await read()) ?? {}
+    expect([resourceMode, notebookResources.map(({ notebookId }) => notebookId)]).toEqual(['restricted', [above.id]])
+    expect((await send('PATCH', path, { ...mine, base: theirs })).status).toBe(200)
+  }
+
+  await saveBoth(both, limits(entry(above)), everything)
+  await saveBoth(both, limits(entry(above)), limits(entry(above, true), entry(below)))
+  await saveBoth({ ...limits(), resourceMode: 'unrestricted' }, limits(entry(above)), limits(entry(below)))
+})
+
+/** Why an old page opens nothing by them. */
+const others: Record<string, readonly string[]> = {
+  'makes a new way in, beside what others have closed': [
+    'POST /shares',
+    'POST /tokens',
+    'POST /users',
+    'POST /workspaces/:id/invites',
+    'POST /notebooks/:id/share-link',
+    'POST /task-calendar/feed',
+  ],
+  'only takes something': [
+    'DELETE /shares/:id',
+    'DELETE /tokens/:id',
+    'DELETE /users/:id',
+    'DELETE /workspaces/:id/members/:userId',
+    'DELETE /workspaces/:id/invites/:inviteId',
+    'DELETE /notebooks/:id/publication',
+    'DELETE /notebooks/:id/share-link',
+  ],
+  'one of two values, and its sender has just chosen the other one': [
+    'PATCH /notebooks/:id/members/:userId',
+    'PATCH /users/:id',
+    'PUT /auth/register/config',
+    'PUT /workspaces/:id/features',
+    'PATCH /task-calendar/feed',
+  ],
+  'asks for the password that holds now': [
+    'PUT /knowledge-tree/nodes/:id/password',
+    'DELETE /knowledge-tree/nodes/:id/password',
+    'POST /knowledge-tree/nodes/:id/unlock',
+    'POST /shared/:token/verify',
+    'POST /shared/notebook-public/:token/verify',
+    'POST /auth/2fa/verify',
+    'POST /auth/2fa/disable',
+    'POST /auth/change-password',
+    'POST /auth/factory-reset',
+  ],
+  'gives what the one who asks may have now': [
+    'POST /auth/register',
+    'POST /workspaces/join',
+    'POST /workspaces/:id/leave',
+    'POST /notebooks/share/:token/join',
+    'POST /shared/notebook-public/:token/join',
+  ],
+  'names its one receiver': ['POST /notebooks/:id/transfer-owner', 'POST /users/:id/reset-password'],
+  'changes a secret, and whatever was closed stays closed': ['POST /task-calendar/feed/rotate-token'],
+  'is about words, not about rights': [
+    'DELETE /shares/note/:id/versions',
+    'POST /shares/note/:id/versions/:versionId/restore',
+    'POST /shares/note/:id/comments',
+    'DELETE /shares/note/:id/comments/:commentId',
+    'PATCH /shares/note/:id/comments/:commentId/resolve',
+    'POST /shared/notebook-public/:token/notes/:noteId/comments',
+    'PUT /shared/:token/content',
+    'POST /shared/:token/comments',
+    'PATCH /notebooks/:id/publication/comments/:commentId',
+    'DELETE /notebooks/:id/publication/comments/:commentId',
+    'POST /micloud/verify',
+  ],
+}
+
+it('names every route that gives or takes a right', () => {
+  const tried = [...Object.keys(forms), ...Object.keys(removals)].map((name) => name.split(': ')[0])
+  const known = new Set([...tried, ...Object.values(others).flat()])
+  const about =
+    /access|calendar.feed|disable|feature|invite|join|leave|member|owner|password|permission|publication|regist|reset|role|share|token|unlock|user|verify/
+  const routes = listRoutes(server.app)
+    .filter(({ method, pattern }) => method !== 'GET' && about.test(pattern.replace('/user-preferences', '')))
+    .map(({ method, pattern }) => `${method} ${pattern.replace('/api', '')}`)
+  expect(routes.filter((route) => !known.has(route))).toEqual([])
 })

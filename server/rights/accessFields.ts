@@ -1,7 +1,7 @@
 import { isEqual } from '@/lib/joinChange'
 import { Refusal } from '../refusal'
 import { type Input, inputOf } from '../requests/input'
-import type { Right } from '../types'
+import type { Held } from '../types'
 import { holds } from './access'
 import { connectionMark } from './connections'
 import { isDoorPassword } from './passwords'
@@ -32,23 +32,33 @@ export function refuseOverruling(change: Input, { base, now, fields }: Decided):
   })
 }
 
+/** Who counts from the beginning again lets in as many as the link says: they have to have seen how many. */
+export const countingAgain = (isReset: unknown, limit: 'maxUses' | 'maxViews') =>
+  isReset === true ? { [limit]: 'again' } : {}
+
 interface Removal {
   remove(): void
   /** What they may do here, whoever has said so. */
-  rightNow(): Right | undefined
+  heldNow(): Held | undefined
   /** What was said of them alone, by the name that it has in `base`. */
   now: Readonly<Record<string, unknown>>
   base: unknown
 }
 
 /** Inside a transaction. What is above may give somebody more than others have left them here meanwhile. */
-export function removeDecided({ remove, rightNow, now, base }: Removal): void {
-  const before = rightNow()
+export function removeDecided({ remove, heldNow, now, base }: Removal): void {
+  const before = heldNow()
   remove()
-  const after = rightNow()
-  if (!after || holds(before, after)) return
+  if (!isMore(heldNow(), before)) return
   const names = Object.keys(now)
   refuseOverruling(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
+}
+
+/** Whether somebody may do anything that they couldn't before. */
+export function isMore(after: Held | undefined, before: Held | undefined): boolean {
+  if (!after || !before) return after !== undefined
+  const gains = (name: 'mayDownload' | 'mayReshare') => after[name] && !before[name]
+  return !holds(before.right, after.right) || gains('mayDownload') || gains('mayReshare')
 }
 
 /** Switches are stored as numbers, and forms show an end to the minute. */

@@ -14,7 +14,7 @@ import { createNotebookMembers } from '../notes/notebookMembers'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
 import { holds } from '../rights/access'
-import { refuseOverruling, removeDecided } from '../rights/accessFields'
+import { countingAgain, refuseOverruling, removeDecided } from '../rights/accessFields'
 import { newShareToken } from '../rights/shareLinks'
 import type { OneThing, RouteFamily } from '../services'
 import type { Right, SignedInUser } from '../types'
@@ -74,7 +74,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .get(userId, node) as StoredRule | undefined
   }
 
-  const rightOf = (id: string, notebook: StoredNotebook) => services.access.heldOn({ id }, notebook)?.right
+  const heldOn = (id: string, notebook: StoredNotebook) => services.access.heldOn({ id }, notebook)
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
@@ -149,7 +149,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const held = heldBy(userId, notebook)
       const now = { role: held && shownRole(held) }
       const remove = () => members.remove(userId, notebook)
-      removeDecided({ remove, rightNow: () => rightOf(userId, notebook), now, base })
+      removeDecided({ remove, heldNow: () => heldOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }
@@ -221,7 +221,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const before = invitationOf(notebook)
       refuseOther(sent, before?.token)
       if (!before) throw notFound()
-      refuseOverruling(input, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
+      const chosen = { ...input, ...countingAgain(input.resetUses, 'maxUses') }
+      refuseOverruling(chosen, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
            expiresAt = @expiresAt WHERE notebookId = @notebookId`,
@@ -362,9 +363,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const { base } = inputOf(request.body)
     transaction(() => {
       const rule = ruleOf(userId, notebook)
-      const now = { permission: rule && shownPermission(rule.right) }
+      const now = {
+        permission: rule && shownPermission(rule.right),
+        allowDownload: rule?.mayDownload,
+        allowReshare: rule?.mayReshare,
+      }
       const remove = () => members.remove(userId, notebook, 'override')
-      removeDecided({ remove, rightNow: () => rightOf(userId, notebook), now, base })
+      removeDecided({ remove, heldNow: () => heldOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }

@@ -97,8 +97,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const held = findRight.get(subject, node.node) as Right | 'none' | undefined
       const now = { rolePreset: held && presetOf(held) }
-      const rightNow = () => services.access.heldOn({ id: subject }, node)?.right
-      removeDecided({ remove: () => members.remove(subject, node), rightNow, now, base })
+      const heldNow = () => services.access.heldOn({ id: subject }, node)
+      removeDecided({ remove: () => members.remove(subject, node), heldNow, now, base })
     })
     realtime.publishRightsChanged(subject)
     return { success: true }

@@ -8,7 +8,7 @@ import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listSha
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
-import { isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
+import { countingAgain, isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
 import { hashDoorPassword } from '../rights/passwords'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../rights/shareLinks'
 import type { OneThing, RouteFamily } from '../services'
@@ -131,7 +131,8 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         delete settings.passwordHash
       }
       const now = { ...before, passwordMark: passwordMark(before.passwordHash) }
-      refuseOverruling(input, { base: sent.base, now, fields: accessFields })
+      const chosen = { ...input, ...countingAgain(input.resetViews, 'maxViews') }
+      refuseOverruling(chosen, { base: sent.base, now, fields: accessFields })
       // Whatever ended stays ended, also when the link comes back.
       const ends =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'

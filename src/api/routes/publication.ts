@@ -205,11 +205,14 @@ export const publicationApi = {
     asUser<NotebookPermissionOverrides>(route`/notebooks/${notebookId}/permission-overrides`),
   setPermissionOverride: (notebookId: string, userId: string, rule: PermissionRule, base: Base<PermissionRule>) =>
     asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
-  /** Whom others have shut out since, as nobody has seen here, isn't let in by it. */
+  /** What others have forbidden them since, as nobody has seen here, isn't allowed again by it. */
   removePermissionOverride: (
     notebookId: string,
-    { userId, permission }: Pick<NotebookPermissionOverride, 'userId' | 'permission'>,
-  ) => asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE', { base: { permission } }),
+    { userId, permission, allowDownload, allowReshare }: NotebookPermissionOverride,
+  ) =>
+    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE', {
+      base: { permission, allowDownload, allowReshare },
+    }),
 
   // The public pages
   getPublicIndex: () => asGuest<PublicNotebookSummary[]>('/shared/notebook-public/index'),

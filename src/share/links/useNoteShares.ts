@@ -147,7 +147,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       reload(action === 'delete' ? link.id : undefined)
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.actionFailed')))
-      if (statusOf(error) === 404) reload(link.id)
+      if (statusOf(error)) reload(statusOf(error) === 404 ? link.id : undefined)
     }
   }
 

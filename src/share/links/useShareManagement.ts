@@ -129,7 +129,7 @@ export function useShareManagement() {
       void refresh()
     } catch (error) {
       toast.error(messageOf(error, t('shareManagement.actionFailed')))
-      if (statusOf(error) === 404) void refresh()
+      if (statusOf(error)) void refresh()
     }
   }
 

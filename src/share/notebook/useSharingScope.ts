@@ -111,9 +111,13 @@ export function useSharingScope(
   const judge = (work: () => Promise<unknown>) =>
     run(() => work().finally(refreshComments), '', t('sharingScope.failed'), false)
 
-  const changeInvite = (change: NotebookShareLinkChange, done: string) =>
+  const changeInvite = (
+    change: NotebookShareLinkChange,
+    base: Parameters<typeof api.updateNotebookShareLink>[2],
+    done: string,
+  ) =>
     run(
-      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, 'one value')),
+      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, base)),
       done,
       t('sharingScope.failed'),
       false,
@@ -181,7 +185,8 @@ export function useSharingScope(
       await run(save, done, t('sharingScope.inviteFailed'))
     },
 
-    resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
+    resetJoins: () =>
+      changeInvite({ resetUses: true }, { maxUses: invitation?.maxUses ?? null }, t('sharingScope.resetDone')),
 
     rotateInvite: async () => {
       if (
@@ -189,7 +194,7 @@ export function useSharingScope(
       ) {
         return
       }
-      await changeInvite({ rotateToken: true }, t('sharingScope.rotated'))
+      await changeInvite({ rotateToken: true }, 'one value', t('sharingScope.rotated'))
     },
 
     closeInvite: async () => {
