@@ -60,6 +60,26 @@ describe('writing', () => {
     await expect.poll(async () => (await written())?.contentText, patient).toBe('你好')
   })
 
+  it('begins new notes where they can be written in, though notes open locked and as their preview', async () => {
+    const preferences = { lockOnOpen: true, markdownDefaultViewMode: 'preview' }
+    await world.request('/user-preferences', { method: 'PUT', body: preferences })
+    const page = await world.open()
+    await page.getByRole('button', { name: 'Create at the top level' }).click()
+    await page.getByRole('menuitem', { name: 'Markdown note' }).click()
+    await page.keyboard.type('Begun')
+    await page.keyboard.press('Enter')
+    await page.locator('.cm-content[contenteditable=true]').waitFor()
+    await page.keyboard.type('at once')
+    const begun = async () => (await world.request<Note[]>('/notes')).find(({ title }) => title === 'Begun')
+    await expect.poll(async () => (await begun())?.contentText, patient).toBe('at once')
+    await page.reload()
+    await card(page, 'Begun').click()
+    await page.locator('.sorna-md-preview', { hasText: 'at once' }).waitFor()
+    await page.getByRole('button', { name: 'Unlock Note' }).waitFor()
+    const usual = { lockOnOpen: false, markdownDefaultViewMode: 'source' }
+    await world.request('/user-preferences', { method: 'PUT', body: usual })
+  })
+
   it('keeps the last word when another note is opened without a pause', async () => {
     const [first, second] = [await makeNote('One before'), await makeNote('One after')]
     const page = await world.open()

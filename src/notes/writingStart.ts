@@ -10,6 +10,8 @@ const openDialog = '[aria-modal="true"]:not([data-state="closed"])'
 const texts = 'input, textarea, [contenteditable="true"]'
 /** Notes on whose first words nobody has put the caret yet. */
 const made = new Map<string, { start: WritingStart; typing: Typing }>()
+/** Those that their writer hasn't left since. */
+const unleft = new Set<string>()
 let opened: string | null = null
 /** What a note would have begun with that could not be made: the next try has it. */
 let left = ''
@@ -21,6 +23,14 @@ let isLeaving = false
 /** For whoever makes a note, before opening it. */
 export function setWritingStart(noteId: string, start: WritingStart, typing: Typing): void {
   made.set(noteId, { start, typing })
+  unleft.add(noteId)
+}
+
+/** Whatever is true of notes that are opened to be read isn't of this one: its writer is in it to begin. */
+export const isNewNote = (noteId: string) => unleft.has(noteId)
+
+export function forgetNewNote(noteId: string): void {
+  unleft.delete(noteId)
 }
 
 export const getWritingStart = (noteId: string) => made.get(noteId)?.start

@@ -1,4 +1,5 @@
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { forgetNewNote } from '@/notes/writingStart'
 import { useAppValue } from '@/shell/store'
 import { EditorPane } from './EditorPane'
 import { type EditorMode, getEditorKind, getEditorModeForKind, paneKeyOf, setEditorModeOverride } from './editorMode'
@@ -10,6 +11,8 @@ export function NoteEditorHost() {
     if (!activeNote) return { key: 'empty', mode: null }
     return { key: paneKeyOf(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
   })
+  const noteId = useAppValue(({ activeNote }) => activeNote?.id)
+  useEffect(() => (noteId ? () => forgetNewNote(noteId) : undefined), [noteId])
   return (
     <>
       <PaneInMode key={key} mode={mode} />

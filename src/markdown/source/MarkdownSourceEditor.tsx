@@ -16,6 +16,7 @@ import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
 import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isNewNote } from '@/notes/writingStart'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -57,8 +58,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const { isCompact, isToolbarExpanded, setToolbarExpanded } = usePhoneLayout(note.id, editable)
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
   const [isLiveChosen, chooseLive] = useLivePreviewChoice()
-  // Nobody reads the source of what others write.
-  const firstMode = rightsOn(note).mayWrite ? prefs.markdownDefaultViewMode : 'preview'
+  const [isNew] = useState(() => isNewNote(note.id))
+  // Nobody reads the source of what others write, or begins a note where it can only be read.
+  const wantedMode = isNew && prefs.markdownDefaultViewMode === 'preview' ? 'source' : prefs.markdownDefaultViewMode
+  const firstMode = rightsOn(note).mayWrite ? wantedMode : 'preview'
   const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? firstMode, isNarrow)
   const isSplit = viewMode === 'split'
   // The source scrolls together with the title; a preview scrolls by itself.

@@ -17,6 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
+import { isNewNote } from '@/notes/writingStart'
 import { type ConflictResolvedDetail, onConversion } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
@@ -129,7 +130,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const editorRef = useRef<EditorHandle | null>(null)
   const [store] = useState<StoreAccess>(() => ({ getState, actions }))
   const [session] = useState(() => note && openSession(note, store))
-  const [isOpenLocked, setOpenLocked] = useState(lockOnOpen && session !== null)
+  const [isOpenLocked, setOpenLocked] = useState(lockOnOpen && session !== null && !isNewNote(session.noteId))
   const flags = useSyncExternalStore(session?.subscribe ?? subscribeToNothing, () => session?.flags ?? noFlags)
   const isHtml = useMemo(() => note !== null && isHtmlNote(note), [note])
   const [prefersHtml, setPrefersHtml] = useState(true)
