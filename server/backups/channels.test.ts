@@ -246,6 +246,19 @@ test('a schedule that names only what has changed goes on', async () => {
   })
 })
 
+test('who keeps fewer backups than somebody has just asked for is told first', async () => {
+  const base = { enabled: true, keepCount: 15 }
+  await write('/backups/auto', base)
+  const keep = (keepCount: number, seen = 15) =>
+    write('/backups/auto', { ...base, keepCount, base: { ...base, keepCount: seen } })
+  const kept = async () => (await admin.ask<BackupStatus>('/backups/status')).body.autoBackupKeepCount
+  await keep(80)
+  await expect(keep(3)).rejects.toMatchObject({ code: 'SCHEDULE_CHANGED' })
+  expect(await kept()).toBe(80)
+  await keep(3, 80)
+  expect(await kept()).toBe(3)
+})
+
 test('a bucket that the server was started with keeps its secret when an administrator changes something beside it', async () => {
   await server.close()
   const storage = { endpoint: 'https://s3.example.com', region: 'auto', bucket: 'a', accessKeyId: 'ada', prefix: '' }

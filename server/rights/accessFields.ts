@@ -20,12 +20,16 @@ interface Decided {
 }
 
 /** `change`: what its sender has chosen (`joinChange`). What stands there already may come once more. */
-export function refuseOverruling(change: Input, { base, now, fields }: Decided): void {
-  if (typeof base !== 'object' || base === null) return
+export function isOverruling(change: Input, { base, now, fields }: Decided): boolean {
+  if (typeof base !== 'object' || base === null) return false
   const stored = now as Input
   const differs = (some: Input, names: readonly string[]) =>
     names.some((name) => name in some && !isEqual(asShown(some[name]), asShown(stored[name])))
-  if (!fields.some((names) => differs(change, names) && differs(base as Input, names))) return
+  return fields.some((names) => differs(change, names) && differs(base as Input, names))
+}
+
+export function refuseOverruling(change: Input, decided: Decided): void {
+  if (!isOverruling(change, decided)) return
   throw new Refusal(409, 'ACCESS_CHANGED', {
     en: 'Somebody else has changed the access here meanwhile, and theirs stands. If yours should, please choose again.',
     zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',

@@ -16,8 +16,9 @@ import { joinChange } from '@/lib/joinChange'
 import { createBackups } from '../backups/backups'
 import { isAhead } from '../backups/store'
 import { contentDisposition } from '../files/attachments'
-import { invalid, type Said, sayTo } from '../refusal'
+import { invalid, Refusal, type Said, sayTo } from '../refusal'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
+import { isOverruling } from '../rights/accessFields'
 import type { RouteFamily } from '../services'
 
 interface OneBackup {
@@ -27,6 +28,9 @@ interface OneBackup {
 
 const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/
+
+/** Those that are chosen together stand in one group. */
+const scheduleFields = [['keepCount'], ['mode', 'intervalHours', 'dailyAt'], ['emailOnSuccess', 'emailTo']]
 
 const directoryFaults: Record<string, Said> = {
   NOT_ABSOLUTE: { en: 'Please enter an absolute path.', zh: '请输入绝对路径' },
@@ -95,8 +99,14 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post('/backups/auto', (request) => {
     auth.requireSudoAdmin(request)
-    const input = joinChange(inputOf(request.body))
-    transaction(() => schedule.write(scheduleOf(input, schedule.read())))
+    const sent = inputOf(request.body)
+    const input = joinChange(sent)
+    transaction(() => {
+      const now = schedule.read()
+      // Who keeps fewer deletes the older ones, and others may have just asked for them.
+      if (isOverruling(input, { base: sent.base, now, fields: scheduleFields })) throw scheduleChanged()
+      schedule.write(scheduleOf(input, now))
+    })
     return { success: true, message: sayTo(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
   })
 
@@ -261,6 +271,13 @@ function recipientOf(input: Input): string {
   const to = textOf(input, 'to')?.trim() ?? ''
   if (!mailAddress.test(to)) throw invalid('This is no e-mail address.', '邮箱格式不合法')
   return to
+}
+
+function scheduleChanged(): Refusal {
+  return new Refusal(409, 'SCHEDULE_CHANGED', {
+    en: 'Somebody else has changed this meanwhile, and theirs stands. If yours should, please choose again.',
+    zh: '其他人已在此期间修改了此设置，目前以对方的设置为准。如需使用你的设置，请重新选择',
+  })
 }
 
 function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSettings {

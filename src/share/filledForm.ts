@@ -23,13 +23,15 @@ export function withTheirs<T extends object>({ form, filled }: Filled<T>, next: 
   return { form: { ...form, ...pick(next, changedNames(filled, next, groups)) }, filled: next }
 }
 
+const overruling: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED'])
+
 /** Others have changed the same, so the server has refused this save, and says so. */
 export async function orShowTheirs<Answer>(save: Promise<Answer>, showTheirs: () => Promise<void>): Promise<Answer> {
   try {
     return await save
   } catch (error) {
     // Until theirs could be read, the server refuses again.
-    if (codeOf(error) === 'ACCESS_CHANGED') await showTheirs().catch(() => {})
+    if (overruling.has(codeOf(error) ?? '')) await showTheirs().catch(() => {})
     throw error
   }
 }

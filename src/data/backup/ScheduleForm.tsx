@@ -1,9 +1,11 @@
 import { CalendarClock } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useState } from 'react'
+import { type ReactNode, useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
+import { orShowTheirs } from '@/share/filledForm'
+import { useFilledForm } from '@/share/useFilledForm'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
@@ -37,14 +39,15 @@ const maxKept = 100
 export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
-  const [form, setForm] = useState(usual)
+  const { form, filled, fill, showTheirs, write: change, settle } = useFilledForm(usual)
   const { running, message, setMessage, run } = useServerWork<'save'>()
-  useEffect(() => setForm(scheduleIn(status)), [status])
+  useEffect(() => {
+    if (status) fill(scheduleIn(status))
+  }, [status, fill])
 
-  const change = (fields: Partial<AutoBackupSettings>) => setForm({ ...form, ...fields })
   const wanted = { ...form, emailTo: form.emailTo.trim() }
   // What could not be read is not replaced by what is usual.
-  const isUnchanged = status === null || JSON.stringify(wanted) === JSON.stringify(scheduleIn(status))
+  const isUnchanged = status === null || JSON.stringify(wanted) === JSON.stringify(filled)
 
   const save = async () => {
     if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(wanted.emailTo)) {
@@ -54,10 +57,12 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
     await run(
       'save',
       async () => {
-        const done = await write((token) =>
-          api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted, scheduleIn(status)),
+        const done = await orShowTheirs(
+          write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted, filled)),
+          async () => showTheirs(scheduleIn(await api.backup.status())),
         )
         if (done === 'cancelled') return null
+        settle(wanted)
         onSaved()
         return { kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') }
       },
@@ -181,8 +186,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
 }
 
 /** As the server has it; older ones leave fields out. */
-function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
-  if (!status) return usual
+function scheduleIn(status: BackupStatus): AutoBackupSettings {
   return {
     enabled: status.autoBackupRunning,
     intervalHours: status.autoBackupIntervalHours,

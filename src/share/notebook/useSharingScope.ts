@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import {
   type ManagedPublicationComment,
@@ -11,8 +11,9 @@ import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sh
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { type Filled, orShowTheirs, refilled, withTheirs } from '../filledForm'
+import { orShowTheirs } from '../filledForm'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
+import { useFilledForm } from '../useFilledForm'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
@@ -53,7 +54,6 @@ const firstPublic: PublicForm = {
   allowReshare: false,
 }
 
-const inviteGroups = [] as const
 const publicGroups = [
   ['accessMode', 'secret', 'passwordMark'],
   ['permission', 'allowComment', 'allowEdit'],
@@ -66,7 +66,7 @@ export function useSharingScope(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
 ) {
-  const invite = useFilledForm(firstInvite, inviteGroups)
+  const invite = useFilledForm(firstInvite)
   const open = useFilledForm(firstPublic, publicGroups)
   const [comments, setComments] = useState(noComments)
   const isPublic = isFlagSet(publication?.isActive)
@@ -267,22 +267,6 @@ export function useSharingScope(
       }
       await judge(() => publicationApi.deleteManagedComment(notebookId, id))
     },
-  }
-}
-
-/** `groups`: the same at each call. */
-function useFilledForm<T extends object>(first: T, groups: readonly (readonly (keyof T)[])[]) {
-  const [{ form, filled }, set] = useState<Filled<T>>({ form: first, filled: first })
-  const fill = useCallback((next: T) => set((before) => refilled(before, next, groups)), [groups])
-  return {
-    form,
-    filled,
-    fill,
-    showTheirs: (next: T) => set((before) => withTheirs(before, next, groups)),
-    write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    /** What was saved waits for nothing any more. `told`: what the answer alone says. */
-    settle: (saved: T, told: Partial<T> = {}) =>
-      set(({ form }) => ({ form: { ...form, ...told }, filled: { ...saved, ...told } })),
   }
 }
 

@@ -1,0 +1,25 @@
+import { useCallback, useState } from 'react'
+import { type Filled, refilled, withTheirs } from './filledForm'
+
+/**
+ * A form about what is stored. It follows what it shows (`fill`) until somebody changes it, field by field, and knows what
+ * its writer had seen (`filled`), which goes along with a save.
+ *
+ * `groups`: fields that are chosen together; the same at each call.
+ */
+export function useFilledForm<T extends object>(first: T, groups: readonly (readonly (keyof T)[])[] = none) {
+  const [{ form, filled }, set] = useState<Filled<T>>({ form: first, filled: first })
+  const fill = useCallback((next: T) => set((before) => refilled(before, next, groups)), [groups])
+  return {
+    form,
+    filled,
+    fill,
+    showTheirs: (next: T) => set((before) => withTheirs(before, next, groups)),
+    write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    /** What was saved waits for nothing any more. `told`: what the answer alone says. */
+    settle: (saved: T, told: Partial<T> = {}) =>
+      set(({ form }) => ({ form: { ...form, ...told }, filled: { ...saved, ...told } })),
+  }
+}
+
+const none = [] as const
