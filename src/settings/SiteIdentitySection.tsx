@@ -1,7 +1,8 @@
 import { ImageUp } from 'lucide-react'
-import { type ChangeEvent, useId, useState } from 'react'
+import { type ChangeEvent, useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
+import { useFilledForm } from '@/share/useFilledForm'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useSiteConfig } from '@/shell/site'
@@ -18,12 +19,11 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
-  /** What the form was filled with. */
-  const [base, setBase] = useState(siteConfig)
-  const [name, setName] = useState(base.title)
-  const [icon, setIcon] = useState(base.favicon)
+  const { form, filled, fill, write, settle } = useFilledForm(identityOf(siteConfig))
+  const { title: name, favicon: icon } = form
   const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
-  const hasChanged = name !== base.title || icon !== base.favicon
+  const hasChanged = name !== filled.title || icon !== filled.favicon
+  useEffect(() => fill(identityOf(siteConfig)), [siteConfig, fill])
 
   const pick = (event: ChangeEvent<HTMLInputElement>) => {
     const file = event.target.files?.[0]
@@ -35,7 +35,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     }
     readAsDataUrl(file).then(
       (address) => {
-        setIcon(address)
+        write({ favicon: address })
         setError('')
       },
       () => setError(t('settings.saveFailed')),
@@ -44,10 +44,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
 
   const save = () =>
     send(async () => {
-      const saved = await updateSiteConfig({ title: name, favicon: icon }, base)
-      setBase(saved)
-      setName(saved.title)
-      setIcon(saved.favicon)
+      const saved = identityOf(await updateSiteConfig(form, filled))
+      settle(saved, saved)
       toast.success(t('settings.saveSuccess'))
     })
   return (
@@ -83,7 +81,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
                 size="sm"
                 variant="ghost"
                 onClick={() => {
-                  setIcon('')
+                  write({ favicon: '' })
                   setError('')
                 }}
               >
@@ -102,7 +100,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
               disabled={!isAdmin}
               placeholder={t('settings.siteNamePlaceholder')}
               onChange={(event) => {
-                setName(event.target.value)
+                write({ title: event.target.value })
                 setError('')
               }}
             />
@@ -129,3 +127,5 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     </SettingsSection>
   )
 }
+
+const identityOf = ({ title, favicon }: Record<'title' | 'favicon', string>) => ({ title, favicon })

@@ -1,14 +1,14 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { useSiteConfig } from '@/shell/site'
 
-/** The administrator's field for the public address, which follows the site's settings. */
+/** The administrator's field for the public address, which follows the site's settings until somebody types in it. */
 export function usePublicOriginForm(texts: { saved: string; restored: string; failed: string }) {
   const { siteConfig, updatePublicWebOrigin } = useSiteConfig()
-  const [value, setValue] = useState(siteConfig.publicWebOrigin)
+  const [typed, setTyped] = useState<string | null>(null)
+  const value = typed ?? siteConfig.publicWebOrigin
   const [isSaving, setSaving] = useState(false)
-  useEffect(() => setValue(siteConfig.publicWebOrigin), [siteConfig.publicWebOrigin])
 
   /** false: nothing was saved. */
   const save = async (): Promise<boolean> => {
@@ -17,6 +17,7 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
     const origin = value.trim()
     try {
       await updatePublicWebOrigin(origin)
+      setTyped(null)
       toast.success(origin ? texts.saved : texts.restored)
       return true
     } catch (error) {
@@ -27,5 +28,5 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
     }
   }
 
-  return { value, setValue, isSaving, save }
+  return { value, setValue: setTyped, isSaving, save }
 }

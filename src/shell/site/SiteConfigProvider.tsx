@@ -84,7 +84,11 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
         return next
       },
       updatePublicWebOrigin: async (origin: string) => {
-        const answer = await api.updateSiteSettings({ site_public_web_origin: origin }, 'one value')
+        const shown = current.current.publicWebOrigin
+        const answer = await api.updateSiteSettings(
+          { site_public_web_origin: origin },
+          { site_public_web_origin: shown },
+        )
         const next = mapSiteSettings(answer, current.current)
         applyPublicWebOrigin(next)
         store(next)
