@@ -22,3 +22,10 @@ test.each<[string, object]>([
   expect(listOutgoingLinks(markdown, 'markdown')).toMatchObject([{ noteId, linkText: 'the aim' }])
   expect(listLinkTargets(`\`\`\`\n${markdown}\n\`\`\``, 'markdown')).toEqual([])
 })
+
+test('links in the footnotes of rich text count, too', () => {
+  const attrs = { identifier: '1', content: `see "[[note:${noteId}|the aim]]"` }
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'footnoteDefinition', attrs }] })
+  expect(listLinkTargets(content, 'tiptap-json')).toEqual([{ noteId, blockId: null }])
+  expect(listOutgoingLinks(content, 'tiptap-json')).toMatchObject([{ noteId, linkText: 'the aim' }])
+})

@@ -10,6 +10,8 @@ import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLi
 /** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
 const linkTag = /\s(?:href|data-sorna-block-embed)=["'](note:[^"'<>]+)["'][^<>]{0,500}>([^<]*)/gi
+/** Footnotes keep their text as Markdown: as a text of JSON, or within a tag. */
+const footnoteText = /"content":\s*("(?:[^"\\]|\\.)*")|\sdata-footnote-content="([^"]*)"/g
 const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
 /** More than an index of a whole life's notes has. Every save looks for them, and everybody waits for it. */
@@ -24,13 +26,23 @@ export function listLinkTargets(text: string, format: ContentFormat | undefined)
   const hrefs =
     format === 'markdown'
       ? findMarkdownLinks(content).map(({ href }) => href)
-      : Array.from(content.matchAll(linkAttribute), ([, href = '']) => href)
+      : [
+          ...Array.from(content.matchAll(linkAttribute), ([, href = '']) => href),
+          ...footnotesIn(content).flatMap((note) => findMarkdownLinks(note).map(({ href }) => href)),
+        ]
   const targets = new Map<string, NoteLinkTarget>()
   for (const href of hrefs) {
     const target = parseNoteLink(href)
     if (target) targets.set(`${target.noteId} ${target.blockId ?? ''}`, target)
   }
   return [...targets.values()]
+}
+
+function footnotesIn(content: string): string[] {
+  if (!content.includes('"footnoteDefinition"') && !content.includes('data-footnote-content')) return []
+  return Array.from(content.matchAll(footnoteText), ([, json = '', attribute = '']) =>
+    (json || attribute).replace(/\\(["\\])/g, '$1'),
+  ).filter((note) => note.includes('note:'))
 }
 
 /** The text up to where its last link that counts may stand. */
@@ -58,7 +70,7 @@ export function listOutgoingLinks(
   if (format === 'markdown') return markdownLinks(withFirstLinks(content), linkLabel)
   if (format === 'html') return htmlLinks(content)
   try {
-    return richTextLinks(JSON.parse(content))
+    return richTextLinks(JSON.parse(content), linkLabel)
   } catch {
     return htmlLinks(content)
   }
@@ -130,7 +142,7 @@ function endOfLine(text: string, from: number): number {
   return end === -1 ? text.length : end
 }
 
-function richTextLinks(document: RichTextNode): OutgoingLink[] {
+function richTextLinks(document: RichTextNode, linkLabel?: string): OutgoingLink[] {
   const links: OutgoingLink[] = []
   function walk(node: RichTextNode, blockId: string | undefined): void {
     const ownId = node.attrs?.blockId
@@ -142,6 +154,11 @@ function richTextLinks(document: RichTextNode): OutgoingLink[] {
     }
 
     if (node.type === 'blockEmbed') add(node.attrs?.href, '', '')
+    if (node.type === 'footnoteDefinition') {
+      for (const link of markdownLinks(String(node.attrs?.content ?? ''), linkLabel)) {
+        links.push({ ...link, ...(sourceBlockId && { sourceBlockId }) })
+      }
+    }
     let context: string | undefined
     let open: { href: unknown; text: string } | undefined
 
