@@ -4,6 +4,7 @@ import { dateKeyFromToday } from '@/lib/dateKeys'
 import { lendRoom } from '@/offline'
 import { mergeTasks } from '../model/lists'
 import { withWaiting } from './changes'
+import { leaveClosedSpaces } from './closedSpaces'
 import { createLaterDeletion } from './deleteLater'
 import { createMembers } from './members'
 import { createNewTasks } from './newTasks'
@@ -11,7 +12,7 @@ import { dropPlanCopies } from './planning'
 import { createRefusedChanges } from './refused'
 import type { ServerMembers } from './replay'
 import { createTaskSending, type TaskOfflineOptions } from './sending'
-import { isUnderWay, loadTaskOfflineState, shrinkTaskCopies, waitingScopes } from './state'
+import { isUnderWay, loadTaskOfflineState, shrinkTaskCopies, waitingScopes, withQueues } from './state'
 
 export type { RefusedChange } from './refused'
 export type { TaskOfflineOptions } from './sending'
@@ -64,12 +65,19 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     await members.getHabits(true, dateKeyFromToday())
   }
 
+  /** What was written for a team goes on in its writer's own space, once that is closed to them. */
+  async function leaveClosed(): Promise<void> {
+    const scope = scopeNow()
+    if (await withQueues(scope, () => leaveClosedSpaces(server, scope))) await flush()
+  }
+
   return {
     members,
     extras: createNewTasks(server, sending),
     deleteLater: createLaterDeletion(server, sending),
     ...createRefusedChanges(sending),
     flush,
+    leaveClosed,
     readAhead,
     keepRead,
     listKept,

@@ -1,5 +1,6 @@
 import type { Api } from '@/api/client'
-import { getCurrentWorkspace, inWorkspace } from '@/api/session'
+import { getCurrentWorkspace, inWorkspace, personalWorkspace } from '@/api/session'
+import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
 import { openShelf, whenWordsMayLeave } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
@@ -63,14 +64,27 @@ export function installTaskOfflineApi(
   api[installed] = result
   whenWordsMayLeave(() => {
     if (hasWaited()) void result.flush()
+    void leaveClosed()
   })
+  on('sorna:workspace-changed', leaveClosed)
   return result
+
+  /** Whoever was put out of a team takes along what they were writing there. */
+  async function leaveClosed(): Promise<void> {
+    if (hasWordsForTeams()) await (await layer()).leaveClosed()
+  }
 }
 
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
 export function hasWaited(): boolean {
   const shelves = ['tasks', 'task-texts', 'task-plans']
   return shelves.some((name) => openShelf(name).list().length > 0) || hasQueueAmongTasks()
+}
+
+function hasWordsForTeams(): boolean {
+  const isOfTeam = ({ id }: { id: string }) => id !== personalWorkspace
+  const spaces = ['tasks', 'task-line', 'task-child-line'].some((name) => openShelf(name).list().some(isOfTeam))
+  return spaces || ['task-texts', 'task-captures'].some((name) => openShelf(name).list().length > 0)
 }
 
 /** Other pages may have left it among the tasks themselves. */

@@ -1,17 +1,25 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
+import { getCurrentWorkspace } from '@/api/session'
 import { isServerGone } from '@/lib/serverGone'
 import { areOthersOpen, joinOtherPages } from '@/offline'
 import { createTaskOfflineMembers } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
+import { typedLine } from './typedLines'
 
 /** A server in memory with the rules that matter here: one record for each key, ticks that open a successor. */
 function createServer() {
   const tasks = new Map<string, Task & { workspaceId: string | null }>()
   const keys = new Map<string, string>()
   const reminders: [string, number][] = []
-  const state = { isDown: false, losesAnswers: 0, refuses: (_: Partial<Task>) => false as boolean, calls: 0 }
+  const state = {
+    isDown: false,
+    losesAnswers: 0,
+    refuses: (_: Partial<Task>) => false as boolean,
+    calls: 0,
+    closed: '',
+  }
   const answer = async <T>(work: () => T): Promise<T> => {
     state.calls += 1
     await Promise.resolve()
@@ -26,11 +34,18 @@ function createServer() {
   const refuse = () => {
     throw Object.assign(new Error('Refused'), { status: 400 })
   }
+  const requireOpen = (space = '') => {
+    if (space && space === state.closed) throw Object.assign(new Error('Closed'), { status: 403, code: 'FORBIDDEN' })
+  }
   const members = {
     getTasks: () => answer(() => [...tasks.values()]),
-    getTaskStats: () => answer(() => ({ total: tasks.size })),
-    createTask: (fields: NewTask & { clientKey?: string }) =>
+    getTaskStats: () => {
+      const space = getCurrentWorkspace()
+      return answer(() => requireOpen(space) ?? { total: tasks.size })
+    },
+    createTask: (fields: NewTask & { clientKey?: string; workspaceId?: string }) =>
       answer(() => {
+        requireOpen(fields.workspaceId)
         if (state.refuses(fields)) refuse()
         const known = fields.clientKey && keys.get(fields.clientKey)
         if (known) return tasks.get(known)
@@ -266,6 +281,34 @@ it('a task in which others write after its deletion stays, and its deleter reads
   vi.restoreAllMocks()
   await page.flush()
   expect([page.pending(), page.listRefused(), (await page.members.getTasks()).length]).toEqual([0, [], 1])
+})
+
+it('what was written for a team without the server goes on in its writer’s own space once the team is closed to them', async () => {
+  const page = openPage()
+  workspace = 'team'
+  const { id: theirs } = await page.members.createTask({ title: 'Theirs', description: 'Before' })
+  const { id: ticked } = await page.members.createTask({ title: 'Ticked' })
+  server.state.isDown = true
+  const parent = await page.members.createTask({ title: 'Mine', projectId: 'of the team' })
+  await page.members.createTask({ title: 'Below', parentId: parent.id })
+  await page.members.updateTask(theirs, { description: 'Before and after' }, { description: 'Before' })
+  await page.members.toggleTask(ticked, true)
+  typedLine('team').set('Half typed')
+  server.state.isDown = false
+  server.state.closed = 'team'
+  server.tasks.clear()
+  workspace = 'personal'
+  await page.leaveClosed()
+  await page.flush()
+  const made = [...server.tasks.values()]
+  expect(made).toMatchObject([
+    { title: 'Mine', workspaceId: 'personal' },
+    { title: 'Below', workspaceId: 'personal', parentId: made[0]?.id },
+    { title: 'Theirs', description: 'Before and after', copyOf: theirs, workspaceId: 'personal' },
+    { title: 'Half typed', workspaceId: 'personal' },
+  ])
+  expect(made[0]).not.toHaveProperty('projectId')
+  expect([page.pending(), page.listRefused(), typedLine('team').get()]).toEqual([0, [], ''])
 })
 
 it('a refused change holds back only what builds on it, and can be discarded', async () => {

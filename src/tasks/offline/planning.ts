@@ -1,8 +1,12 @@
 import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { t } from '@/i18n'
+import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { getOfflineScope, isServerAway, openShelf, unlessServerGone } from '@/offline'
+import { getOfflineScope, isServerAway, type KeptWords, openShelf, unlessServerGone } from '@/offline'
+import { toast } from '@/shell/feedback'
 import { isLocalEntityId } from './state'
+import '../texts'
 
 /*
  * Inbox and day plans without the server: what was read last is shown, and what is changed waits. Each change names a
@@ -65,6 +69,17 @@ export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeU
 
 export const listWaitingPlans = () => waitingPlans().list()
 
+/** A captured task goes on in its writer's own space, once the team is closed to them. It is sent with the next try. */
+function moveToOwnSpace({ id, words }: KeptWords<WaitingPlan>, error: unknown): boolean {
+  const { workspaceId, clientKey } = words.body ?? {}
+  const isClosed = statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN' && workspaceId !== personalWorkspace
+  // By the first key, the server may know a task that is out of reach now.
+  const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey: `${clientKey}:own` }
+  if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return false
+  toast.info(t('tasks.movedOut'), 8000)
+  return true
+}
+
 /** By one window at a time, after the tasks themselves: by then the server knows them. */
 export async function sendWaitingPlans(
   resolveId: (id: string) => string,
@@ -86,7 +101,7 @@ export async function sendWaitingPlans(
       if (isServerAway(error)) return
       console.error('[task-offline] a plan was refused', error)
       // Only a captured task is words that exist nowhere else.
-      if (change.method === 'POST') continue
+      if (change.method === 'POST' && !moveToOwnSpace(record, error)) continue
     }
     // Another change may have taken its place meanwhile.
     if (

@@ -4,7 +4,7 @@ import { afterDeletion, newOp, withOrphan, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import { orphanIdOf } from './orphans'
 import type { TaskSending } from './sending'
-import { loadTaskOfflineState, resolveMappedId } from './state'
+import { loadTaskOfflineState, resolveMappedId, type TaskScope, waitingScopes } from './state'
 import '../texts'
 
 /** What the server refused: somebody has to try it again or to let it go. */
@@ -20,9 +20,11 @@ export interface RefusedChange {
 }
 
 export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
-  /** Changes that the server has refused, in all that is open now. */
-  function listRefused(): RefusedChange[] {
-    const { queue, tasks, habits, idMap } = loadTaskOfflineState(scopeNow())
+  /** Changes that the server has refused, whatever space they are of. */
+  const listRefused = (): RefusedChange[] => waitingScopes(scopeNow()).flatMap(listRefusedIn)
+
+  function listRefusedIn(scope: TaskScope): RefusedChange[] {
+    const { queue, tasks, habits, idMap } = loadTaskOfflineState(scope)
     const titles = new Map([...tasks, ...habits].map(({ id, title }) => [id, title]))
     return queue
       .filter(({ blocked }) => blocked)
@@ -38,10 +40,15 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
       }))
   }
 
+  function scopeOf(opId: string): TaskScope {
+    const holds = (scope: TaskScope) => loadTaskOfflineState(scope).queue.some(({ id }) => id === opId)
+    return waitingScopes(scopeNow()).find(holds) ?? scopeNow()
+  }
+
   function retry(opId: string): Promise<void> {
     const again = (op: TaskOfflineOp) =>
       op.isOrphan ? newOp(op.kind, op.entityId, { data: op.data ?? {} }) : { ...op, blocked: false, retryCount: 0 }
-    const scope = scopeNow()
+    const scope = scopeOf(opId)
     change(
       scope,
       (state) =>
@@ -61,7 +68,7 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
   /** The refused change goes, and with a refused creation all that builds on it. */
   function discard(opId: string): void {
     change(
-      scopeNow(),
+      scopeOf(opId),
       (state) => {
         const op = state.queue.find(({ id }) => id === opId)
         if (!op) return state

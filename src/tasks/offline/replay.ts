@@ -1,25 +1,26 @@
 import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask } from '@/api/routes/tasks'
-import { isSessionOver } from '@/api/session'
+import { isSessionOver, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
-import { areOthersOpen, inOneWindow, isServerAway } from '@/offline'
+import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { upsertById, upsertTask } from '../model/lists'
-import { applyLocalCheckin, enqueue, newOp, remap, withoutGone, withWaiting } from './changes'
+import { applyLocalCheckin, remap, withoutGone, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
+import { isClosedFor, keepUpdateIn, moveToOwnSpace } from './closedSpaces'
 import {
   isLocalEntityId,
   isUnderWay,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
-  scopeKey,
   type TaskOfflineState,
   type TaskScope,
   takeOverLeftChanges,
   waitingScopes,
+  withQueues,
 } from './state'
 import { takeLeftTexts } from './typedTexts'
 import '../texts'
@@ -58,23 +59,25 @@ export function isNotAboutTheChange(error: unknown): boolean {
 
 /** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
 export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
-  return inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
+  return withQueues(scope, async () => {
     if (isCurrent()) {
       takeOverLeftChanges(scope)
-      takeLeftTexts(scope.owner, (workspace, taskId, change) => keepUpdate({ ...scope, workspace }, taskId, change))
+      takeLeftTexts(scope.owner, keepUpdateIn(scope))
     }
-    for (const space of waitingScopes(scope)) if (isCurrent()) await replaySpace(server, space, isCurrent)
+    let hasMoved = false
+    for (const space of waitingScopes(scope)) {
+      if (isCurrent() && (await replaySpace(server, space, isCurrent)) === 'closed') hasMoved = true
+    }
+    if (hasMoved && isCurrent()) await replaySpace(server, { ...scope, workspace: personalWorkspace }, isCurrent)
   })
 }
 
-function keepUpdate(scope: TaskScope, taskId: string, change: Partial<TaskOfflineOp>): void {
-  const state = loadTaskOfflineState(scope)
-  const op = newOp('task.update', resolveMappedId(state.idMap, taskId), change)
-  const queue = enqueue(state.queue, op, !areOthersOpen())
-  saveTaskOfflineState(scope, withWaiting({ ...state, queue }, scope.workspace), true)
-}
-
-async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
+/** "closed": what waited for this space goes on in the writer's own. */
+async function replaySpace(
+  server: ServerMembers,
+  scope: TaskScope,
+  isCurrent: () => boolean,
+): Promise<'closed' | undefined> {
   function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
@@ -89,7 +92,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
   for (let step = 0; step < maxSteps && isCurrent(); step += 1) {
     const state = loadTaskOfflineState(scope)
     const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirst(index, state))
-    if (!op) return
+    if (!op) return undefined
     mark(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
     try {
       const follow = await send(server, op, state, scope)
@@ -100,7 +103,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       const message = messageOf(error, String(error || t('tasks.notSent')))
       if (isNotAboutTheChange(error)) {
         mark(op.id, { sending: false })
-        return
+        return undefined
       }
       if (isServerAway(error)) {
         // Only answers count: a server that is away says nothing about the change.
@@ -112,7 +115,11 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
           lastError: message,
           blocked: retryCount >= maxAttempts,
         })
-        return
+        return undefined
+      }
+      if (await isClosedFor(server, scope, op, error)) {
+        moveToOwnSpace(scope)
+        return 'closed'
       }
       if (op.kind === 'task.update' && statusOf(error) === 404) {
         change((fresh) => withoutGone(fresh, op))
@@ -163,7 +170,7 @@ async function send(
       // Some may have come while the task was on its way.
       const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
       for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
-      for (const picture of pictures ?? []) await server.bindPicture(picture, task.id)
+      for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(unlessGone)
       return (state) => {
         const next = remap(state, op.entityId, task.id)
         return { ...next, tasks: upsertTask(next.tasks, task) }

@@ -3,7 +3,7 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { areOthersOpen, isOtherPageOpen, openShelf, pageId } from '@/offline'
+import { areOthersOpen, inOneWindow, isOtherPageOpen, openShelf, pageId } from '@/offline'
 import { isDone } from '../model/tree'
 import {
   emptyRecord,
@@ -96,6 +96,10 @@ export function getTaskOfflineUserId(): string {
 export function scopeKey({ server, user, workspace }: TaskScope): string {
   return [server || 'same-origin', user, workspace || personalWorkspace].map(part).join(':')
 }
+
+/** Who sends what waits, or brings it elsewhere, is alone with it. */
+export const withQueues = <T>(scope: TaskScope, work: () => Promise<T>) =>
+  inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, work)
 
 const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
 

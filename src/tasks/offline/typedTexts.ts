@@ -1,6 +1,6 @@
 import type { TaskChange } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { openShelf } from '@/offline'
+import { type KeptWords, openShelf, pageId } from '@/offline'
 import type { TaskOfflineOp } from './changesHere'
 
 /** A text of a task that is still being typed. */
@@ -35,12 +35,25 @@ export function dropTypedText(typed: Pick<TypedText, 'taskId' | 'field'>): void 
   shelf().drop(keyOf(typed))
 }
 
-/** What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. */
+/** Teams in whose tasks this page was writing. */
+export function listSpacesOfTexts(): string[] {
+  const own = shelf()
+    .list()
+    .filter(({ page }) => page === pageId)
+  return own.map(({ words }) => words.workspace)
+}
+
+/**
+ * What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. `closedSpace`: nobody
+ * goes on typing there, in this window either.
+ */
 export function takeLeftTexts(
   owner: string,
   keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,
+  closedSpace?: string,
 ): void {
-  for (const left of shelf(owner).listLeft()) {
+  const isOver = ({ page, words }: KeptWords<TypedText>) => page === pageId && words.workspace === closedSpace
+  for (const left of [...shelf(owner).listLeft(), ...shelf(owner).list().filter(isOver)]) {
     const { taskId, name, workspace, field, text, base } = left.words
     if (text !== base && (field !== 'title' || text.trim())) {
       keep(workspace, taskId, { name, data: { ...changeOf(left.words) }, base: { [field]: base } })

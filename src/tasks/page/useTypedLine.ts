@@ -1,21 +1,12 @@
-import { useEffect, useState } from 'react'
-import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { openShelf } from '@/offline'
+import { useState } from 'react'
+import { useValue } from '@/lib/value'
+import { typedLine } from '../offline/typedLines'
 
-const shelf = openShelf<string>('task-line')
-
-/** A new task that is still being typed: it is there again after a look at another page, and after a crash. */
+/** A new task that is still being typed. */
 export function useTypedLine() {
-  const [space] = useState(() => getCurrentWorkspace() || personalWorkspace)
-  const [typed, setTyped] = useState(() => {
-    shelf.listLeft(space).findLast((left) => shelf.takeOver(left))
-    return shelf.read(space) ?? ''
+  const [line] = useState(() => typedLine())
+  const [setTyped] = useState(() => (next: string | ((text: string) => string)) => {
+    line.set(typeof next === 'string' ? next : next(line.get()))
   })
-
-  useEffect(() => {
-    if (typed) shelf.keep(space, typed)
-    else shelf.drop(space)
-  }, [typed, space])
-
-  return [typed, setTyped] as const
+  return [useValue(line), setTyped] as const
 }

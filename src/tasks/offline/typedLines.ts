@@ -1,0 +1,84 @@
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { randomUuid } from '@/lib/randomUuid'
+import { createValue, type Value } from '@/lib/value'
+import { getOfflineScope, isOtherPageOpen, type KeptWords, openShelf, pageId } from '@/offline'
+import { newOp } from './changes'
+import type { TaskOfflineOp } from './changesHere'
+
+/*
+ * New tasks that are still being typed: in each space a line for the list, and one below the task that gets a subtask. They
+ * are there again after a look at another page, and after a crash.
+ */
+
+export interface TypedChild {
+  text: string
+  /** null: no task gets one. */
+  parentId: string | null
+}
+
+export const typedLine = openTyped('task-line', '', (text) => text)
+export const typedChild = openTyped<TypedChild>('task-child-line', { text: '', parentId: null }, ({ text }) => text)
+
+/** Gives the words of a space to whoever shows them. */
+function openTyped<T>(name: string, nothing: T, textOf: (words: T) => string) {
+  const values = new Map<string, Value<T>>()
+
+  function shown(space = getCurrentWorkspace() || personalWorkspace): Value<T> {
+    const scope = getOfflineScope()
+    const shelf = openShelf<T>(name, () => scope)
+    const known = values.get(`${scope} ${space}`)
+    const value = known ?? createValue(shelf.read(space) ?? nothing)
+    if (!known) {
+      values.set(`${scope} ${space}`, value)
+      value.subscribe(() => {
+        if (textOf(value.get())) shelf.keep(space, value.get())
+        else shelf.drop(space)
+      })
+    }
+    // What a window has left that is gone.
+    if (!textOf(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
+      value.set(shelf.read(space) ?? nothing)
+    }
+    return value
+  }
+
+  const { listSpaces, takeOut } = openLeft<T>(
+    name,
+    ({ id }) => id,
+    (words) => ({ title: textOf(words) }),
+  )
+  return Object.assign(shown, {
+    listSpaces,
+    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void) {
+      takeOut(space, store)
+      values.get(`${getOfflineScope()} ${space}`)?.set(nothing)
+    },
+  })
+}
+
+/** What is typed in the dialog for a quick one. */
+export const typedCaptures = openLeft<{ workspaceId?: string; title: string; description: string }>(
+  'task-captures',
+  ({ words }) => words.workspaceId ?? personalWorkspace,
+  ({ title, description }) => ({ title: title.trim() || description.trim().slice(0, 80), description }),
+)
+
+/** New tasks that nobody can go on with where they were typed. Those in other open windows are theirs. */
+function openLeft<T>(name: string, spaceOf: (record: KeptWords<T>) => string, fieldsOf: (words: T) => object) {
+  const shelf = openShelf<T>(name)
+  const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
+  return {
+    listSpaces: () => list().map(spaceOf),
+    /** `store` has them before they go from here. */
+    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
+      const found = list().filter((record) => spaceOf(record) === space)
+      store(
+        found.map(({ words, page, keptAt }) => {
+          const id = `${name}:${page}:${keptAt}`
+          return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fieldsOf(words) } })
+        }),
+      )
+      for (const record of found) shelf.drop(record.id, record)
+    },
+  }
+}
