@@ -56,7 +56,7 @@ export function TaskCenterPage() {
   const { tasks, dependencies } = list
   const shown = useShownTasks(tasks, view, selectedProjectId, now)
   const actions = useTaskActions(list, view, shown)
-  const { typed, setTyped, addTyped, addChild } = useNewTasks(list, view, selectedProjectId)
+  const { typed, setTyped, addTyped, addChild } = useNewTasks(list, view, selectedProjectId, input)
   const habits = useHabits()
   const reminders = useReminderCount()
   const areTasksKnown = tasks.length > 0 || list.state === 'ready'

@@ -1,4 +1,4 @@
-import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
+import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { useLatest } from '@/lib/useLatest'
@@ -8,6 +8,7 @@ import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
+import { typedChild } from '../offline/typedLines'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
 import { TaskRow, type TaskRowActions, taskRowHeight } from '../rows/TaskRow'
 
@@ -34,7 +35,7 @@ interface TaskRowsProps {
   onReorder(siblings: Task[]): void
 }
 
-type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: string; depth: number }
+type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number }
 
 /** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
 export function TaskRows(props: TaskRowsProps) {
@@ -43,7 +44,9 @@ export function TaskRows(props: TaskRowsProps) {
   /** Beside an open task the list may be as narrow as on a phone. */
   const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
-  const [parentId, setParentId] = useState<string | null>(null)
+  const [typed] = useState(() => typedChild())
+  const parentId = useSyncExternalStore(typed.subscribe, () => typed.get().parentId)
+  const isFieldWanted = useRef(false)
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
   const latest = useLatest({ ...props, dragged })
@@ -54,12 +57,18 @@ export function TaskRows(props: TaskRowsProps) {
     () =>
       rows.flatMap((row): Entry[] => {
         const entry: Entry = { kind: 'task', row }
-        return parentId && row.node.id === idOf(parentId)
-          ? [entry, { kind: 'input', parentId, depth: row.depth }]
-          : [entry]
+        return parentId && row.node.id === idOf(parentId) ? [entry, { kind: 'input', depth: row.depth }] : [entry]
       }),
     [rows, parentId, idOf],
   )
+
+  // What was typed the last time stands there again, however deep.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => {
+    const parent = tasksById.get(parentId ?? '')
+    for (const { id } of parent ? listTaskAncestors(parent, tasksById, Number.POSITIVE_INFINITY) : [])
+      props.onExpand(id, true)
+  }, [])
 
   const ancestorsOf = useCallback(
     (task: Task) => (isTree || !task.parentId ? undefined : listTaskAncestors(task, tasksById)),
@@ -84,7 +93,8 @@ export function TaskRows(props: TaskRowsProps) {
       remove: (id) => latest.current.onRemove(id),
       toggleExpanded: (id) => latest.current.onExpand(id),
       addChild: (id) => {
-        setParentId(id)
+        isFieldWanted.current = true
+        typed.change({ parentId: id })
         latest.current.onExpand(id, true)
       },
       startDrag: (event, id) => {
@@ -106,7 +116,7 @@ export function TaskRows(props: TaskRowsProps) {
         setTarget(null)
       },
     }),
-    [],
+    [typed],
   )
 
   const kept = entries.findIndex(({ kind }) => kind === 'input')
@@ -123,11 +133,11 @@ export function TaskRows(props: TaskRowsProps) {
           if (entry.kind === 'input') {
             return (
               <ChildTaskInput
-                key={`below ${entry.parentId}`}
-                parentId={entry.parentId}
+                key="new subtask"
+                typed={typed}
+                isWanted={isFieldWanted}
                 indent={isTree ? 24 + Math.min(entry.depth + 1, 6) * 24 : 40}
                 onSubmit={(title, id) => props.onAddChild(title, idOf(id))}
-                onCancel={() => setParentId(null)}
               />
             )
           }

@@ -1,11 +1,36 @@
+import { type RefObject, useEffect, useState } from 'react'
+import { joinLeft } from '@/lib/joinLeft'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
+import { typedChild } from '../offline/typedLines'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 import { useTypedLine } from './useTypedLine'
 
 /** What is typed into the page's fields becomes tasks of the list that is shown. */
-export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selectedProjectId: string | null) {
+export function useNewTasks(
+  list: TaskList,
+  { filter, touch, idOf }: TaskView,
+  selectedProjectId: string | null,
+  field: RefObject<HTMLInputElement | null>,
+) {
   const [typed, setTyped] = useTypedLine()
+  const [child] = useState(() => typedChild())
+  const { tasks, state } = list
+
+  // A subtask that is being typed goes on by itself when its task goes.
+  useEffect(() => {
+    const { text, parentId } = child.get()
+    if (!parentId || state !== 'ready') return
+    const id = idOf(parentId)
+    if (tasks.some((task) => task.id === id)) {
+      if (id !== parentId) child.change({ parentId: id })
+      return
+    }
+    child.set({ text: '', parentId: null })
+    if (!text.trim()) return
+    setTyped((before) => (before ? joinLeft(before, text, ' ') : text))
+    if (document.activeElement === document.body) field.current?.focus()
+  }, [tasks, state, idOf, child, setTyped, field])
 
   const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = typed.trim()

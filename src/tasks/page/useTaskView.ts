@@ -41,9 +41,11 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
     setChosenIds((before) => before && withNew(before))
   }
 
-  const expand = (id: string, isExpanded = !expandedIds.has(id)) => {
-    const others = [...expandedIds].filter((one) => one !== id)
-    setExpandedIds(new Set(isExpanded ? [...others, id] : others))
+  const expand = (id: string, isExpanded?: boolean) => {
+    setExpandedIds((before) => {
+      const others = [...before].filter((one) => one !== id)
+      return new Set((isExpanded ?? !before.has(id)) ? [...others, id] : others)
+    })
   }
 
   return {
