@@ -8,6 +8,7 @@ import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
 import { startKeptKeys } from '@/pane/controller/keptKeys'
 import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
+import { startComments } from '@/share/comments/start'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
@@ -27,6 +28,7 @@ export const startupSteps: readonly (() => void)[] = [
   startEditorRuntime,
   lendMindMaps,
   startMoments,
+  startComments,
   startMindMaps,
   startKeptKeys,
   forgetMiCloudCookieOfOthers,

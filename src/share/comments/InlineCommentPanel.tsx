@@ -215,7 +215,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
                   key={noteId}
                   ref={composer}
                   conversation={conversation}
-                  onWrite={(fields) => conversations.write(noteId, fields)}
+                  onWrite={(fields) => conversations.write(noteId, { ...fields, noteTitle: note?.title })}
                   onSend={send}
                 />
               ) : (

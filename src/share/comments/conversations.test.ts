@@ -1,8 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
+import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { closeAllPages, openPage, signIn } from '@/offline/testBench'
-import { createConversations } from './conversations'
+import { commentDrafts, createConversations } from './conversations'
+import { keepAsNotes } from './outOfReach'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
   ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
@@ -129,4 +131,22 @@ it('a draft that a closed window has left is taken up where somebody looks at th
   await look(true)
   expect(conversations.get('a').draft.text).toBe('Half a comment')
   await closeAllPages()
+})
+
+it('becomes a note of its writer’s own once its note is closed to them, and waits as long as nobody knows', async () => {
+  const closed = Object.assign(new Error('Gone'), { status: 404 })
+  vi.spyOn(api, 'getNoteComments').mockImplementation(async (id) => {
+    if (id === 'open') return []
+    throw id === 'closed' ? closed : new TypeError('Failed to fetch')
+  })
+  const make = vi.spyOn(api, 'createNoteConfirmed').mockResolvedValue({} as Note)
+  const conversations = createConversations()
+  for (const id of ['open', 'closed', 'silent']) conversations.write(id, { text: `For ${id}`, noteTitle: 'Beds' })
+  const { id } = conversations.get('closed').draft
+  await keepAsNotes()
+  await keepAsNotes()
+  expect(make.mock.calls).toMatchObject([
+    [{ id, title: 'Comment on “Beds”', content: 'For closed', workspaceId: null }],
+  ])
+  expect(commentDrafts.list().map((draft) => draft.id)).toEqual(['open', 'silent'])
 })

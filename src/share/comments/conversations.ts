@@ -12,6 +12,8 @@ export interface CommentDraft extends UnsentComment {
   anchor: CommentAnchor | null
   /** The thread that it answers. */
   replyTo: string | null
+  /** What the note was called then, should it be out of reach later. */
+  noteTitle?: string
 }
 
 /** What is said beside one note. */
@@ -35,7 +37,7 @@ export const emptyConversation: Conversation = {
   draft: emptyDraft,
 }
 
-const shelf = openShelf<CommentDraft>('comments')
+export const commentDrafts = openShelf<CommentDraft>('comments')
 
 /**
  * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
@@ -85,8 +87,8 @@ export function createConversations() {
 
   function keep(noteId: string, draft: CommentDraft): void {
     change(noteId, { draft })
-    if (draft.id) shelf.keep(noteId, draft)
-    else shelf.drop(noteId)
+    if (draft.id) commentDrafts.keep(noteId, draft)
+    else commentDrafts.drop(noteId)
   }
 
   /** What is left once some of it is on the server. With the last words, what they were about goes, too. */
@@ -138,12 +140,12 @@ export function createConversations() {
 }
 
 function readDrafts(): ReadonlyMap<string, Conversation> {
-  const own = shelf.list().filter(({ page }) => page === pageId)
+  const own = commentDrafts.list().filter(({ page }) => page === pageId)
   return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
 }
 
 /** What a window has left that is gone is offered where somebody looks at the note again. */
 function takeOverLeft(noteId: string): CommentDraft | null {
-  const left = shelf.listLeft(noteId).at(-1)
-  return left && shelf.takeOver(left) ? left.words : null
+  const left = commentDrafts.listLeft(noteId).at(-1)
+  return left && commentDrafts.takeOver(left) ? left.words : null
 }

@@ -45,6 +45,9 @@ const zhCN = {
     sendFailed: '评论发送失败',
     deleteFailed: '删除失败',
     resolveFailed: '更新状态失败',
+    keptTitle: '对“{{title}}”的评论',
+    keptUntitled: '未发送的评论',
+    keptAsNote: '你已无法查看原笔记。未发送的评论已保存到你的个人空间：“{{title}}”。',
   },
 }
 
@@ -95,6 +98,10 @@ const en = {
     sendFailed: 'The comment could not be sent',
     deleteFailed: 'The comment could not be deleted',
     resolveFailed: 'The status could not be changed',
+    keptTitle: 'Comment on “{{title}}”',
+    keptUntitled: 'Unsent comment',
+    keptAsNote:
+      'You can no longer read the note that your unsent comment was for. It is kept in your personal space, as “{{title}}”.',
   },
 }
 
