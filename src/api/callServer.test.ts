@@ -81,3 +81,12 @@ it('says anew how something shall be: an answer that got lost stands for no late
   await choose('viewer')
   expect(new Set(keys).size).toBe(3)
 })
+
+it.each([
+  ['the line breaks', () => Promise.reject(new TypeError('Failed to fetch')), TypeError, 'Network connection failed'],
+  ['a web page answers', async () => new Response('<h1>Welcome</h1>'), SyntaxError, 'Something other than the server'],
+])('says in words for people that %s', async (_, send, type, words) => {
+  const asked = callServer('/api/tokens', { token: null, send }, (response) => response.json())
+  await expect(asked).rejects.toThrow(words)
+  await expect(asked).rejects.toBeInstanceOf(type)
+})

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { isServerGone } from '@/lib/serverGone'
 import { realtimeClient } from './realtime'
 import { forgetRequestKeys, takeRequestKey } from './requestKeys'
@@ -79,6 +80,8 @@ export async function callServer<T>(
     isAnswered ||= response.ok
     if (method === 'DELETE') forgetRequestKeys()
     return answer
+  } catch (error) {
+    throw signal?.aborted ? error : inReadableWords(error)
   } finally {
     once?.end(isAnswered)
     clearTimeout(timer)
@@ -173,6 +176,17 @@ function timeZoneHeader(): Record<string, string> {
     zoneReadAt = now
   }
   return zone ? { 'X-Time-Zone': zone } : {}
+}
+
+/**
+ * What browsers say of a broken line ("Failed to fetch"), or of a web page in place of an answer, tells people nothing. The
+ * type stays: callers go by it.
+ */
+export function inReadableWords(error: unknown): unknown {
+  const message = t('api.noNetwork')
+  if (isAbort(error)) return new DOMException(message, 'AbortError')
+  if (error instanceof SyntaxError) return new SyntaxError(t('api.foreignAnswer'), { cause: error })
+  return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
 
 export function isAbort(error: unknown): boolean {

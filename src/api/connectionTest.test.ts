@@ -53,7 +53,7 @@ it('names the proxy that answers every path with a web page, and goes on after a
     {
       step: 'api_version',
       ok: false,
-      detail: 'Network error: Failed to fetch (possibly CORS, mixed content or the certificate)',
+      detail: 'Network error: Network connection failed (possibly CORS, mixed content or the certificate)',
     },
     { step: 'api_auth', ok: true, detail: 'HTTP 200, valid JSON' },
   ])

@@ -1,13 +1,22 @@
 import { parseAddress, registerSignedAttachmentUrls } from './attachmentAccess'
-import { callServer, type ServerCall } from './callServer'
+import { callServer, inReadableWords, type ServerCall } from './callServer'
 import { directJson, requestFailed, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 /** A file from an address that loads by itself, as `resolveAttachmentUrl` gives it, or one that lies beside the page. */
 export async function fetchFile(address: string | URL, request?: RequestInit): Promise<Response> {
-  const response = await fetch(address, request)
+  const response = await fetchReadably(address, request)
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response
+}
+
+/** Fails in words for people. */
+async function fetchReadably(address: string | URL, request?: RequestInit): Promise<Response> {
+  try {
+    return await fetch(address, request)
+  } catch (error) {
+    throw request?.signal?.aborted ? error : inReadableWords(error)
+  }
 }
 
 type FileCall = Pick<ServerCall, 'credentials' | 'timeout'>
@@ -26,7 +35,7 @@ export async function fetchAsReader<T>(
   const isOwn = url?.protocol !== 'blob:' && url?.origin === parseAddress(getBaseUrl())?.origin
   if (isOwn) return callServer(address, call, read)
   const signal = call.timeout ? AbortSignal.timeout(call.timeout) : undefined
-  return read(await fetch(address, { credentials: 'omit', signal }))
+  return read(await fetchReadably(address, { credentials: 'omit', signal }))
 }
 
 /** The right to see a note's files, for pages on which that note isn't open. */

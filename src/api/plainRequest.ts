@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
-import { apiErrorFrom, inReadableWords, internalNoteType } from './request'
+import { apiErrorFrom, internalNoteType } from './request'
 import { getBaseUrl } from './serverAddress'
 
 const maxConfirmation = 30_000
@@ -33,6 +33,6 @@ export async function confirmedRequest<T>(path: string, call: ServerRequest): Pr
   try {
     return await requestJson<T>(path, { ...call, timeout: maxConfirmation })
   } catch (error) {
-    throw isAbort(error) ? new Error(t('api.notConfirmed')) : inReadableWords(error)
+    throw isAbort(error) ? new Error(t('api.notConfirmed')) : error
   }
 }

@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { watchArrival } from './arrival'
-import { callServer, isAbort, type ServerRequest } from './callServer'
+import { callServer, inReadableWords, isAbort, type ServerRequest } from './callServer'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
@@ -135,13 +135,6 @@ export async function apiRequest<T>(
   }
   pruneQueueAfterWrite(path, method, answer)
   return answer
-}
-
-/** What browsers say of a broken line ("Failed to fetch") tells people nothing. The type stays: callers go by it. */
-export function inReadableWords(error: unknown): unknown {
-  const message = t('api.noNetwork')
-  if (isAbort(error)) return new DOMException(message, 'AbortError')
-  return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
 
 function timeoutOf(method = 'GET'): number {
