@@ -1,10 +1,12 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { deflateSync } from 'node:zlib'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { wordWith } from '../tests/testDocuments'
 import { documentMarkdown } from './documentText'
+import { unpacksToTooMuch } from './unpackedDocuments'
 
 it('the steps of a Word document keep their numbers, also behind a warning between them', async () => {
   const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
@@ -27,4 +29,22 @@ it('the steps of a Word document keep their numbers, also behind a warning betwe
   await writeFile(path, file)
   expect(await documentMarkdown(path, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
   await rm(dirname(path), { recursive: true })
+})
+
+it('a small document that unpacks to a flood is not read, whatever its pictures hold', () => {
+  const flood = Buffer.alloc(70 * 2 ** 20, ' ')
+  const packed = deflateSync(flood)
+  const pdf = (about: string, count = 1) =>
+    Buffer.concat(
+      Array.from({ length: count }, (_, index) => [
+        Buffer.from(`${index + 4} 0 obj\n<</Length ${packed.length}${about}>>\nstream\r\n`),
+        packed,
+        Buffer.from('\nendstream\nendobj\n'),
+      ]).flat(),
+    )
+  const word = (name: string) => zipSync({ 'word/document.xml': strToU8('<w:document/>'), [name]: flood })
+  expect(unpacksToTooMuch('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
+  expect(unpacksToTooMuch('pdf', pdf('/Subtype/Image/Filter/FlateDecode', 2))).toBe(false)
+  expect(unpacksToTooMuch('docx', word('word/footnotes.xml'))).toBe(true)
+  expect(unpacksToTooMuch('docx', word('word/media/image1.bmp'))).toBe(false)
 })

@@ -7,8 +7,13 @@ import { createWorkQueue } from '../turns/workQueue'
 
 type Kind = 'docx' | 'doc' | 'pdf' | 'html' | 'csv' | 'tsv' | 'txt' | 'md' | 'json'
 
+/** A document of a thousand pages takes a few seconds, and everybody else's wait for it. */
+const readTimeout = 20_000
 /** Whoever made the file may have wanted to harm: nothing of it is read on the server's own thread. */
-const read = createWorkQueue<{ kind: Kind; path: string }>(new URL('./documentTextStart.mjs', import.meta.url))
+const read = createWorkQueue<{ kind: Kind; path: string }>(
+  new URL('./documentTextStart.mjs', import.meta.url),
+  readTimeout,
+)
 
 const kinds: Readonly<Record<string, Kind>> = {
   '.docx': 'docx',

@@ -3,7 +3,10 @@ import { readFile } from 'node:fs/promises'
 import { parentPort } from 'node:worker_threads'
 import { tsImport } from 'tsx/esm/api'
 
-const { paragraphs, readPlain } = await tsImport('./plainDocuments.ts', import.meta.url)
+const [{ paragraphs, readPlain }, { unpacksToTooMuch }] = await Promise.all([
+  tsImport('./plainDocuments.ts', import.meta.url),
+  tsImport('./unpackedDocuments.ts', import.meta.url),
+])
 
 const readers = {
   async docx(bytes) {
@@ -56,8 +59,10 @@ const readers = {
 parentPort.on('message', async ({ id, job }) => {
   try {
     const bytes = await readFile(job.path)
+    if (unpacksToTooMuch(job.kind, bytes)) throw new Error('This document unpacks to too much.')
     parentPort.postMessage({ id, result: readPlain(job.kind, bytes) ?? (await readers[job.kind](bytes)) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })
   }
 })
+parentPort.postMessage({ ready: true })

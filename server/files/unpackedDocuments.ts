@@ -1,0 +1,44 @@
+import { constants, inflateSync } from 'node:zlib'
+import { unzipSync } from 'fflate'
+import { codeOf } from '@/lib/errors'
+
+/* For the other thread of `documentText.ts`: what a document unpacks to. Its readers would go through all of it. */
+
+/** A book of a thousand pages has a few megabytes of texts, fonts and drawings. */
+const maxUnpacked = 64 * 2 ** 20
+
+/** Pictures are never unpacked for the words. */
+export function unpacksToTooMuch(kind: string, bytes: Uint8Array): boolean {
+  if (kind === 'docx') return sizeOfTexts(bytes) > maxUnpacked
+  return kind === 'pdf' && isFlood(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength))
+}
+
+function sizeOfTexts(archive: Uint8Array): number {
+  let size = 0
+  unzipSync(archive, {
+    filter({ name, originalSize }) {
+      if (/\.(?:xml|rels)$/i.test(name)) size += originalSize
+      return false
+    },
+  })
+  return size
+}
+
+function isFlood(document: Buffer): boolean {
+  let left = maxUnpacked
+  for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
+    const before = document.latin1Slice(Math.max(0, end - 1000), end)
+    const isPicture = /\/Subtype\s*\/Image\b/.test(before.slice(before.lastIndexOf('obj')))
+    if (isPicture || before.endsWith('end')) continue
+    const start = document.indexOf('\n', end) + 1
+    try {
+      const options = { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH }
+      left -= inflateSync(document.subarray(start), options).length
+    } catch (error) {
+      // Anything else is packed in another way, or not at all.
+      if (codeOf(error) === 'ERR_BUFFER_TOO_LARGE') return true
+    }
+    if (left <= 0) return true
+  }
+  return false
+}
