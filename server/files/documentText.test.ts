@@ -31,7 +31,7 @@ it('the steps of a Word document keep their numbers, also behind a warning betwe
   await rm(dirname(path), { recursive: true })
 })
 
-it('a small document that unpacks to a flood is not read, whatever its pictures hold', () => {
+it('a small document that unpacks to a flood is not read, whatever its pictures hold', async () => {
   const flood = Buffer.alloc(70 * 2 ** 20, ' ')
   const packed = deflateSync(flood)
   const pdf = (about: string, count = 1) =>
@@ -42,9 +42,9 @@ it('a small document that unpacks to a flood is not read, whatever its pictures 
         Buffer.from('\nendstream\nendobj\n'),
       ]).flat(),
     )
-  const word = (name: string) => zipSync({ 'word/document.xml': strToU8('<w:document/>'), [name]: flood })
-  expect(unpacksToTooMuch('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
-  expect(unpacksToTooMuch('pdf', pdf('/Subtype/Image/Filter/FlateDecode', 2))).toBe(false)
-  expect(unpacksToTooMuch('docx', word('word/footnotes.xml'))).toBe(true)
-  expect(unpacksToTooMuch('docx', word('word/media/image1.bmp'))).toBe(false)
+  const word = (name: string) => Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:document/>'), [name]: flood }))
+  expect(await unpacksToTooMuch('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
+  expect(await unpacksToTooMuch('pdf', pdf('/Subtype/Image/Filter/FlateDecode', 2))).toBe(false)
+  expect(await unpacksToTooMuch('docx', word('word/footnotes.xml'))).toBe(true)
+  expect(await unpacksToTooMuch('docx', word('word/media/image1.bmp'))).toBe(false)
 })

@@ -59,7 +59,7 @@ const readers = {
 parentPort.on('message', async ({ id, job }) => {
   try {
     const bytes = await readFile(job.path)
-    if (unpacksToTooMuch(job.kind, bytes)) throw new Error('This document unpacks to too much.')
+    if (await unpacksToTooMuch(job.kind, bytes)) throw new Error('This document unpacks to too much.')
     parentPort.postMessage({ id, result: readPlain(job.kind, bytes) ?? (await readers[job.kind](bytes)) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })

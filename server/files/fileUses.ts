@@ -94,7 +94,7 @@ export function recordFileUses(
   }
 
   const named = filesNamedIn(after)
-  const namedBefore = filesNamedIn(before)
+  const namedBefore = before === after ? named : filesNamedIn(before)
   const shown = idsIn('file_uses')
   if (named.size === 0 && namedBefore.size === 0 && shown.size === 0) return
   const refused = idsIn('refused_files')
@@ -114,13 +114,23 @@ export function recordFileUses(
   const refuse = db.prepare(
     `INSERT OR IGNORE INTO refused_files (${column}, attachmentId) SELECT ?, id FROM attachments WHERE id = ?`,
   )
-  for (const id of new Set([...namedBefore, ...named])) {
+  for (const id of existing(db, named, namedBefore)) {
     if (shown.has(id)) continue
     const isFromTemplate = column === 'taskId' && origin?.shown.has(id)
     const isShown = isFromTemplate || (comesAnew(id) && mayShow({ db, access }, writer, column, holderId, id))
     if (named.has(id) && isShown) use(db, column, holderId, id)
     else if (!refused.has(id)) refuse.run(holderId, id)
   }
+}
+
+/** Anybody can name hundreds of thousands that never were: to ask for each of those would take seconds. */
+function existing(db: Database, ...named: readonly ReadonlySet<string>[]): string[] {
+  const most = named.reduce((sum, { size }) => sum + size, 0)
+  const isNamed = (id: string) => named.some((ids) => ids.has(id))
+  const count = db.prepare('SELECT COUNT(*) FROM attachments').pluck().get() as number
+  if (count < most) return (db.prepare('SELECT id FROM attachments').pluck().all() as string[]).filter(isNamed)
+  const find = db.prepare('SELECT 1 FROM attachments WHERE id = ?')
+  return [...new Set(named.flatMap((ids) => [...ids]))].filter((id) => find.get(id))
 }
 
 /** For a text made of tasks, whoever wrote them: of the files that it names, those that tasks of its space show. */

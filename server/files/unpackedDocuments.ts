@@ -1,5 +1,5 @@
 import { constants, inflateSync } from 'node:zlib'
-import { unzipSync } from 'fflate'
+import { fromBufferPromise } from 'yauzl'
 import { codeOf } from '@/lib/errors'
 
 /* For the other thread of `documentText.ts`: what a document unpacks to. Its readers would go through all of it. */
@@ -8,19 +8,16 @@ import { codeOf } from '@/lib/errors'
 const maxUnpacked = 64 * 2 ** 20
 
 /** Pictures are never unpacked for the words. */
-export function unpacksToTooMuch(kind: string, bytes: Uint8Array): boolean {
-  if (kind === 'docx') return sizeOfTexts(bytes) > maxUnpacked
-  return kind === 'pdf' && isFlood(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength))
+export async function unpacksToTooMuch(kind: string, bytes: Buffer): Promise<boolean> {
+  if (kind === 'docx') return (await sizeOfTexts(bytes)) > maxUnpacked
+  return kind === 'pdf' && isFlood(bytes)
 }
 
-function sizeOfTexts(archive: Uint8Array): number {
+async function sizeOfTexts(archive: Buffer): Promise<number> {
   let size = 0
-  unzipSync(archive, {
-    filter({ name, originalSize }) {
-      if (/\.(?:xml|rels)$/i.test(name)) size += originalSize
-      return false
-    },
-  })
+  for await (const { fileName, uncompressedSize } of (await fromBufferPromise(archive)).eachEntry()) {
+    if (/\.(?:xml|rels)$/i.test(fileName)) size += uncompressedSize
+  }
   return size
 }
 
