@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { base64ToBytes, bytesToBase64, installRealtimeClient, RealtimeClient, realtimeClient } from './realtime'
+import {
+  base64ToBytes,
+  bytesToBase64,
+  hasNoLine,
+  installRealtimeClient,
+  RealtimeClient,
+  realtimeClient,
+} from './realtime'
 
 class FakeSocket {
   static readonly OPEN = 1
@@ -91,6 +98,18 @@ it('tries again after 2, 4, 8, 16 and then every 30 seconds', () => {
     vi.advanceTimersByTime(1)
     expect(FakeSocket.all).toHaveLength(count + 1)
   }
+})
+
+it('knows when something on the way lets no socket through', () => {
+  client.connect()
+  for (let tries = 0; tries < 3; tries += 1) {
+    expect(hasNoLine.get()).toBe(false)
+    newest().drop()
+    vi.advanceTimersByTime(8000)
+  }
+  expect(hasNoLine.get()).toBe(true)
+  newest().open()
+  expect(hasNoLine.get()).toBe(false)
 })
 
 it('gives up a line that has died without a word, and one that never opens, within a minute', () => {

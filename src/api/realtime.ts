@@ -1,4 +1,5 @@
 import { on } from '@/lib/events'
+import { createValue } from '@/lib/value'
 import type { Note } from './records'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
@@ -106,8 +107,13 @@ const maxReconnectDelay = 30_000
 const heartbeatEvery = 25_000
 const openingTimeout = 10_000
 const reloadDelay = 300
+/** After so many in vain, something on the way lets no socket through, unless the server is away. */
+const minVainAttempts = 3
 const stillHereDelay = 1000
 const base64Slice = 32_768
+
+/** No socket has come through for a while: what others write doesn't come by itself. */
+export const hasNoLine = createValue(false)
 
 /**
  * The page's one WebSocket to the server. It remembers the rooms and the presence that the page wants and restores
@@ -165,6 +171,7 @@ export class RealtimeClient {
   pause(): boolean {
     const wasWanted = this.ws !== null || this.reconnectTimer !== null
     this.manualClosed = true
+    hasNoLine.set(false)
     if (this.reconnectTimer !== null) clearTimeout(this.reconnectTimer)
     this.reconnectTimer = null
     this.dropSocket()
@@ -315,6 +322,7 @@ export class RealtimeClient {
 
   private handleOpen(): void {
     this.reconnectAttempts = 0
+    hasNoLine.set(false)
     for (const room of this.subscribedRooms) this.sendRaw({ type: 'subscribe', room })
     if (this.lastPresence.noteId) this.sendRaw({ type: 'presence', ...this.lastPresence })
     this.startHeartbeat(false)
@@ -368,6 +376,7 @@ export class RealtimeClient {
   private scheduleReconnect(): void {
     if (this.reconnectTimer !== null || this.manualClosed) return
     this.reconnectAttempts += 1
+    hasNoLine.set(this.reconnectAttempts >= minVainAttempts)
     const delay = Math.min(maxReconnectDelay, baseReconnectDelay * 2 ** Math.min(this.reconnectAttempts, 5))
     this.reconnectTimer = setTimeout(() => {
       this.reconnectTimer = null

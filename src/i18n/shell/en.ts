@@ -526,6 +526,8 @@ export const en = {
     },
     indicator: {
       offline: 'Offline',
+      noLine: 'Others’ changes come only after a reload',
+      noLineReason: 'The reverse proxy before the server has to let WebSocket connections through.',
       syncing: 'Syncing…',
       notSynced: 'Changes not synced yet: {{count}}',
       failed: 'Sync failed for now',

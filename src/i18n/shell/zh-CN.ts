@@ -499,6 +499,8 @@ export const zhCN = {
     },
     indicator: {
       offline: '离线',
+      noLine: '刷新页面后才能看到他人的更改',
+      noLineReason: '服务器前的反向代理需要放行 WebSocket 连接。',
       syncing: '正在同步…',
       notSynced: '{{count}} 项修改尚未同步',
       failed: '同步暂时失败',

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
-import { CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { CloudOff, RefreshCw, TriangleAlert, Unplug } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { hasNoLine } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import {
@@ -26,7 +27,7 @@ import { Button } from '@/ui/Button'
 import { NamedSection } from '@/ui/NamedSection'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
-import { buildOfflineIndicatorModel, isServerShown } from './indicatorModel'
+import { buildOfflineIndicatorModel, isServerShown, type OfflineIndicatorModel } from './indicatorModel'
 import { sortQueue } from './queuedItems'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
@@ -37,12 +38,20 @@ export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPan
 
 const syncingDelay = 450
 const returnDelay = 3000
+/** By then, a server that has just come back has taken the line in. */
+const lineDelay = 5000
 /** A sync has ended a moment before the lists begin to load. */
 const readingDelay = 300
 /** By then, several runs have had their turn. */
 const minRepeatTime = 100_000
 /** Above the status line of the editors. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
+
+const pillIcons: Partial<Record<OfflineIndicatorModel['tone'], ReactNode>> = {
+  offline: <CloudOff className="size-3.5" />,
+  noLine: <Unplug className="size-3.5" />,
+  syncing: <Spinner className="size-3.5" />,
+}
 
 /** Says at the bottom right what has not reached the server yet, and nothing otherwise. */
 export function OfflineIndicator() {
@@ -69,6 +78,7 @@ function Indicator() {
   const isSyncingShown = useLasting(isBootstrapping && lastSyncAt === null, syncingDelay)
   const hasStayedOnline = useLasting(isOnline, returnDelay)
   const hasFailed = useRepeatedFailure(state, isOnline)
+  const isLineMissing = useLasting(useValue(hasNoLine) && isOnline, lineDelay)
   const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && stoppedCount === 0 && !lastError
   const isShown = useAppValue((app) => wasOffline && isServerShown(app))
   useRecoveryToast(wasOffline, useLasting(isSettled && isShown, readingDelay))
@@ -87,6 +97,7 @@ function Indicator() {
     orphanCount: tasks.refused.filter(({ isOrphan }) => isOrphan).length,
     listedCount,
     hasFailed,
+    hasNoLine: isLineMissing,
     suppressOffline: isTouchDevice(),
   })
 
@@ -121,13 +132,14 @@ function Indicator() {
       <div
         role="status"
         aria-live="polite"
+        title={model.description}
         className={clsx(
           'ui-panel',
           place,
           'animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm',
         )}
       >
-        {model.tone === 'offline' ? <CloudOff className="size-3.5" /> : <Spinner className="size-3.5" />}
+        {pillIcons[model.tone]}
         {model.label}
       </div>
     )

@@ -15,6 +15,7 @@ const quiet = {
   orphanCount: 0,
   listedCount: 0,
   hasFailed: false,
+  hasNoLine: false,
 }
 
 it.each([
@@ -28,6 +29,7 @@ it.each([
   ['and a refused change', { stoppedCount: 2, orphanCount: 1, listedCount: 2 }, ['error', 'details']],
   ['lists that fail', { hasFailed: true }, ['error', 'retry']],
   ['words in a shared text', { waitingCount: 1 }, ['pending', 'none']],
+  ['no line for what others write', { hasNoLine: true }, ['noLine', 'none']],
   ['notes are switched off', { waitingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
   ['and another change waits', { waitingCount: 2, switchedOffCount: 1, listedCount: 1 }, ['pending', 'view']],
 ])('indicator: %s', (_name, input, expected) => {

@@ -4,7 +4,7 @@ import type { AppState } from '@/shell/store'
 
 /** What the indicator says. */
 export interface OfflineIndicatorModel {
-  tone: 'offline' | 'syncing' | 'error' | 'pending'
+  tone: 'offline' | 'syncing' | 'noLine' | 'error' | 'pending'
   label: string
   description?: string
   /** `details` and `retry` ask for something, `view` only offers a look. */
@@ -27,6 +27,8 @@ interface OfflineIndicatorInput {
   listedCount: number
   /** The lists could not be had, again and again. */
   hasFailed: boolean
+  /** The server answers, but nothing that others write comes by itself. */
+  hasNoLine: boolean
   suppressOffline?: boolean
 }
 
@@ -36,7 +38,10 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
 
-  const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
+  function pill(tone: 'offline' | 'syncing' | 'noLine') {
+    return { tone, label: say(tone), action: 'none', compact: true } as const
+  }
+
   if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
 
   const waiting = Math.max(0, input.waitingCount - input.switchedOffCount)
@@ -60,7 +65,8 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   if (input.hasFailed) {
     return { tone: 'error', label: say('failed'), description: say('keptRetry'), action: 'retry', compact: false }
   }
-  return input.isSyncingShown ? pill('syncing') : null
+  if (input.isSyncingShown) return pill('syncing')
+  return input.hasNoLine ? { ...pill('noLine'), description: say('noLineReason') } : null
 }
 
 /** The list on screen has come anew, and the open note is no older than its row. */
