@@ -6,6 +6,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { canBuild, installPackages, modified } from './installPackages.mjs'
+import { keepRunning } from './keepRunning.mjs'
 
 /** Who ends `npm start` ends npm alone, which passes nothing on: without it, nothing here goes on. */
 const parent = process.ppid
@@ -63,7 +64,7 @@ function move(folder, place) {
 }
 
 function startServer() {
-  passOn(spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], { cwd: root, stdio: 'inherit' }))
+  passOn(keepRunning(['--import', 'tsx', 'server/main.ts'], { cwd: root }))
 }
 
 function startDevelopment() {
@@ -74,12 +75,15 @@ function startDevelopment() {
   })
   const client = spawn(process.execPath, [join(root, 'node_modules/vite/bin/vite.js')], { cwd: root, stdio: 'inherit' })
   client.on('exit', () => server.kill())
+  server.on('exit', (code, signal) => {
+    client.kill()
+    process.exit(code ?? (signal ? 0 : 1))
+  })
   passOn(server, client)
 }
 
-/** Signals go to the children; this process ends with the first one. */
-function passOn(first, ...others) {
-  const children = [first, ...others]
+/** Signals go to the children, and this process ends with the server. */
+function passOn(...children) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, () => {
       for (const child of children) child.kill(signal)
@@ -90,11 +94,6 @@ function passOn(first, ...others) {
     clearInterval(watch)
     for (const child of children) child.kill()
   }, 500)
-  first.on('exit', (code, signal) => {
-    clearInterval(watch)
-    for (const child of others) child.kill()
-    process.exitCode = code ?? (signal ? 0 : 1)
-  })
 }
 
 function newestIn(path) {
