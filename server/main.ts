@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import type { SiteSettings } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
@@ -25,6 +25,8 @@ const isEveryAddress = host === '0.0.0.0' || host === '::'
 /** Tests bring a client of their own. */
 const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
+/** Only then is that password read. */
+const isFirstStart = !existsSync(join(dataFolder, 'sorna-note.db'))
 const releases = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
 const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKUPS) : undefined
@@ -68,6 +70,8 @@ try {
   greet((await server.app.inject('/api/auth/register/config')).json<Registration>())
   const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
   const leaveNetwork = isOpen ? announceServer({ host, port, title }) : undefined
+  // Whoever has started it knows by this that it runs (`scripts/keepRunning.mjs`).
+  process.send?.('running')
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => void Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
   }
@@ -107,8 +111,7 @@ function greet({ hasUsers, allowRegistration }: Registration): void {
 
 function signInHint(hasUsers: boolean): string {
   if (!hasUsers) return `admin / ${defaultAdminPassword}`
-  if (!process.env.SORNA_ADMIN_PASSWORD) return 'with your account'
-  return 'with your account; admin started with the password in SORNA_ADMIN_PASSWORD'
+  return isFirstStart ? 'admin, with the password in SORNA_ADMIN_PASSWORD' : 'with your account'
 }
 
 function networkAddresses(): string[] {

@@ -66,13 +66,20 @@ export function isNetwork(text: string): boolean {
   return rest.length === 0 && most > 0 && (bits === undefined || (/^\d{1,3}$/.test(bits) && Number(bits) <= most))
 }
 
-/** Behind a proxy that nobody has named, all visitors are one, and one of them shuts out all others. */
+/**
+ * Behind a proxy that nobody has named, all visitors are one, and one of them shuts out all others. A machine that asks
+ * itself through a proxy of its own is no visitor.
+ */
 export function warnOfUnnamedProxy(app: FastifyInstance): void {
   let isTold = false
-  app.addHook('onRequest', async ({ headers, ip, socket }) => {
-    const sender = socket.remoteAddress?.replace(/^::ffff:/i, '') ?? ''
-    if (isTold || !headers['x-forwarded-for'] || ip.replace(/^::ffff:/i, '') !== sender || !isIP(sender)) return
-    if (!isPrivateAddress(sender)) return
+  const plain = (address = '') => address.trim().replace(/^::ffff:/i, '')
+  app.addHook('onRequest', async ({ headers, ips = [], socket }) => {
+    const forwarded = headers['x-forwarded-for']
+    // Of a proxy that is trusted, `ips` also names whom it speaks for.
+    if (isTold || !forwarded || ips.length > 1) return
+    const sender = plain(socket.remoteAddress)
+    const visitor = plain(String(forwarded).split(',').at(-1))
+    if (!isIP(sender) || !isPrivateAddress(sender) || [sender, '127.0.0.1', '::1'].includes(visitor)) return
     isTold = true
     console.warn(
       `A proxy at ${sender} passes on what others ask. Name it, or all of them count as one visitor: SORNA_TRUSTED_PROXIES=${sender}`,
