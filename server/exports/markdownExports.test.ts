@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
@@ -97,8 +98,8 @@ it('packs notes with the files that their readers may have, under names that fit
   const { body: deep } = await post<Note>(owner, '/notes', { title: 'Deep', notebookId: inner.id })
   const again = await packed(owner, { notes: [record(deep, 'a'), record({}, 'b')] })
   expect(JSON.parse(again.text?.('metadata.json') ?? '').places).toEqual([
-    { id: deep.id, file: 'Work/Deep.md', folders: ['Outer', 'Inner'] },
-    { id: '', file: 'Work/Plan.md', folders: ['Work'] },
+    { id: deep.id, title: 'Deep', file: 'Work/Deep.md', folders: ['Outer', 'Inner'] },
+    { id: '', title: 'Plan', file: 'Work/Plan.md', folders: ['Work'] },
   ])
 
   // Naming a file gives nobody the right to it, and nobody sees another's job.
@@ -107,9 +108,30 @@ it('packs notes with the files that their readers may have, under names that fit
   expect((await reader.ask(`/export/markdown-package/jobs/${job.id}`)).status).toBe(404)
 })
 
+it('writes links between notes of one archive as paths, which any program can follow', async () => {
+  const [from, plums, elsewhere] = [randomUUID(), randomUUID(), randomUUID()]
+  const text = [
+    `See [[note:${plums}]], [[note:${plums}|the *ripe* ones]] and [[note:${plums}#blk:blk_123456|Plums]].`,
+    `[**bold**](note:${plums}) <a href="note:${plums}" rel="sorna-title-auto">关联笔记</a> \`[[note:${plums}]]\``,
+    `![[note:${plums}#blk:blk_123456]] [[note:${elsewhere}|far]] [[note:${from}]]`,
+  ].join('\n')
+  const { text: read } = await packed(owner, {
+    notes: [
+      { ...record({ title: 'Jam' }, text), id: from },
+      { ...record({ title: 'Plums' }, ''), id: plums, notebookName: 'My Garden' },
+    ],
+  })
+  expect(read?.('Work/Jam.md').split('---\n')[2]?.split('\n')).toEqual([
+    'See [Plums](../My%20Garden/Plums.md), [the \\*ripe\\* ones](../My%20Garden/Plums.md) and [Plums](./../My%20Garden/Plums.md#^blk_123456).',
+    `[**bold**](../My%20Garden/Plums.md) <a href="../My%20Garden/Plums.md" rel="sorna-title-auto">Plums</a> \`[[note:${plums}]]\``,
+    `![[note:${plums}#blk:blk_123456]] [[note:${elsewhere}|far]] [Jam](Jam.md)`,
+  ])
+})
+
 it('refuses what is no list of notes, and files that lead elsewhere', async () => {
   const escaping = { ...record({}, ''), inlineAssets: [{ relPath: 'assets/../../x', base64: '' }] }
-  for (const body of [{}, { notes: [] }, { notes: [{ title: 1 }] }, { notes: [escaping] }]) {
+  const long = { ...record({}, ''), inlineAssets: [{ relPath: `assets/${'x'.repeat(2000)}`, base64: '' }] }
+  for (const body of [{}, { notes: [] }, { notes: [{ title: 1 }] }, { notes: [escaping] }, { notes: [long] }]) {
     expect(await packed(owner, body)).toEqual({ status: 400 })
   }
   const cut = await owner.fetch('/api/export/markdown-package/jobs', { method: 'POST', body: '{"notes":[{"title"' })

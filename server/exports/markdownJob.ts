@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { readFile, rm, stat } from 'node:fs/promises'
+import { appendFile, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { JSONParser } from '@streamparser/json'
 import type { FastifyError, FastifyRequest } from 'fastify'
+import type { ContentFormat } from '@/api/records'
 import type { ExportNoteRecord, MarkdownExportJob } from '@/api/routes/transfer'
 import {
   type ArchivedPlace,
@@ -17,15 +19,25 @@ import {
   noImagesYet,
   warningsFile,
 } from '@/export/archiveForm'
-import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from '@/export/archiveNames'
-import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
+import { type LinkedFile, linkToFiles } from '@/export/archiveLinks'
+import {
+  type ArchiveFolder,
+  addressOfAsset,
+  createArchiveFolder,
+  createArchiveFolders,
+  sanitizeFileName,
+} from '@/export/archiveNames'
+import { eachAttachment, isBareAddress } from '@/export/attachmentAddresses'
+import { replaceInSteps } from '@/export/inSteps'
+import { createPauses } from '@/lib/pauses'
 import { isOnlyNamed } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
 import { writeZip, type ZipPart } from '../files/zip'
 import { findNotebook } from '../notes/folders'
 import { findNote, findNoteHead } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
-import { createJsonMeter } from '../requests/json'
+import { anyLength, inputOf, listOf, shortName, textOf } from '../requests/input'
+import { createJsonMeter, parseOwn } from '../requests/json'
 import type { Services } from '../services'
 import { createFairTurns, createPlaces } from '../turns/fairQueue'
 import { createKept } from '../turns/kept'
@@ -43,10 +55,12 @@ interface Order {
 interface Job extends Order {
   user: SignedInUser
   request: FastifyRequest
-  /** The notes as they came. */
+  /** The notes as they came. Beside it lie their names alone, which links need before any note is written. */
   source: string
   shown: MarkdownExportJob
 }
+
+type Head = Pick<ExportNoteRecord, 'id' | 'title' | 'notebookName'>
 
 interface StoredFile {
   id: string
@@ -65,6 +79,15 @@ const maxArriving = 2 ** 28
 const minCounted = 2 ** 23
 /** Of what stands beside the notes. */
 const maxHeadSize = 2 ** 20
+/** Of ids and dates, and of the path of a picture. */
+const maxFactLength = 200
+const maxPathLength = 1000
+/** Characters of all names together: they are in memory while the archive is written. */
+const maxNames = 2 ** 26
+/** Names go to the disk in pieces of so many characters. */
+const maxGathered = 2 ** 18
+/** More than anybody looks after; their number is told in any case. */
+const maxFailures = 10_000
 
 /** Packs notes that a client has turned into Markdown, together with their files. */
 export function createMarkdownJobs({ settings, db, access, files }: Services) {
@@ -88,12 +111,14 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       void inTurn(user.id, () => run(job))
       return shown
     } catch (error) {
-      await rm(source, { force: true })
+      await drop(source)
       throw error
     } finally {
       leave()
     }
   }
+
+  const drop = (source: string) => Promise.all([source, namesBeside(source)].map((path) => rm(path, { force: true })))
 
   function look(user: SignedInUser, id: string): MarkdownExportJob {
     const job = jobs.get(id)
@@ -107,8 +132,22 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const meter = createJsonMeter(maxValues)
     let size = 0
     let headSize = 0
+    let names: string[] = []
+    let gathered = 0
+    let namesSize = 0
+    async function keepNames(): Promise<void> {
+      await appendFile(namesBeside(source), names.join(''), { mode: 0o600 })
+      names = []
+      gathered = 0
+    }
     const parser = createParser((record) => {
       check(user, record)
+      const { id, title, notebookName } = record
+      const line = `${JSON.stringify({ id, title, notebookName } satisfies Head)}\n`
+      names.push(line)
+      gathered += line.length
+      namesSize += line.length
+      if (namesSize > maxNames) throw tooMany()
       order.total += 1
       meter.startOver()
       count(-size)
@@ -131,6 +170,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             headSize = meter.depth() > 1 ? 0 : headSize + chunk.length
             if (size > maxNoteSize || headSize > maxHeadSize || !isFitting) throw tooLarge()
             parser.write(chunk)
+            if (gathered > maxGathered) await keepNames()
             yield chunk
           } catch (error) {
             failure = error
@@ -141,16 +181,12 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       createWriteStream(source, { mode: 0o600 }),
     ).finally(() => count(-size))
     if (!parser.isEnded || order.total === 0) throw unreadable()
+    await keepNames()
     return order
   }
 
-  function check(user: SignedInUser, { id, title, markdown, inlineAssets }: ExportNoteRecord): void {
-    const isText = [title, markdown].every((text) => typeof text === 'string')
-    if (!isText || !Array.isArray(inlineAssets)) throw unreadable()
-    for (const { relPath, base64 } of inlineAssets) {
-      if (typeof base64 !== 'string' || !/^assets\/(?!\.+$)[^/\\]+$/.test(relPath)) throw unreadable()
-    }
-    const note = typeof id === 'string' ? findNote(db, id) : undefined
+  function check(user: SignedInUser, { id }: ExportNoteRecord): void {
+    const note = id ? findNote(db, id) : undefined
     if (note && access.heldOn(user, note)?.mayDownload === false) throw forbidden()
   }
 
@@ -169,7 +205,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       await rm(target, { force: true }).catch(() => {})
       Object.assign(shown, { message: errorAnswer(error as FastifyError, request).error, state: 'error' })
     } finally {
-      await rm(source, { force: true }).catch(() => {})
+      await drop(source).catch(() => {})
       keep(job.user.id, () => jobs.delete(shown.id))
     }
   }
@@ -186,38 +222,56 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const archived: ArchivedPlace[] = []
     const foldersOf = folderNames(user)
 
+    /** Where each note will stand, in their order, and by its id. */
+    const places: { home: ArchiveFolder; path: string }[] = []
+    const linked = new Map<string, LinkedFile>()
+    const pause = createPauses()
+    for await (const line of createInterface({ input: createReadStream(namesBeside(source)) })) {
+      const { id, title, notebookName } = parseOwn<Head>(line)
+      const home = isFlat ? top : folders.open(notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
+      const name = home.nextNote(sanitizeFileName(title, say({ en: 'Untitled note', zh: '无标题笔记' })))
+      const path = folderOf(home) + name
+      places.push({ home, path })
+      if (id && !linked.has(id)) linked.set(id, { file: path, title })
+      await pause()
+    }
+
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of notesIn(source)) {
         formats.count(note.contentFormat)
-        const home = isFlat ? top : folders.open(note.notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
-        const place = isFlat ? '' : `${home.name}/`
-        const path = place + home.nextNote(sanitizeFileName(note.title, say({ en: 'Untitled note', zh: '无标题笔记' })))
+        const { home, path } = places[shown.current] as (typeof places)[number]
+        const place = folderOf(home)
         const above = foldersOf(note.id)
         archived.push({
-          id: String(note.id ?? ''),
+          id: note.id,
+          title: note.title,
           file: path,
           folders: above.length > 0 ? above : [home.name || path],
         })
         function lose(src: string, error: string): void {
           images.failed += 1
+          if (images.failures.length >= maxFailures) return
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
         }
         for (const { relPath, base64 } of note.inlineAssets) {
           if (home.placeAsset(relPath, relPath.slice('assets/'.length)) !== relPath) lose(relPath, 'name taken')
           else yield { name: place + relPath, bytes: Buffer.from(base64, 'base64') }
         }
-        const places = new Map<string, string>()
-        for (const mention of findAttachments(note.markdown).filter(isBareAddress)) {
+        const addresses = new Map<string, string>()
+        for (const mention of eachAttachment(note.markdown)) {
+          await pause()
           const { id } = mention
+          if (addresses.has(id) || !isBareAddress(mention)) continue
+          addresses.set(id, `/api/attachments/${id}`)
           const known = home.pathOf(id)
-          const file = known ? undefined : await fileFor(user, id, String(note.id))
+          const file = known ? undefined : await fileFor(user, id, note.id)
           if (!known && !file) {
             lose(`/api/attachments/${id}`, 'HTTP 404')
             continue
           }
           if (file && inlineImages && file.mimeType.startsWith('image/')) {
             const bytes = await readFile(await files.localPath(id))
-            places.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
+            addresses.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
             images.ok += 1
             continue
           }
@@ -226,11 +280,12 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             images.ok += 1
             yield { name: place + relPath, path: await files.localPath(id) }
           }
-          places.set(id, addressOfAsset(home.pathOf(id) as string))
+          addresses.set(id, addressOfAsset(home.pathOf(id) as string))
         }
-        const text = rewriteAttachments(note.markdown, (mention) =>
-          isBareAddress(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : mention.address,
+        const withFiles = await replaceInSteps(note.markdown, eachAttachment(note.markdown), (mention) =>
+          isBareAddress(mention) ? (addresses.get(mention.id) ?? null) : null,
         )
+        const text = await linkToFiles(withFiles, path, (id) => linked.get(id))
         // As a stream, so that the next note is read when this one is on the disk.
         yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + text)]) }
         shown.current += 1
@@ -256,7 +311,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   }
 
   /** The names that lead to a note, from the top, as far as the user knows them. */
-  function folderNames(user: SignedInUser): (noteId: unknown) => string[] {
+  function folderNames(user: SignedInUser): (noteId: string) => string[] {
     const known = new Map<string, string[]>()
     function namesTo(id: string | null | undefined): string[] {
       const folder = id ? findNotebook(db, id) : undefined
@@ -265,7 +320,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       known.set(folder.id, names)
       return names
     }
-    return (noteId) => namesTo(typeof noteId === 'string' ? findNoteHead(db, noteId)?.notebookId : undefined)
+    return (noteId) => namesTo(findNoteHead(db, noteId)?.notebookId)
   }
 
   /** Only what the user may take away, what the note shows, and what is really there. */
@@ -279,7 +334,40 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   return { start, look }
 }
 
+const namesBeside = (source: string) => `${source}.names`
+
+const folderOf = ({ name }: ArchiveFolder) => (name ? `${name}/` : '')
+
+/** Only the note's text and its pictures are as long as they like. */
+function recordOf(value: unknown): ExportNoteRecord {
+  const input = inputOf(value)
+  const markdown = textOf(input, 'markdown', anyLength)
+  const title = textOf(input, 'title')
+  if (title === undefined || markdown === undefined) throw unreadable()
+  const fact = (name: string) => textOf(input, name, maxFactLength) ?? ''
+  return {
+    id: fact('id'),
+    title: shortName(title),
+    notebookName: shortName(textOf(input, 'notebookName') ?? ''),
+    createdAt: fact('createdAt'),
+    updatedAt: fact('updatedAt'),
+    contentFormat: fact('contentFormat') as ContentFormat,
+    markdown,
+    inlineAssets: listOf(input, 'inlineAssets', maxValues).map((asset) => {
+      const [relPath, base64] = [textOf(asset, 'relPath', maxPathLength) ?? '', textOf(asset, 'base64', anyLength)]
+      if (base64 === undefined || !/^assets\/(?!\.+$)[^/\\]+$/.test(relPath)) throw unreadable()
+      return { relPath, base64 }
+    }),
+  }
+}
+
 const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'One of these notes is too large.', zh: '有一篇笔记过大' })
+
+const tooMany = () =>
+  new Refusal(413, 'TOO_MANY', {
+    en: 'These are more notes than one archive can hold. Please export the folders one by one.',
+    zh: '笔记过多，无法放入一个压缩包，请分别导出各个目录',
+  })
 
 const unreadable = () => invalid('These notes can not be packed.', '导出内容无法识别')
 
@@ -291,10 +379,10 @@ function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order)
     throw error instanceof Refusal ? error : unreadable()
   }
   parser.onValue = ({ value, key }) => {
-    if (typeof key === 'number') onNote(value as unknown as ExportNoteRecord)
+    if (typeof key === 'number') onNote(recordOf(value))
     else if (order && key === 'inlineImages') order.inlineImages = value === true
     else if (order && key === 'layout') order.isFlat = value === 'flat'
-    else if (order && key === 'filenameBase') order.filenameBase = String(value ?? '')
+    else if (order && key === 'filenameBase') order.filenameBase = shortName(String(value ?? ''))
   }
   return parser
 }

@@ -18,9 +18,10 @@ export interface ExportImageStats {
   failures: ExportFailure[]
 }
 
-/** Where a note of the archive lay: its file, and the names of its folders from the top. Links name it by its id. */
+/** Where a note of the archive lay: its file, and the names of its folders from the top. */
 export interface ArchivedPlace {
   id: string
+  title: string
   file: string
   folders: string[]
 }

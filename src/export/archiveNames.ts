@@ -105,10 +105,12 @@ export function createArchiveFolders() {
   }
 }
 
+export const addressOfAsset = (path: string) => `./${encodePath(path)}`
+
 /** A path as an address in Markdown or HTML: letters of all languages stay readable. */
-export function addressOfAsset(path: string): string {
+export function encodePath(path: string): string {
   const marks = /[\s%#?&()[\]<>'"`$\\^{}|*~=]/g
   /** The encoder leaves some marks alone that mean something in Markdown. */
   const encode = (mark: string) => encodeURIComponent(mark).replace(/^[^%]$/, `%${mark.charCodeAt(0).toString(16)}`)
-  return `./${path.replace(marks, encode)}`
+  return path.replace(marks, encode)
 }

@@ -1,4 +1,5 @@
-import { findCodeRanges } from '@/content/codeRanges'
+import type { Stretch } from '@/content/markdownTargets'
+import { eachOutsideCode } from './inSteps'
 
 /** An address of an uploaded file, as it stands in a text. */
 export interface AttachmentMention {
@@ -14,19 +15,27 @@ const fileAddressPattern = new RegExp(
   'gi',
 )
 
-/**
- * Rewrites every address of an uploaded file outside code: in links, pictures, their definitions, and HTML of any kind.
- * `replace` gives the new address, or the old one.
- */
+/** Every address of an uploaded file outside code, one by one: in links, pictures, their definitions, and HTML of any kind. */
+export function eachAttachment(markdown: string): Iterable<AttachmentMention & Stretch> {
+  if (!/api\/attachments\//i.test(markdown)) return []
+  return eachOutsideCode(markdown, mentionsIn(markdown))
+}
+
+function* mentionsIn(markdown: string): Generator<AttachmentMention & Stretch> {
+  for (const { 0: address, 1: id = '', index } of markdown.matchAll(fileAddressPattern)) {
+    yield { id: id.toLowerCase(), address, from: index, to: index + address.length }
+  }
+}
+
+/** `replace` gives the new address, or the old one. */
 export function rewriteAttachments(markdown: string, replace: (mention: AttachmentMention) => string): string {
-  if (!/api\/attachments\//i.test(markdown)) return markdown
-  const code = findCodeRanges(markdown)
-  let next = 0
-  return markdown.replace(fileAddressPattern, (address: string, id: string, at: number) => {
-    while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= at) next += 1
-    const range = code[next]
-    return range && range.from <= at ? address : replace({ id: id.toLowerCase(), address })
-  })
+  let position = 0
+  const parts: string[] = []
+  for (const { from, to, ...mention } of eachAttachment(markdown)) {
+    parts.push(markdown.slice(position, from), replace(mention))
+    position = to
+  }
+  return parts.join('') + markdown.slice(position)
 }
 
 /** Without the name of a server: on whichever one the text is, the file is, too. */
@@ -35,9 +44,6 @@ export const isBareAddress = ({ address }: AttachmentMention) => !/^https?:/i.te
 /** Each file once, by its first address. */
 export function findAttachments(markdown: string): AttachmentMention[] {
   const found = new Map<string, AttachmentMention>()
-  rewriteAttachments(markdown, (mention) => {
-    if (!found.has(mention.id)) found.set(mention.id, mention)
-    return mention.address
-  })
+  for (const { id, address } of eachAttachment(markdown)) if (!found.has(id)) found.set(id, { id, address })
   return [...found.values()]
 }

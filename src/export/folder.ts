@@ -15,6 +15,7 @@ import {
   noImagesYet,
   warningsFile,
 } from './archiveForm'
+import { findLinkedBlocks, type LinkedFile, linkToFiles } from './archiveLinks'
 import { type ArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
 import { foldersFromTop } from './foldersFromTop'
@@ -39,6 +40,16 @@ export interface MarkdownOptions {
 interface PackOptions extends MarkdownOptions {
   /** Gathers what Markdown can't hold. */
   leftOut?: Set<LeftOut>
+  /** Of this note. */
+  linkedBlocks?: ReadonlySet<string>
+}
+
+interface NotePlace {
+  folder: ArchiveFolder
+  /** In the archive. */
+  path: string
+  /** By their ids: the notes that it may name by their files. */
+  beside?: ReadonlyMap<string, LinkedFile>
 }
 
 const notesAtOnce = 3
@@ -69,20 +80,29 @@ export async function exportNotebook(
     const images = noImagesYet()
     const leftOut = new Set<LeftOut>()
     const formats = formatCounter()
-    const places: ArchivedPlace[] = []
+    // All have their names before the first is written: they name one another.
+    const places = notes.map(({ id, title, notebookId, notebookName: own }): ArchivedPlace => {
+      const folder = folders.open(own || notebookName)
+      const file = `${folder.name}/${folder.nextNote(sanitizeFileName(title, t('common.untitledNote')))}`
+      return { id, title, file, folders: paths.get(notebookId ?? '') ?? [notebookName, own || notebookName] }
+    })
+    const beside = new Map(places.map((place) => [place.id, place]))
+    const linkedBlocks = await findLinkedBlocks(notes)
     let position = 0
     await forEachFew(
       notes,
       async (note) => {
-        const at = position
+        const place = places[position] as ArchivedPlace
         position += 1
         const message = t('export.converting', { title: note.title })
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
-        const file = await packNote(archive, `${folder.name}/`, folder, note, images, { ...options, leftOut })
-        const path = paths.get(note.notebookId ?? '') ?? [notebookName, note.notebookName || notebookName]
-        places[at] = { id: note.id, file, folders: path }
+        await packNote(archive, { folder, path: place.file, beside }, note, images, {
+          ...options,
+          leftOut,
+          linkedBlocks: linkedBlocks.get(note.id),
+        })
       },
       notesAtOnce,
     )
@@ -146,21 +166,20 @@ interface DatedNote extends NoteText {
   updatedAt: string
 }
 
-/** A note and its files, in their place of the archive. Gives the path of the note. */
+/** A note and its files, in their place of the archive. */
 export async function packNote(
   archive: PageArchive,
-  place: string,
-  folder: ArchiveFolder,
+  { folder, path, beside }: NotePlace,
   note: DatedNote,
   images: ExportImageStats,
-  { inlineImages, leftOut }: PackOptions,
-): Promise<string> {
-  const path = place + folder.nextNote(sanitizeFileName(note.title, t('common.untitledNote')))
+  { inlineImages, leftOut, linkedBlocks }: PackOptions,
+): Promise<void> {
+  const place = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
   if (inlineImages) text = await withPicturesInside(note, images, leftOut)
   else {
-    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, leftOut)
+    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, leftOut, linkedBlocks)
     for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
     const kept: Promise<void>[] = []
     text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
@@ -168,8 +187,8 @@ export async function packNote(
     })
     await Promise.all(kept)
   }
+  if (beside) text = await linkToFiles(text, path, (id) => beside.get(id))
   await archive.add(path, buildFrontMatter(note) + text)
-  return path
 }
 
 /** One file alone, which other servers and programs can show. */

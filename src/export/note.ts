@@ -88,7 +88,8 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
 async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
   const archive = createPageArchive()
   const images = noImagesYet()
-  await packNote(archive, '', createArchiveFolder(''), note, images, {})
+  const folder = createArchiveFolder('')
+  await packNote(archive, { folder, path: folder.nextNote(name) }, note, images, {})
   if (images.failed > 0) {
     const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
     await archive.add('export-warnings.json', warningsFile(scope, images))

@@ -1,8 +1,9 @@
 import type { Schema } from '@tiptap/pm/model'
 import type { ContentFormat } from '@/api/records'
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
+import { withDerivedIds } from '@/content/derivedIds'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { detectFormat } from '@/content/formats'
+import { detectFormat, type RichTextDocument } from '@/content/formats'
 import { getReadingSchema } from '@/content/headlessExtensions'
 import { htmlToMarkdown, type LeftOut } from '@/content/htmlToMarkdown'
 import { markdownToHtml } from '@/content/markdownToHtml'
@@ -11,6 +12,7 @@ import type { ArchiveFolder } from './archiveNames'
 import { type ExportAsset, extractDataUriImages } from './assets'
 
 export interface NoteText {
+  id?: string
   content?: string | null
   contentText?: string | null
   contentFormat?: ContentFormat
@@ -21,12 +23,15 @@ export function richTextContentToHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,
   schema?: Schema,
+  change = (document: RichTextDocument) => document,
 ): string {
   const text = content?.trim()
   if (text && !/^[{[]/.test(text)) return content as string
   try {
     const document = text ? JSON.parse(text) : null
-    if (document?.type === 'doc' || Array.isArray(document?.content)) return richTextToHtml(document, schema)
+    if (document?.type === 'doc' || Array.isArray(document?.content)) {
+      return richTextToHtml(change(document), schema)
+    }
   } catch (error) {
     console.warn('[exportService] document not readable, its plain text is exported:', error)
   }
@@ -47,23 +52,27 @@ export function noteContentToExportHtml(
 
 /**
  * A note's Markdown, as it leaves the system. Markdown notes go out as stored. Pasted pictures of the others become files
- * of `folder`, unless they shall stay in the text. `leftOut` gathers what Markdown can't hold.
+ * of `folder`, unless they shall stay in the text. `leftOut` gathers what Markdown can't hold. `linkedBlocks` are those of
+ * this note that others of its archive lead to.
  */
 export function noteToExportMarkdown(
-  { content, contentText, contentFormat }: NoteText,
+  { id = '', content, contentText, contentFormat }: NoteText,
   folder: ArchiveFolder | null,
   leftOut?: Set<LeftOut>,
+  linkedBlocks?: ReadonlySet<string>,
 ): { markdown: string; images: ExportAsset[] } {
   if (contentFormat === 'markdown') return { markdown: content || contentText || '', images: [] }
-  const whole = richTextContentToHtml(content, contentText)
+  const whole = richTextContentToHtml(content, contentText, undefined, (document) =>
+    linkedBlocks ? withDerivedIds(id, document) : document,
+  )
   const { html, images } = folder ? extractDataUriImages(whole, folder) : { html: whole, images: [] }
-  return { markdown: htmlToExportMarkdown(html, leftOut), images }
+  return { markdown: htmlToExportMarkdown(html, leftOut, linkedBlocks), images }
 }
 
-export function htmlToExportMarkdown(html: string, leftOut?: Set<LeftOut>): string {
+export function htmlToExportMarkdown(html: string, leftOut?: Set<LeftOut>, linkedBlocks?: ReadonlySet<string>): string {
   // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
   const page = html.replaceAll('</code></pre>', '\n</code></pre>')
-  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, leftOut }))
+  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, leftOut, linkedBlocks }))
 }
 
 /** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */

@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
+import { findLinkedBlocks } from './archiveLinks'
 import { createArchiveFolders } from './archiveNames'
 import { withBareAddresses } from './assets'
 import type { MarkdownOptions } from './folder'
@@ -40,6 +41,7 @@ export async function exportAllNotes(
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
     const folders = createArchiveFolders()
+    const linkedBlocks = await findLinkedBlocks(notes)
     const leftOut = new Set<LeftOut>()
     const pause = createPauses()
     const blank = { title: '\0' }
@@ -57,7 +59,12 @@ export async function exportAllNotes(
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })
       const folder = folders.open(note.notebookName || uncategorized)
-      const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder, leftOut)
+      const { markdown, images } = noteToExportMarkdown(
+        note,
+        inlineImages ? null : folder,
+        leftOut,
+        linkedBlocks.get(note.id),
+      )
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
       const record: ExportNoteRecord = {
         id,

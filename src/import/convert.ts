@@ -4,6 +4,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
+import { blockNamedIn } from './headingLinks'
 import { type ImportedLink, plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
 import {
@@ -149,7 +150,8 @@ export function withAddresses(
   for (const { element, attribute, syntax } of namedIn(body)) {
     const { entry, note } = resolveReference(syntax, element.getAttribute(attribute) ?? '', name, files)
     const address = addresses.get((entry ?? note)?.vaultPath ?? '')
-    if (address) element.setAttribute(attribute, address)
+    const written = element.getAttribute(attribute) ?? ''
+    if (address) element.setAttribute(attribute, note ? address + blockNamedIn(written, note.fileName) : address)
     if (address && note) element.setAttribute('rel', noteLinkRel('alias'))
     isChanged ||= address !== undefined
   }

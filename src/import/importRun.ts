@@ -3,14 +3,17 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
+import { escapeWords } from '@/content/fileLinks'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
+import { findNoteLinkMarkup } from '@/content/noteLink'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { randomUuid } from '@/lib/randomUuid'
+import { findHeadings, namesHeading, withHeadings } from './headingLinks'
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
-import { vaultMimeType } from './obsidian/vaultPaths'
+import { vaultBaseName, vaultMimeType } from './obsidian/vaultPaths'
 import './texts'
 
 /*
@@ -82,22 +85,23 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       arrived.set(path, { created, links })
     },
     /**
-     * Once all have arrived: links without words of their own get the titles of their notes, and those to notes that never
-     * came read as they were written. Answers in which notes these stand.
+     * Once all have arrived: links without words of their own get the titles of their notes, those to headings find their
+     * blocks, and those to notes that never came read as they were written. Answers in which notes these stand.
      */
     async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const found: ImportedLink[] = []
+      const created = [...arrived.values()].map((one) => one.created)
+      const headings = await findHeadings(created.map(({ content }) => content).filter(namesHeading))
       for (const [from, { created, links }] of arrived) {
         const dead = links.filter(({ path }) => ids.has(path) && !arrived.has(path) && !isAwaited(path))
-        const isUnnamed = created.contentFormat === 'tiptap-json' && hasUnnamedLinks(created.content)
-        if (dead.length === 0 && !isUnnamed) continue
+        const { content, contentFormat } = created
+        const isUnnamed = contentFormat === 'tiptap-json' && hasUnnamedLinks(content)
+        if (dead.length === 0 && !isUnnamed && !namesHeading(content)) continue
         found.push(...dead.map(({ written }) => ({ path: from, written })))
         await changeStoredText(created, async (text) => {
-          const named = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(text))) : text
-          return dead.reduce(
-            (rest, { path, written }) => rest.replaceAll(addressOf(path), encodeAddress(written)),
-            named,
-          )
+          const led = withHeadings(text, headings)
+          const named = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(led))) : led
+          return dead.reduce((rest, { path, written }) => asWritten(rest, addressOf(path), written), named)
         })
       }
       return found
@@ -106,6 +110,17 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       for (const key of keys) reserved.delete(key)
     },
   }
+}
+
+/** Takes a link back that leads nowhere. */
+function asWritten(text: string, address: string, written: string): string {
+  const target = encodeAddress(written)
+  const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(address))
+  const plain = links.reduceRight((rest, { from, to, alias }) => {
+    const words = escapeWords(alias || vaultBaseName(written).replace(/\.md$/i, ''))
+    return `${rest.slice(0, from)}[${words}](${target})${rest.slice(to)}`
+  }, text)
+  return plain.replace(new RegExp(`${address}(?:#blk:[\\w-]+)?`, 'g'), () => target)
 }
 
 /** Fits into Markdown, HTML and JSON. */

@@ -178,19 +178,22 @@ function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>
   ])
 }
 
-/** Notes of one archive name each other by the ids that they had where they come from. */
+/** Archives of before name all their notes by the ids that they had there; embedded blocks still are. */
 function archivedLinks() {
-  const linking: { id: string; updatedAt?: string; newIds: ReadonlyMap<string, string> }[] = []
+  const linking: { id: string; updatedAt?: string; targets: string[]; newIds: ReadonlyMap<string, string> }[] = []
   return {
     add({ linkedAs }: ImportFileRecord, created: CreatedNote) {
       if (!linkedAs) return
       linkedAs.newIds.set(linkedAs.id, created.id)
       const { id, updatedAt, content, contentFormat } = created
-      if (listLinkTargets(content, contentFormat).length > 0) linking.push({ id, updatedAt, newIds: linkedAs.newIds })
+      const targets = listLinkTargets(content, contentFormat).map(({ noteId }) => noteId)
+      if (targets.length > 0) linking.push({ id, updatedAt, targets, newIds: linkedAs.newIds })
     },
     /** A link that can't be mended leads where it led before. */
     async follow() {
-      for (const { newIds, ...note } of linking) await changeStoredText(note, (text) => replaceIds(text, newIds))
+      for (const { newIds, targets, ...note } of linking) {
+        if (targets.some((id) => newIds.has(id))) await changeStoredText(note, (text) => replaceIds(text, newIds))
+      }
     },
   }
 }

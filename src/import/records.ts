@@ -30,7 +30,14 @@ export interface ExportMetadata {
   rootNotebookId?: string | null
   rootNotebookName?: string | null
   /** The notes in their order, and where they lay. Older archives don't say. */
-  places?: { id?: string; file: string; folders: string[] }[]
+  places?: ArchivedNote[]
+}
+
+export interface ArchivedNote {
+  id?: string
+  title?: string
+  file: string
+  folders: string[]
 }
 
 export interface ZipImportResult {

@@ -170,7 +170,7 @@ describe('the import of a vault', () => {
       .mockResolvedValue({} as never)
     vi.spyOn(api, 'getNote').mockResolvedValue({ content: '![[p.png]] ![](p.png) ![[gone.png]]', version: 7 } as never)
     const scan = scanVaultFolder([
-      file('V/a.md', 'plain [b](Trips/b.md#x) [nowhere](gone.md) [[b]]'),
+      file('V/a.md', 'plain [b](Trips/b.md) [nowhere](gone.md) [[b]]'),
       file('V/Trips/b.md', '![[p.png]] ![](p.png) ![[gone.png]]'),
       file('V/p.png', 'x'),
       file('V/unused.png', 'x'),

@@ -1,5 +1,7 @@
+import { onOneLine, plainWords } from '@/content/fileLinks'
 import { addressOf } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
+import { blockNamedIn } from '../headingLinks'
 import type { ImportedLink } from '../importRun'
 import type { VaultEntry } from './scanVault'
 import {
@@ -15,6 +17,8 @@ import {
 export interface VaultAttachmentIndex {
   /** Notes that arrive with them: links may lead there. */
   notes?: VaultAttachmentIndex
+  /** In an archive of our own, the titles of its notes by their paths: a link that reads like one follows it. */
+  titles?: ReadonlyMap<string, string>
   /** People's own files that nobody will bring. */
   refused?: VaultEntry[]
   byPath: Map<string, VaultEntry>
@@ -160,24 +164,25 @@ export function rewriteVaultReferences(
   /** Definitions, and how many of the links that they serve have an address of their own by now. */
   const writtenOut = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
-  for (const { syntax, label, from, to, definition, resolution } of references) {
+  for (const { syntax, target, label, from, to, definition, resolution } of references) {
     const { entry: file, note } = resolution
     const entry = file ?? note
-    const address = entry && urls.get(entry.vaultPath)
-    if (!address) continue
+    const url = entry && urls.get(entry.vaultPath)
+    if (!url) continue
+    const address = file ? url : url + blockNamedIn(target, entry.fileName)
     if (definition && file && (syntax === 'markdown-link' || file.kind === 'image')) {
       edits.set(definition.address.from, { ...definition.address, written: address })
       continue
     }
-    const isTitle = syntax === 'markdown-link' && !file && !label.trim()
-    const start = isTitle ? from - label.length : from
+    const alias =
+      syntax === 'markdown-link' && !file ? aliasOf(label, target, index.titles?.get(entry.vaultPath)) : null
+    const start = alias === null ? from : from - label.length
     const written = () => {
       switch (syntax) {
         case 'html-asset':
           return address
         case 'markdown-link':
-          // A link without words would show nothing. To a note, it reads as the note's title.
-          if (isTitle) return `[${address}]]`
+          if (alias !== null) return `[${address}${alias && writtenAlias(alias, text, from)}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image':
           return entry.kind === 'image'
@@ -207,6 +212,23 @@ export function rewriteVaultReferences(
     position = to
   }
   return result + text.slice(position)
+}
+
+/**
+ * The words of a link to a note, where they are plain and it came from here; null: it stays as it is. Without any, it would
+ * show nothing, and reads as its note's title.
+ */
+function aliasOf(label: string, target: string, title: string | undefined): string | null {
+  if (!label.trim()) return ''
+  const words = title === undefined ? null : plainWords(label)
+  return words === (onOneLine(title ?? '') || '—') && !/^<?\.\//.test(target) ? '' : words
+}
+
+/** In a table, where bars stand between cells, every other one has a backslash. */
+function writtenAlias(alias: string, text: string, at: number): string {
+  const line = text.slice(text.lastIndexOf('\n', at) + 1, (text.indexOf('\n', at) + 1 || text.length + 1) - 1)
+  const words = alias.replaceAll(']', '\\]')
+  return /(?<!\\)\|/.test(line) ? `\\|${words.replaceAll('|', '\\|')}` : `|${words}`
 }
 
 function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, linksSounds: boolean): string {

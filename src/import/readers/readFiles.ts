@@ -4,6 +4,7 @@ import { openVaultFile, readVaultText, readVaultZip, scanVaultFolder, type Vault
 import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
 import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
 import {
+  type ArchivedNote,
   type ExportMetadata,
   type ImportFileRecord,
   isImportable,
@@ -76,8 +77,9 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const isNote = new Set(notes)
   // The note of a PDF shows the file itself.
   const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
-  const index = buildAttachmentIndex(files, notes)
   const places = placesIn(meta)
+  const titles = [...places].flatMap(([path, { title }]) => (typeof title === 'string' ? [[path, title] as const] : []))
+  const index = { ...buildAttachmentIndex(files, notes), ...(titles.length > 0 && { titles: new Map(titles) }) }
   const order = new Map([...places.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
@@ -94,7 +96,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
 }
 
 /** Our own archives put all folders side by side, and remember how they lay. */
-function placesIn(meta: ExportMetadata | null): Map<string, { id?: string; file: string; folders: string[] }> {
+function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))

@@ -1,0 +1,137 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { ImportNote } from '@/api/importBatches'
+import type { ContentFormat } from '@/api/records'
+import type { ExportedNote } from '@/api/routes/transfer'
+import { withDerivedIds } from '@/content/derivedIds'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
+import { noteLinkRel } from '@/content/noteLink'
+import { startI18n } from '@/i18n'
+import { importNotes } from '@/import/pipeline'
+import { readMarkdownFromZipWithMeta } from '@/import/readers/readFiles'
+import { exportNotebook } from './folder'
+
+startI18n()
+
+const saved = vi.hoisted(() => ({ blob: new Blob() }))
+vi.mock('@/files/download', () => ({
+  saveBlob: async (blob: Blob) => {
+    saved.blob = blob
+    return true
+  },
+}))
+vi.mock('@/offline', async (load) => ({ ...(await load<object>()), sendWaitingNotes: async () => new Map() }))
+
+/** What the server has after the import, by title. */
+const arrived = new Map<string, ImportNote>()
+const jam = '0a1b2c3d-1111-4222-8333-444455556666'
+const plums = '1a1b2c3d-1111-4222-8333-444455556666'
+const away = '2a1b2c3d-1111-4222-8333-444455556666'
+
+beforeEach(() => {
+  arrived.clear()
+  const byId = (id: string) => [...arrived.values()].find((note) => note.id === id) as ImportNote
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([])
+  vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
+    for (const note of notes) arrived.set(note.title, note)
+    const created = notes.map(({ id = '' }, index) => ({ id, version: 1, sortOrder: index }))
+    return { success: true, count: notes.length, notebookId: 'n', notes: created }
+  })
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => ({ ...byId(id), version: 1 }) as never)
+  vi.spyOn(api, 'updateNote').mockImplementation(async (id, { content = '' }) => {
+    byId(id).content = content
+    return {} as never
+  })
+  vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (href) => {
+    const { id = '', title = '' } = byId(href.slice(5, 41)) ?? {}
+    if (!id) throw new Error('gone')
+    return { note: { id, title }, block: null }
+  })
+  vi.spyOn(api, 'getNoteBlocks').mockImplementation(async (id) => {
+    const { content, contentFormat } = byId(id)
+    const isMarkdown = contentFormat === 'markdown'
+    return {
+      blocks: isMarkdown
+        ? listLinkableBlocks(content, id, 100)
+        : listRichTextBlocks(withDerivedIds(id, JSON.parse(content))),
+    }
+  })
+})
+
+const note = (id: string, title: string, content: string, contentFormat: ContentFormat, notebookName: string) =>
+  ({ id, title, content, contentText: '', contentFormat, notebookName, createdAt: '', updatedAt: '' }) as ExportedNote
+
+/** Out as an archive, and in again. */
+async function sentRound(notes: ExportedNote[], targetContentFormat: 'markdown' | 'tiptap-json') {
+  vi.spyOn(api, 'getExportNotes').mockResolvedValue({ notes, lockedCount: 0 })
+  const notebook = { notebookId: 'n', notebookName: 'All', descendantNotebookIds: new Set<string>() }
+  const messages: string[] = []
+  await exportNotebook(notebook, ({ message }) => messages.push(message))
+  const { files } = await readMarkdownFromZipWithMeta(new File([saved.blob], 'All.zip'))
+  const result = await importNotes(files, undefined, undefined, { targetContentFormat })
+  return { ...result, said: messages.at(-1) ?? '' }
+}
+
+it('brings the links of an archive back as they were, wherever they lead', async () => {
+  const links = [
+    `See [[note:${plums}]], [[note:${plums}|the *ripe* a|b]] and [[note:${plums}|Plums]].`,
+    `| a | b |\n| --- | --- |\n| [[note:${plums}\\|x\\|y]] | [[note:${plums}]] |`,
+    `[**bold**](note:${plums}) [[note:${plums}#blk:blk_123456|there]] ![[note:${plums}#blk:blk_123456]]`,
+    `[[note:${away}|far]] \`[[note:${plums}]]\` one[^1]\n\n[^1]: see [[note:${plums}|this]]`,
+  ].join('\n\n')
+  const result = await sentRound(
+    [note(jam, 'Jam', links, 'markdown', 'Kitchen'), note(plums, 'Plums', 'Ripe ^blk_123456', 'markdown', 'Garden')],
+    'markdown',
+  )
+  expect(result).toMatchObject({ count: 2, lost: [] })
+  const code = `\`[[note:${plums}]]\``
+  const id = arrived.get('Plums')?.id ?? ''
+  const expected = links.replaceAll(plums, id)
+  expect(arrived.get('Jam')?.content?.replace(`\`[[note:${id}]]\``, code)).toBe(
+    expected.replace(`\`[[note:${id}]]\``, code),
+  )
+})
+
+const line = (...content: RichTextNode[]): RichTextNode => ({ type: 'paragraph', content })
+const link = (href: string, text: string, mode: 'auto' | 'alias'): RichTextNode => ({
+  type: 'text',
+  text,
+  marks: [{ type: 'link', attrs: { href, rel: noteLinkRel(mode) } }],
+})
+
+it('brings links of rich text back, to the very blocks, from footnotes too; and to chapters that other programs name', async () => {
+  const chapter = { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: 'Slow *fire*, 慢火' }] }
+  const target: RichTextDocument = { type: 'doc', content: [line({ type: 'text', text: 'a' }), chapter] }
+  const [, heading] = listRichTextBlocks(withDerivedIds(plums, target))
+  const source = {
+    type: 'doc',
+    content: [
+      line(link(`note:${plums}`, '关联笔记', 'auto'), link(`note:${plums}#blk:${heading?.blockId}`, 'there', 'alias')),
+      { type: 'footnoteDefinition', attrs: { identifier: '1', content: `see [[note:${plums}|this]]` } },
+    ],
+  }
+  const other =
+    '[x](../Garden/Plums.md#slow-fire-慢火) [y](<../Garden/Plums.md#Slow *fire*, 慢火>) [z](../Garden/Plums.md#gone)'
+  await sentRound(
+    [
+      note(jam, 'Jam', JSON.stringify(source), 'tiptap-json', 'Kitchen'),
+      note(plums, 'Plums', JSON.stringify(target), 'tiptap-json', 'Garden'),
+      note(away, 'Other', other, 'markdown', 'Kitchen'),
+    ],
+    'tiptap-json',
+  )
+  const id = arrived.get('Plums')?.id ?? ''
+  const [, found] = listRichTextBlocks(withDerivedIds(id, JSON.parse(arrived.get('Plums')?.content ?? '')))
+  const hrefs = (title: string) =>
+    Array.from(arrived.get(title)?.content?.matchAll(/"href":"([^"]+)/g) ?? [], ([, href]) => href)
+  expect(found).toMatchObject({ blockType: 'heading', blockId: heading?.blockId })
+  expect(hrefs('Jam')).toEqual([`note:${id}`, `note:${id}#blk:${heading?.blockId}`])
+  expect(arrived.get('Jam')?.content).toMatch(/sorna-title-auto.*"text":"Plums".*sorna-title-alias.*"text":"there"/)
+  expect(arrived.get('Jam')?.content).toContain(`see [[note:${id}|this]]`)
+  expect(hrefs('Other')).toEqual([
+    `note:${id}#blk:${heading?.blockId}`,
+    `note:${id}#blk:${heading?.blockId}`,
+    `note:${id}`,
+  ])
+})

@@ -1,0 +1,35 @@
+import { findCodeRanges } from '@/content/codeRanges'
+import type { Stretch } from '@/content/markdownTargets'
+import { createPauses } from '@/lib/pauses'
+
+/* A note may name half a million files or notes. They are looked at one by one, and others are heard in between. */
+
+/** What was found in a text, in its order, but for what begins in code. */
+export function* eachOutsideCode<T extends Stretch>(markdown: string, found: Iterable<T>): Generator<T> {
+  const code = findCodeRanges(markdown)
+  let next = 0
+  for (const one of found) {
+    while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= one.from) next += 1
+    if ((code[next]?.from ?? Number.POSITIVE_INFINITY) > one.from) yield one
+  }
+}
+
+/** Writes something else in the place of what was found; null leaves it. */
+export async function replaceInSteps<T extends Stretch>(
+  text: string,
+  found: Iterable<T>,
+  write: (one: T) => string | null,
+): Promise<string> {
+  const pause = createPauses()
+  const parts: string[] = []
+  let position = 0
+  for (const one of found) {
+    const written = write(one)
+    if (written !== null) {
+      parts.push(text.slice(position, one.from), written)
+      position = one.to
+    }
+    await pause()
+  }
+  return parts.length > 0 ? parts.join('') + text.slice(position) : text
+}
