@@ -8,6 +8,7 @@ import {
 import * as Y from 'yjs'
 import type { RealtimeMessages, YjsRefusal } from '@/api/realtime'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { fitsNote, maxNoteText } from '@/content/noteLimits'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
 import { withLineFeeds } from '@/lib/withLineFeeds'
@@ -416,10 +417,20 @@ export function createNoteDocuments({
       return isWhole(doc) ? 'incomplete' : 'other_history'
     }
     if (!changes) return {}
+    if (!hasRoomInNote(noteId, doc)) {
+      opened.doc = undefined
+      return 'too_large'
+    }
     store.add(noteId, changes)
     store.markAhead(noteId, page.user.id)
     opened.linkLabel = page.linkLabel
     return { changes }
+  }
+
+  /** As when the text is saved: what is taken here has to fit into the note's row. */
+  function hasRoomInNote(noteId: string, doc: Y.Doc): boolean {
+    const text = textOf(doc)
+    return text.length <= maxNoteText || fitsNote(text.toString(), findNote(db, noteId)?.content)
   }
 
   /**

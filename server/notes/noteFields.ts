@@ -10,6 +10,8 @@ import { parseJson } from '../requests/json'
 import type { NoteFields } from './notes'
 import { serverTimestamp } from './time'
 
+/** Of a request with a note's text, in bytes: Chinese takes three for each character. */
+export const maxNoteBody = 64 * 2 ** 20
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 /** No search needs more words of one note, and everybody would wait for their index. */
 const maxPlainTextLength = 8 * 2 ** 20

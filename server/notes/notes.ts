@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
+import { fitsNote } from '@/content/noteLimits'
 import { deleteTexts, type TextRemoval } from '../data/diskReserve'
 import { recordFileUses, type TextOrigin } from '../files/fileUses'
 import { repeatedly } from '../imports/repeatedly'
+import { textTooLong } from '../imports/textLimit'
 import { Refusal } from '../refusal'
 import { shortName } from '../requests/input'
 import { holdsTooMuch } from '../requests/json'
@@ -170,8 +172,9 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   return stored
 }
 
-/** What is stored here is read by everybody who asks for the note, its links or its files. */
-function requireReadable({ content, contentFormat }: StoredNote): void {
+/** What is stored here is read by everybody who asks for the note, its links or its files. `before`: its text so far. */
+function requireReadable({ title, content, contentFormat }: StoredNote, before?: string): void {
+  if (!fitsNote(content, before)) throw textTooLong(title)
   if (contentFormat !== 'tiptap-json' || !holdsTooMuch(content)) return
   throw new Refusal(413, 'TOO_LARGE', {
     en: 'This note has too many parts to be saved. Please split it into several notes.',
@@ -210,7 +213,8 @@ export function saveText(
   if (version !== note.version) return 'stale'
   const before = { ...note }
   for (const name of changed) Object.assign(note, { [name]: fields[name] })
-  requireReadable(note)
+  // What the note has said once may come back.
+  requireReadable(note, changeType === 'restore' ? note.content : before.content)
   recordVersion(notes.db, before, note, changeType, changeSummary)
   note.version += 1
   note.updatedAt = fields.updatedAt ?? serverTimestamp()

@@ -11,6 +11,7 @@ import { type ArrivedFile, createAttachments, trueType } from '../files/attachme
 import { documentWords } from '../files/documentText'
 import { arrivedWith, originOf } from '../files/fileUses'
 import { createLibrary } from '../notes/library'
+import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
@@ -62,8 +63,7 @@ interface Imported {
 const maxFileSize = 50 * 2 ** 20
 /** Some five hundred pages. */
 const maxTextLength = 1_000_000
-/** As large as notes may be. */
-const forLargeText = { bodyLimit: 128 * 2 ** 20 }
+const forLargeText = { bodyLimit: maxNoteBody }
 
 export const folderSyncRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, transaction, realtime } = services

@@ -6,6 +6,7 @@ import type { FastifyInstance } from 'fastify'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
+import { maxNoteText } from '@/content/noteLimits'
 import { buildApp } from '../app'
 import { openDatabase } from '../data/db'
 import { localDay } from '../requests/clientTime'
@@ -103,6 +104,14 @@ describe('saving a note', () => {
       const { title, content, version } = await send<Note>('PUT', `/notes/${id}`, change)
       expect([title.length, content, version]).toEqual([1000, 'kept', 2])
     }
+  })
+
+  it('takes no longer text than a note may have', async () => {
+    const { id } = await note({ title: 'Short' })
+    const text = { contentFormat: 'markdown', content: 'a'.repeat(maxNoteText + 1), contentText: 'a', version: 1 }
+    const tooLong = { status: 413, code: 'NOTE_TOO_LONG' }
+    expect(await refused('POST', '/notes', text)).toMatchObject(tooLong)
+    expect(await refused('PUT', `/notes/${id}`, text)).toMatchObject(tooLong)
   })
 
   it('finds a note that came without its plain text', async () => {

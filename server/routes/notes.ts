@@ -7,7 +7,7 @@ import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
-import { noteFieldsOf } from '../notes/noteFields'
+import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
   deleteNote,
@@ -31,11 +31,10 @@ import type { SignedInUser, Space } from '../types'
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
-/** A long Word document, with its pictures still in the text. */
 /** Of Markdown, in characters. */
 const maxOutlined = 2 ** 21
 const maxHeadings = 2000
-const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
+const forLargeText = { ...forWriting, bodyLimit: maxNoteBody } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
@@ -94,8 +93,9 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.put('/notes/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
+    // Without their texts: the list may name thousands of long notes.
     const { first, isJoined } = await reorder(services, user, 'notes', inputOf(request.body), (id) =>
-      library.note(user, id, 'maintain'),
+      access.require(user, 'maintain', findNoteHead(db, id)),
     )
     // The tree shows the same order.
     if (first) realtime.publishNotesImported(first, 'order-changed')
@@ -145,7 +145,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 
   /** Words of a shared note whose page gets no line through: here they are the same words, whoever else brings them. */
-  app.post<OneThing>('/notes/:id/yjs/exchange', forLargeText, async (request): Promise<YjsExchange> => {
+  app.post<OneThing>('/notes/:id/yjs/exchange', forWriting, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
     const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64', anyLength) ?? '', 'base64')

@@ -22,6 +22,9 @@ import { apiServices, type LocalNote, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
+/** Characters of a note's text and of the plain one beside it. */
+const maxTexts = 20_000_000
+
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
     /** The note whose text this is: of its files, only those come along that it shows itself. */
@@ -100,7 +103,8 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || randomUuid() }),
+  createNote: (note: NewNote) =>
+    sendJson<Note>('POST', '/notes', withoutLongCopy({ ...note, id: note.id || randomUuid() })),
   /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(
@@ -108,7 +112,7 @@ export const noteRoutes = {
         'PUT',
         route`/notes/${id}`,
         // Else the server may take a move for what an earlier version of this page believed.
-        changed({ ...changes, ...(changes.notebookId !== undefined && { isMoved: 1 }) }, 'version'),
+        changed({ ...withoutLongCopy(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) }, 'version'),
       ),
     ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
@@ -144,6 +148,12 @@ export const noteRoutes = {
       updateBase64,
       generation,
     }),
+}
+
+/** Of a very long text, the server makes the plain one by itself: together they are more than a request may bring. */
+function withoutLongCopy<T extends Partial<Note>>(note: T): T {
+  const length = (note.content?.length ?? 0) + (note.contentText?.length ?? 0)
+  return note.content && length > maxTexts ? { ...note, contentText: undefined } : note
 }
 
 /** The local answer knows the newest-first order only; other orders wait for the server. */
