@@ -9,7 +9,13 @@ import { cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelper
 import type { NewNote, NoteChange } from './routes/notes'
 import type { Task } from './routes/tasks'
 import { getBaseUrl, getServerUrl } from './serverAddress'
-import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, uploadWithTimeout } from './upload'
+import {
+  isDesktopLocalServer,
+  shouldRefuseOfflineUpload,
+  UploadRequestError,
+  uploadTimeout,
+  uploadWithTimeout,
+} from './upload'
 
 /*
  * What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not be
@@ -81,9 +87,6 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
   registerSignedAttachmentUrls(attachment?.accessUrls, url)
   return attachment
 }
-
-/** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
-const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 /** Note writes whose caller must know that the server holds them. They are never queued. */
 export const confirmedNoteWrites = {

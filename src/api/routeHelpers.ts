@@ -145,7 +145,10 @@ type FormPart = [name: string, value: File | Blob | string | null | undefined]
 export function sendForm<T>(
   path: string,
   parts: readonly FormPart[],
-  { sudoToken, ...options }: Pick<DirectOptions, 'failure' | 'credentials'> & { sudoToken?: string },
+  {
+    sudoToken,
+    ...options
+  }: Pick<DirectOptions, 'failure' | 'credentials' | 'timeout' | 'isKept'> & { sudoToken?: string },
 ): Promise<T> {
   const body = new FormData()
   for (const [name, value] of parts) if (value) body.append(name, value)

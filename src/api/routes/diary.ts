@@ -6,6 +6,7 @@ import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '.
 import { getBaseUrl } from '../serverAddress'
 import { getCurrentWorkspace } from '../session'
 import { nextStep } from '../steps'
+import { uploadTimeout } from '../upload'
 import type { DayRange } from './habits'
 
 /** Page elements send no token: these addresses open their files without one. */
@@ -90,10 +91,12 @@ export const diaryRoutes = {
   },
 
   diaryImages: {
+    /** The file lies on this device until it has arrived. */
     upload: async (file: File, workspaceId = getCurrentWorkspace()) => {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
       const failure = (status: number) => t('api.failed.picture', { status })
-      return withMedia(await sendForm<MomentMedia & WithAddresses>(path, [['file', file]], { failure }))
+      const options = { failure, timeout: uploadTimeout(file), isKept: true }
+      return withMedia(await sendForm<MomentMedia & WithAddresses>(path, [['file', file]], options))
     },
     /** Signs what a restored draft or a page left open for days still shows. */
     refreshAddresses: async (ids: readonly string[]) => {

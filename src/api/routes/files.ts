@@ -15,6 +15,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { apiServices } from '../services'
+import { uploadTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
 
@@ -106,7 +107,7 @@ export const fileRoutes = {
             ['file', file],
             ['noteId', noteId],
           ],
-          { failure: (status) => t('api.failed.attachment', { status }) },
+          { failure: (status) => t('api.failed.attachment', { status }), timeout: uploadTimeout(file) },
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
@@ -163,7 +164,7 @@ export const fileRoutes = {
             ['notebookId', options.notebookId],
             ['folderId', options.folderId],
           ],
-          { failure: (status) => t('api.failed.file', { status }) },
+          { failure: (status) => t('api.failed.file', { status }), timeout: uploadTimeout(file) },
         ),
       ),
   },

@@ -15,6 +15,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { uploadTimeout } from '../upload'
 import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
 export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
@@ -277,7 +278,7 @@ export const taskRoutes = {
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => t('api.failed.taskFile', { status }) },
+        { failure: (status) => t('api.failed.taskFile', { status }), timeout: uploadTimeout(file) },
       ),
     bind: (id: string, taskId: string) =>
       sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
