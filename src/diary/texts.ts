@@ -131,6 +131,7 @@ const zhCN = {
     confirmDate: '确定',
     postFailed: '发布失败，内容已保留，请稍后重试',
     postWaits: '服务器暂时无法连接。内容已保留在本设备，恢复连接后会自动发布。',
+    movedOut: '你已无法在该工作区中发布。你写的说说已保存到你的个人空间。',
     changeWaits: '服务器暂时无法连接。修改已保留在本设备，请稍后再保存。',
     keptHere: '尚未发布的说说',
     notPosted: '尚未发布',
@@ -309,6 +310,8 @@ const en = {
     confirmDate: 'OK',
     postFailed: 'Not posted. Your text is kept here: please try again later.',
     postWaits: 'The server is out of reach. Your moment is kept here, and posted by itself once it is back.',
+    movedOut:
+      'You can no longer post in that workspace. The moments that you wrote there are kept in your personal space.',
     changeWaits: 'The server is out of reach. Your change is kept here: please save it later.',
     keptHere: 'Not posted yet',
     notPosted: 'Not posted yet',

@@ -1,4 +1,5 @@
 import type { MomentMedia } from '@/api/routes/diary'
+import { personalWorkspace } from '@/api/session'
 import { randomUuid } from '@/lib/randomUuid'
 import { areOthersOpen, getOfflineScope, type KeptWords, openShelf, pageId, type Shelf } from '@/offline'
 
@@ -18,6 +19,8 @@ export interface KeptMoment {
   base?: MomentForm
   /** By which the server knows all that this form sends. */
   writer?: string
+  /** It was written for a team that is closed to its writer by now. */
+  hasMoved?: true
 }
 
 export type MomentForm = Pick<KeptMoment, 'text' | 'mood' | 'time' | 'media'>
@@ -58,6 +61,19 @@ export function ofThisWindow(shelf: Shelf<KeptMoment>): KeptWords<KeptMoment>[] 
   const left = new Set(shelf.listLeft())
   return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
+
+/** For what was written for a team. */
+export const inOwnSpace = (words: KeptMoment): KeptMoment => ({
+  ...words,
+  workspaceId: personalWorkspace,
+  hasMoved: true,
+})
+
+/** What would be out of reach if a team were closed to its writer. */
+export const listTeams = (): string[] =>
+  [
+    ...new Set([newMoments, changedMoments].flatMap((shelf) => shelf.list().map(({ words }) => words.workspaceId))),
+  ].filter((workspaceId) => workspaceId !== personalWorkspace)
 
 /** Gives the number of drafts that nobody has looked at for a month, and drops them. */
 export function dropExpired(now = Date.now()): number {

@@ -9,7 +9,7 @@ import { toast } from '@/shell/feedback'
 import { changedMoments, type KeptMoment, type MomentForm, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { toDatetimeLocalValue } from './momentTime'
-import { bodyOf, isForLater, withFilesSent } from './sending'
+import { bodyOf, isForLater, tell, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
 import '../texts'
 
@@ -99,14 +99,23 @@ export function isBeingChanged(id: string): boolean {
   return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
 }
 
-/** The moment is gone: what was written for it can still be posted. */
-export function freeChange(id: string): void {
-  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
-    const { workspaceId, text, mood, time } = record.words
-    // Its files went with it.
-    if (newMoments.keep(randomUuid(), { workspaceId, text, mood, time, media: [] })) changedMoments.drop(id, record)
-  }
+/** The moment is gone, or its space is closed: what was written for it can still be posted. */
+export async function freeChange(id: string, workspaceId?: string): Promise<void> {
   changes.delete(changeKey(id))
+  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
+    const { words } = record
+    const newId = randomUuid()
+    // What the moment showed before has gone with it.
+    const added = words.media.filter(({ localKey }) => !words.base?.media.some((one) => one.localKey === localKey))
+    for (const { localKey } of added) {
+      const file = await changedMoments.readFile(id, localKey).catch(() => null)
+      if (file) await newMoments.keepFile(newId, localKey, file)
+    }
+    const { text, mood, time } = words
+    const free = { workspaceId: workspaceId ?? words.workspaceId, text, mood, time, media: added }
+    if (newMoments.keep(newId, free)) changedMoments.drop(id, record)
+  }
+  tell()
 }
 
 export function endChange(id: string): void {

@@ -50,7 +50,8 @@ export class NewMoment extends UnsentMoment {
     this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
   }
 
-  private begin(): void {
+  /** What stood there stays on its shelf. */
+  begin(): void {
     this.id = randomUuid()
     this.show(emptyState)
   }

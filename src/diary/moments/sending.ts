@@ -1,12 +1,13 @@
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
+import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf, statusOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
+import { inOwnSpace, type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
 import '../texts'
@@ -37,7 +38,7 @@ export function onSending(listener: () => void): () => void {
 /** The last one that this window has brought to the server. */
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
-function tell(): void {
+export function tell(): void {
   listeners.tell()
 }
 
@@ -55,13 +56,21 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
       shelf.keep(id, now)
     })
     const body = bodyOf(complete)
-    const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
+    // By the first key, the server may know a moment that is out of reach now.
+    const clientKey = words.hasMoved ? `${id}:own` : id
+    const stored = await api.postDiary({ ...body, clientKey }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
-    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
+    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, clientKey)
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
   } catch (error) {
     console.error('Post failed:', error)
+    if (words.workspaceId !== personalWorkspace && isClosed(error)) {
+      const own = inOwnSpace(shelf.read(id) ?? words)
+      shelf.keep(id, own)
+      toast.info(t('diary.movedOut'), 8000)
+      return sendMoment(id, own)
+    }
     outcome = isForLater(error) ? 'waiting' : 'refused'
     if (outcome === 'waiting') sendLater()
     else {
@@ -91,6 +100,9 @@ export function sendPosted(): Promise<void> {
 function sendLater(): void {
   timer ??= setTimeout(() => void sendPosted(), retryDelay)
 }
+
+/** The space takes nothing more from this writer. */
+export const isClosed = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
 
 /** An answer that trying again may change. Of a broken or full server, people hear at once. */
 export const isForLater = (error: unknown): boolean => isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)

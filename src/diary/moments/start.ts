@@ -1,12 +1,20 @@
+import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
 import { whenWordsMayLeave } from '@/offline'
-import { countPostedMoments } from './kept'
+import { countPostedMoments, listTeams } from './kept'
 
-const load = onceLoaded(() => import('./sending'))
+const loadSending = onceLoaded(() => import('./sending'))
+const loadClosedSpaces = onceLoaded(() => import('./closedSpaces'))
 
 /** Moments that were posted without the server need no visit to the daily records. */
 export function startMoments(): void {
   whenWordsMayLeave(() => {
-    if (countPostedMoments() > 0) load().then(({ sendPosted }) => sendPosted(), console.error)
+    if (countPostedMoments() > 0) loadSending().then(({ sendPosted }) => sendPosted(), console.error)
+    leaveClosed()
   })
+  on('sorna:workspace-changed', leaveClosed)
+}
+
+function leaveClosed(): void {
+  if (listTeams().length > 0) loadClosedSpaces().then(({ leaveClosedSpaces }) => leaveClosedSpaces(), console.error)
 }
