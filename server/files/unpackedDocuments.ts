@@ -24,7 +24,7 @@ async function sizeOfTexts(archive: Buffer): Promise<number> {
 function isFlood(document: Buffer): boolean {
   let left = maxUnpacked
   for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
-    const before = document.latin1Slice(Math.max(0, end - 1000), end)
+    const before = document.toString('latin1', Math.max(0, end - 1000), end)
     const isPicture = /\/Subtype\s*\/Image\b/.test(before.slice(before.lastIndexOf('obj')))
     if (isPicture || before.endsWith('end')) continue
     const start = document.indexOf('\n', end) + 1
