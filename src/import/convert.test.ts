@@ -14,6 +14,8 @@ it('takes back title, times and text of a note that left from here', () => {
   // Other people's settings, and a rule in the text, belong to the note.
   const foreign = '---\ntags: [a]\n---\nText\n\n---\ncreated: today\n---\n'
   expect(convertRecord(note, foreign, 'markdown').content).toBe(foreign.trim())
+  expect(types(convertRecord(note, foreign, 'tiptap-json').content)[0]).toBe('codeBlock')
+  expect(types(convertRecord(note, `${head}Text`, 'tiptap-json').content)).toEqual(['paragraph'])
   expect(readFrontMatter('Text\n---\ncreated: today\n---\n').createdAt).toBeUndefined()
 })
 

@@ -42,6 +42,12 @@ export function readFrontMatter(text: string): FrontMatter {
   }
 }
 
+/** Tags, authors and whatever else other programs have written above a text stay in it. */
+export function withoutOwnHead(text: string): string {
+  const { isOwn, body } = readFrontMatter(text)
+  return isOwn ? body : text
+}
+
 function unquoteYamlScalar(text: string): string {
   if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")
   if (!/^".*"$/s.test(text)) return text.trim()
@@ -78,13 +84,12 @@ export function convertRecord(
 ): ImportedText {
   if (source === 'txt') return { content: plainDocument(text), contentText: text.trim(), contentFormat: 'tiptap-json' }
   if (format === 'markdown' && !isHtml(source)) {
-    const { isOwn, body } = readFrontMatter(text)
-    const content = (isOwn ? body : text).trim()
-    return { content, contentText: markdownToPlainText(body), contentFormat: 'markdown' }
+    const content = withoutOwnHead(text).trim()
+    return { content, contentText: markdownToPlainText(readFrontMatter(text).body), contentFormat: 'markdown' }
   }
   const job = isHtml(source)
     ? ({ text: isPage(source) ? savedPageContent(text) : text, from: 'html' } as const)
-    : ({ text: unwrapWholeDocumentFence(readFrontMatter(text).body), from: 'markdown' } as const)
+    : ({ text: unwrapWholeDocumentFence(withoutOwnHead(text)), from: 'markdown' } as const)
   try {
     return runConversion({ ...job, to: 'tiptap-json' })
   } catch (error) {

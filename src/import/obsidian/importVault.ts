@@ -8,6 +8,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { withoutOwnHead } from '../convert'
 import {
   askBeforeLeaving,
   createNoteSender,
@@ -257,13 +258,13 @@ function buildVaultNoteContent(
   { vaultPath }: Pick<VaultEntry, 'vaultPath'>,
   format: VaultNoteFormat,
 ): { content: string; text: string } {
-  const { body } = frontMatterOf(markdown)
-  const text = markdownToPlainText(body).slice(0, maxText)
-  if (format === 'markdown') return { content: markdown, text }
+  const whole = withoutOwnHead(markdown)
+  const text = markdownToPlainText(frontMatterOf(whole).body).slice(0, maxText)
+  if (format === 'markdown') return { content: whole, text }
   try {
-    return { content: runConversion({ text: body, from: 'markdown', to: 'tiptap-json' }).content, text }
+    return { content: runConversion({ text: whole, from: 'markdown', to: 'tiptap-json' }).content, text }
   } catch (error) {
     console.warn(`[import] ${vaultPath} is kept as plain text:`, error)
-    return { content: plainDocument(body), text }
+    return { content: plainDocument(whole), text }
   }
 }
