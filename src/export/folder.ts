@@ -121,7 +121,12 @@ export async function exportNotebook(
       onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
-    onProgress({ phase: 'done', current: total, total, message: toldNotes(leftOut, missing, lockedCount) })
+    onProgress({
+      phase: 'done',
+      current: total,
+      total,
+      message: toldNotes(leftOut, { waiting: missing, locked: lockedCount, notes }),
+    })
     return true
   } catch (error) {
     console.error('导出笔记本失败:', error)

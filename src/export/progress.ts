@@ -1,3 +1,4 @@
+import type { ExportedNote } from '@/api/routes/transfer'
 import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -5,6 +6,8 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
 import type { FailedResource } from './pictures'
 import './texts'
+
+type Marked = Pick<ExportedNote, 'marks'>
 
 const maxNamed = 3
 
@@ -24,12 +27,19 @@ function nameFirst(failures: readonly Parameters<typeof nameMissing>[0][]): stri
 }
 
 /** The last message says what is not in the file. */
-export function toldNotes(leftOut: ReadonlySet<LeftOut>, waiting = 0, locked = 0): string {
+export function toldNotes(
+  leftOut: ReadonlySet<LeftOut>,
+  { waiting = 0, locked = 0, notes = [] }: { waiting?: number; locked?: number; notes?: readonly Marked[] } = {},
+): string {
+  const marks = new Set(notes.flatMap(({ marks = [] }) => marks))
+  const named = (['tags', 'favorites', 'pins', 'icons'] as const).filter((mark) => marks.has(mark))
+  const list = named.map((mark) => t(`export.marks.${mark}`)).join(t('export.between'))
   return [
     t('export.exportComplete'),
     waiting > 0 && t('export.waiting', { count: waiting }),
     locked > 0 && t('export.locked', { count: locked }),
     ...[...leftOut].sort().map((what) => t(`export.leftOut.${what}`)),
+    named.length > 0 && t('export.withoutMarks', { marks: list }),
   ]
     .filter(Boolean)
     .join(' ')

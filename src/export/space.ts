@@ -41,6 +41,8 @@ export async function exportAllNotes(
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
     const folders = createArchiveFolders()
+    // The notes themselves go one by one.
+    const marks = notes.flatMap(({ marks }) => (marks ? { marks } : []))
     const linkedBlocks = await findLinkedBlocks(notes)
     const leftOut = new Set<LeftOut>()
     const pause = createPauses()
@@ -101,7 +103,10 @@ export async function exportAllNotes(
     api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // The last message stays on the screen, so it says once more which files are missing.
-    const told = [toldNotes(leftOut, missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
+    const told = [
+      toldNotes(leftOut, { waiting: missing, locked: lockedCount, notes: marks }),
+      ...(warnings && message ? [message] : []),
+    ].join('\n')
     onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {
