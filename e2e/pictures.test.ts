@@ -143,3 +143,46 @@ it('photos copied from a note travel as pictures, and are the stored files again
     expect(await written()).not.toContain('data:image')
   }
 })
+
+it('the text that somebody reads stays where it is while the pictures above it arrive', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title: 'A journey', contentFormat: 'tiptap-json' }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  const photo = await upload(page, note.id, 600, 400)
+  const days = Array.from({ length: 9 }, (_, day) => [
+    { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: `Day ${day}` }] },
+    ...Array.from({ length: 12 }, () => ({ type: 'paragraph', content: [{ type: 'text', text: 'We walked.' }] })),
+    // Each is a file of its own to the browser.
+    { type: 'image', attrs: { src: `${photo.split('?')[0]}?day=${day}` } },
+  ])
+  const content = JSON.stringify({ type: 'doc', content: days.flat() })
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content, contentText: '', version: note.version } })
+  await page.route('**/api/attachments/**', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 700))
+    await route.continue()
+  })
+  await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  await page.getByRole('button', { name: 'More', exact: true }).last().click()
+  await page.getByRole('menuitem', { name: 'Show Outline' }).click()
+  const heading = page.locator('.note-text h2', { hasText: 'Day 7' })
+  const distance = () =>
+    heading.evaluate((element) => {
+      const sheet = element.closest('.note-sheet') as Element
+      return Math.round(element.getBoundingClientRect().top - sheet.getBoundingClientRect().top)
+    })
+  await page.getByRole('button', { name: 'Day 7' }).click()
+  const above = page.locator('.resizable-image-wrapper img').nth(6)
+  await expect.poll(() => above.evaluate((picture: HTMLImageElement) => picture.naturalHeight), patient).toBe(400)
+  await expect.poll(distance, patient).toBeLessThan(40)
+
+  // Further up, others arrive above what is read.
+  await page.mouse.move(900, 500)
+  for (let moves = 0; moves < 12; moves += 1) {
+    const before = await distance()
+    await page.mouse.wheel(0, -100)
+    await expect.poll(distance).toBe(before + 100)
+    await page.waitForTimeout(100)
+    expect(await distance()).toBe(before + 100)
+  }
+})

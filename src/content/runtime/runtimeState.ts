@@ -68,7 +68,7 @@ function inMode(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
 
-/** Far blocks aren't laid out, and the page doesn't jump while they get their real heights. */
+/** Far blocks aren't laid out. The browser holds the text that is read while they get their real heights. */
 const styles = `
 ${inMode('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
   content-visibility: auto;
@@ -76,9 +76,6 @@ ${inMode('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper
 }
 ${inMode('lightweight-edit')} :is(.code-block-toolbar [data-codeblock-themepicker],.image-node-toolbar,.node-view-floating-toolbar) {
   display: none !important;
-}
-${inMode('viewport-optimized', 'lightweight-edit')} {
-  overflow-anchor: none;
 }
 `
 

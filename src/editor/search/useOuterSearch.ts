@@ -2,12 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
 import { searchTerms } from '@/notes/highlight'
 import { isTouchDevice } from '@/platform/isTouchDevice'
+import { keepInView } from '@/ui/keepInView'
 import { tellSearch } from './replaceMatches'
 import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
-
-const settlingDelay = 4000
 
 /**
  * Marks what the note was found by, and brings the first place into view, with the caret behind it. Where the query
@@ -27,7 +26,12 @@ export function useOuterSearch(editor: Editor | null, noteId: string, editable: 
     }
     const [first] = readSearch(editor.state).matches
     if (first) editor.commands.setTextSelection(first.to)
-    const letGo = keepMatchInView(editor)
+    const show = () => {
+      const match = !editor.isDestroyed && readSearch(editor.state).matches[0]
+      if (match) scrollMatchIntoView(editor.view, match)
+    }
+    show()
+    const letGo = keepInView(surface, show)
     const end = () => {
       letGo()
       surface.removeEventListener('beforeinput', end)
@@ -42,29 +46,4 @@ export function useOuterSearch(editor: Editor | null, noteId: string, editable: 
   useEffect(() => {
     if (goesOn) editor?.view.focus()
   }, [editor, goesOn])
-}
-
-/** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */
-function keepMatchInView({ view }: Editor): () => void {
-  function show(): void {
-    const match = !view.isDestroyed && readSearch(view.state).matches[0]
-    if (match) scrollMatchIntoView(view, match)
-  }
-
-  const sizes = new ResizeObserver(show)
-  sizes.observe(view.dom)
-
-  function letGo(): void {
-    clearTimeout(timer)
-    sizes.disconnect()
-    listening.abort()
-  }
-
-  const timer = setTimeout(letGo, settlingDelay)
-  const listening = new AbortController()
-  const moving = { capture: true, signal: listening.signal }
-  window.addEventListener('wheel', letGo, moving)
-  window.addEventListener('pointerdown', letGo, moving)
-  window.addEventListener('keydown', letGo, moving)
-  return letGo
 }

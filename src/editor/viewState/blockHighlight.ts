@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { keepInView } from '@/ui/keepInView'
 
 const key = new PluginKey<DecorationSet>('blockHighlight')
 const highlightDelay = 2000
@@ -35,7 +36,10 @@ export function showBlock(editor: Editor, blockId: string): boolean {
   const highlight = Decoration.node(...range, { class: 'block-link-highlight' })
   view.dispatch(state.tr.setMeta(key, DecorationSet.create(state.doc, [highlight])))
   const block = view.nodeDOM(range[0])
-  if (block instanceof Element) block.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  if (block instanceof Element) {
+    block.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    keepInView(view.dom, () => block.isConnected && block.scrollIntoView({ block: 'center' }))
+  }
   setTimeout(() => {
     if (!editor.isDestroyed) view.dispatch(view.state.tr.setMeta(key, DecorationSet.empty))
   }, highlightDelay)

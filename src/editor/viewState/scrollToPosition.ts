@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import { clamp } from '@/lib/clamp'
 import { latest } from '@/lib/latest'
+import { keepInView } from '@/ui/keepInView'
 import { scrollToOutlineTarget } from '../analysis/outlineScroll'
 
 interface PositionScroll {
@@ -16,23 +17,30 @@ export function createPositionScroll(
   getTopOverlay: () => Element | null,
 ): PositionScroll {
   const ask = latest()
+  let letGo = () => {}
   return {
     scrollTo(position) {
       if (editor.isDestroyed) return
       const { doc, tr } = editor.state
       const target = clamp(position, 0, doc.content.size)
       const isLatest = ask()
+      letGo()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
       editor.view.dom.focus({ preventScroll: true })
       requestAnimationFrame(() => {
         const container = getSheet()
         if (!isLatest() || editor.isDestroyed || !container) return
         const heading = findHeading(editor, target) ?? findHeading(editor, Math.min(doc.content.size, target + 1))
-        if (heading) scrollToOutlineTarget({ container, target: heading, topOverlay: getTopOverlay() })
+        if (!heading) return
+        const show = (behavior?: ScrollBehavior) =>
+          scrollToOutlineTarget({ container, target: heading, topOverlay: getTopOverlay(), behavior })
+        show()
+        letGo = keepInView(editor.view.dom, () => heading.isConnected && show('auto'))
       })
     },
     cancel() {
       ask()
+      letGo()
     },
   }
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { openImage } from '@/editor/media/openImage'
+import { knownPictureSize, rememberPictureSize, roomOfPicture } from '@/editor/nodes/images/pictureSizes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -18,6 +19,9 @@ const figureWidths: Record<Shape, string> = {
   landscape: 'min(640px, 100%)',
 }
 
+/** As in preview.css. */
+const maxHeight = 520
+
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
 
 interface PreviewImageProps {
@@ -31,8 +35,10 @@ interface PreviewImageProps {
 export function PreviewImage({ src, alt, title, width, attributes }: PreviewImageProps) {
   const { t } = useTranslation()
   const [failed, setFailed] = useState<string | null>(null)
+  const [arrived, setArrived] = useState<string | null>(null)
   const url = resolveMedia(src)
   if (!url) return null
+  const expected = arrived === url ? null : knownPictureSize(src)
   if (failed === url) {
     const name = alt || title
     return (
@@ -50,6 +56,11 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
       width={width}
       attributes={attributes}
       loading="lazy"
+      style={expected ? roomOfPicture(expected, { width, maxHeight }) : undefined}
+      onLoad={({ currentTarget }) => {
+        rememberPictureSize(src, currentTarget)
+        setArrived(url)
+      }}
       onError={() => setFailed(url)}
       // A picture in a link opens what the link names.
       onClick={({ currentTarget }) => currentTarget.closest('a') ?? openImage(currentTarget.currentSrc || url)}

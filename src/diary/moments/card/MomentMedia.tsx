@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight, VideoOff, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { knownPictureSize, rememberPictureSize, roomOfPicture } from '@/editor/nodes/images/pictureSizes'
 import { useLayer } from '@/ui/layers'
 import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
 import '@/diary/texts'
@@ -23,12 +24,11 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
             onClick={() => setIndex(index)}
             className="overflow-hidden rounded-card bg-hover"
           >
-            <img
-              src={diaryThumbnailUrl(id)}
-              alt=""
-              loading="lazy"
-              className={ids.length === 1 ? 'max-h-80 object-contain' : 'aspect-square w-44 object-cover'}
-            />
+            {ids.length === 1 ? (
+              <SinglePicture id={id} />
+            ) : (
+              <img src={diaryThumbnailUrl(id)} alt="" loading="lazy" className="aspect-square w-44 object-cover" />
+            )}
           </button>
         ))}
       </div>
@@ -36,6 +36,26 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
         <MomentImageViewer ids={ids} index={index} onClose={() => setIndex(null)} onIndexChange={setIndex} />
       )}
     </>
+  )
+}
+
+/** As high as it was the last time, or as most photos are, until it is there: the moments below stay where they are read. */
+function SinglePicture({ id }: { id: string }) {
+  const [isThere, setThere] = useState(false)
+  const expected = knownPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
+  return (
+    <img
+      src={diaryThumbnailUrl(id)}
+      alt=""
+      loading="lazy"
+      onLoad={({ currentTarget }) => {
+        rememberPictureSize(id, currentTarget)
+        setThere(true)
+      }}
+      onError={() => setThere(true)}
+      style={isThere ? undefined : roomOfPicture(expected, { maxHeight: 320 })}
+      className="max-h-80 object-contain"
+    />
   )
 }
 

@@ -12,6 +12,7 @@ import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { isHttpUrl } from '../../links'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
+import { knownPictureSize, rememberPictureSize } from './pictureSizes'
 import { createResizeHandles, type ResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
 import './images.css'
@@ -42,7 +43,10 @@ class ImageNodeView implements NodeView {
     picture.loading = 'lazy'
     picture.decoding = 'async'
     picture.draggable = false
-    picture.addEventListener('load', () => this.layOut())
+    picture.addEventListener('load', () => {
+      rememberPictureSize(this.source, picture)
+      this.layOut()
+    })
     picture.addEventListener('error', () => this.pictureFailed())
     this.draw()
     if (getEditorRuntimeDecision().capabilities.eagerHeavyNodes) this.mount()
@@ -70,11 +74,15 @@ class ImageNodeView implements NodeView {
   }
 
   private layOut(width = this.width): void {
-    const { naturalWidth, naturalHeight } = this.picture
+    const expected = this.picture.naturalWidth > 0 ? null : knownPictureSize(this.source)
+    const { naturalWidth, naturalHeight } = expected ?? this.picture
     const { rotation, flipX } = this.node.attrs
     if (width) this.picture.setAttribute('width', String(Math.round(width)))
     else this.picture.removeAttribute('width')
     layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX }, '0.75rem')
+    const { style } = this.picture
+    style.aspectRatio = expected ? `${naturalWidth} / ${naturalHeight}` : ''
+    if (expected && !style.width) style.width = `${naturalWidth}px`
   }
 
   // ---- loading ----
@@ -86,9 +94,18 @@ class ImageNodeView implements NodeView {
     const text = t('image.near')
     const note = this.showNote('image-node-deferred', text)
     note.ariaLabel = text
-    Object.assign(note.style, { width: `${width}px`, height: `${height}px` })
+    Object.assign(note.style, this.expectedRoom() ?? { width: `${width}px`, height: `${height}px` })
     this.dom.style.containIntrinsicSize = `auto ${height}px`
     this.stopWaiting = whenNear(this.dom, () => this.mount())
+  }
+
+  private expectedRoom(): Partial<CSSStyleDeclaration> | null {
+    // That of turned pictures is their frame.
+    if (this.dom.style.aspectRatio) return { width: '100%', height: '100%' }
+    const size = knownPictureSize(this.source)
+    if (!size) return null
+    const { naturalWidth, naturalHeight } = size
+    return { width: `${this.width ?? naturalWidth}px`, aspectRatio: `${naturalWidth} / ${naturalHeight}` }
   }
 
   private mount(): void {

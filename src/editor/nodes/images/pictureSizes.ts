@@ -1,0 +1,55 @@
+import { readChoice, writeChoice } from '@/lib/choices'
+
+/*
+ * How large the pictures are that this device has shown: each gets its room before it arrives, and pushes no text away.
+ */
+
+interface PictureSize {
+  naturalWidth: number
+  naturalHeight: number
+}
+
+const storageKey = 'sorna.picture-sizes'
+const maxKnown = 500
+const savingDelay = 1000
+/** By address: "800x600". */
+let known: Map<string, string> | null = null
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export function knownPictureSize(address: string): PictureSize | null {
+  const [naturalWidth = 0, naturalHeight = 0] = readKnown().get(keyOf(address))?.split('x').map(Number) ?? []
+  return naturalWidth > 0 && naturalHeight > 0 ? { naturalWidth, naturalHeight } : null
+}
+
+/** How a picture is styled until it is there. `width`: as its writer chose it; `maxHeight`: the most that its place allows. */
+export function roomOfPicture(
+  { naturalWidth, naturalHeight }: PictureSize,
+  { width, maxHeight }: { width?: number; maxHeight: number },
+): { width: number; aspectRatio: number } {
+  const aspectRatio = naturalWidth / naturalHeight
+  return { width: Math.min(width ?? naturalWidth, maxHeight * aspectRatio), aspectRatio }
+}
+
+/** For a picture that has just arrived. */
+export function rememberPictureSize(address: string, { naturalWidth, naturalHeight }: PictureSize): void {
+  const key = keyOf(address)
+  const size = `${naturalWidth}x${naturalHeight}`
+  const sizes = readKnown()
+  if (!key || !naturalWidth || !naturalHeight || sizes.get(key) === size) return
+  sizes.set(key, size)
+  clearTimeout(timer)
+  timer = setTimeout(() => writeChoice(storageKey, [...sizes].slice(-maxKnown).join('\n')), savingDelay)
+}
+
+/** Signatures change; pictures within an address are there at once. */
+const keyOf = (address: string) => (/^(?:data|blob):/i.test(address) ? '' : address.replace(/[?#].*$/, ''))
+
+function readKnown(): Map<string, string> {
+  known ??= new Map(
+    (readChoice(storageKey) ?? '').split('\n').map((line): [string, string] => {
+      const comma = line.lastIndexOf(',')
+      return [line.slice(0, comma), line.slice(comma + 1)]
+    }),
+  )
+  return known
+}
