@@ -22,6 +22,6 @@ export function installSaveSignoffRecorder(): void {
 }
 
 function isSaveSignoffEnabled(): boolean {
-  const isAsked = new URLSearchParams(location.search).get('saveSignoff') === '1'
-  return isAsked || readChoice('sorna.saveSignoff') === '1'
+  const isAsked = new URLSearchParams(location.search).get('issue210Perf') === '1'
+  return isAsked || readChoice('sorna.issue210.signoff') === '1'
 }

@@ -26,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.unstubAllGlobals()
-  window.__SORNA_SAVE_SIGNOFF__ = undefined
+  window.__SORNA_ISSUE_210_SIGNOFF__ = undefined
 })
 
 function scenario(changes: Partial<EditorPerformanceScenarioOptions> = {}, members: object = {}) {

@@ -56,14 +56,17 @@ interface SaveSignoffRecorder {
 
 declare global {
   interface Window {
-    __SORNA_SAVE_SIGNOFF__?: SaveSignoffRecorder
+    __SORNA_ISSUE_210_SIGNOFF__?: SaveSignoffRecorder
+    /** For drivers that look whether there is one. */
+    __SORNA_ISSUE_210_SIGNOFF_INSTALLED__?: boolean
   }
 }
 
 /** Watches every save of a note: how long it took, and whether the editor held still. Once for each page. */
 export function installSaveSignoffRecorder(): SaveSignoffRecorder {
-  window.__SORNA_SAVE_SIGNOFF__ ??= createRecorder()
-  return window.__SORNA_SAVE_SIGNOFF__
+  window.__SORNA_ISSUE_210_SIGNOFF__ ??= createRecorder()
+  window.__SORNA_ISSUE_210_SIGNOFF_INSTALLED__ = true
+  return window.__SORNA_ISSUE_210_SIGNOFF__
 }
 
 function createRecorder(): SaveSignoffRecorder {
@@ -164,7 +167,7 @@ function createRecorder(): SaveSignoffRecorder {
       else performanceRuns.push(copy)
     },
     snapshot,
-    download(fileName = `save-signoff-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
+    download(fileName = `issue-210-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
       void saveBlobLocally(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
     },
   }

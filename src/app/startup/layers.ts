@@ -38,5 +38,5 @@ const memberLayers: readonly (() => void)[] = [
   installTaskUpdateSafety, // `createTask`, `updateTask`: __SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__
 ]
 
-/** The last one watches saves leave, by `fetch`, and only where somebody measures them: __SORNA_SAVE_SIGNOFF__. */
+/** The last one watches saves leave, by `fetch`, and only where somebody measures them: __SORNA_ISSUE_210_SIGNOFF__. */
 export const layers: readonly (() => void)[] = [...fetchLayers, ...memberLayers, installSaveSignoffRecorder]
