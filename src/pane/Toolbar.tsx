@@ -27,6 +27,7 @@ import '@/notes/texts'
 
 /** With less, such as beside the comments or another note, some buttons go into the menu. For fingers, they are larger. */
 const roomForAll = { mouse: 440, touch: 580 }
+const roomForLiveBadge = 60
 
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
@@ -42,7 +43,9 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const mayFlag = isInOpenSpace(note) && !note.isTrashed
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
-  const isNarrow = useIsNarrow(bar, isTouched ? roomForAll.touch : roomForAll.mouse)
+  const isLive = controller.isShared && presence.isConnected
+  const room = (isTouched ? roomForAll.touch : roomForAll.mouse) + (isLive ? roomForLiveBadge : 0)
+  const isNarrow = useIsNarrow(bar, room)
   return (
     <header
       ref={bar}
@@ -86,7 +89,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           </ScrollArea>
         </div>
       </Popover>
-      {controller.isShared && presence.isConnected && <LiveBadge />}
+      {isLive && <LiveBadge />}
       {!isNarrow && <FormatBadge note={note} />}
       <span className="flex-1" />
 

@@ -157,7 +157,7 @@ function Action({ label, count = 0, isIcon = false, variant = 'ghost', className
         className,
       )}
     >
-      {!isIcon && <span className="truncate max-md:hidden">{label}</span>}
+      {!isIcon && <span className="truncate leading-5 max-md:hidden">{label}</span>}
       {count > 0 && (
         <span className="tabular-nums max-md:absolute max-md:top-[5px] max-md:right-[3px] max-md:min-w-3.5 max-md:rounded-full max-md:bg-accent-strong max-md:px-[3px] max-md:text-[9px] max-md:text-inverse max-md:leading-3.5">
           {count}
