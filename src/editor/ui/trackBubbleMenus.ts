@@ -76,7 +76,9 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   function holdUnderPointer(menu: SelectionMenu | null): SelectionMenu | null {
     const shown = menus.selection.get()
     isHeld = menu !== null && menu.kind === shown?.kind && document.querySelector(`${bar}:hover`) !== null
-    return menu && shown && isHeld ? { ...menu, top: shown.top, left: shown.left } : menu
+    if (!menu || !shown || !isHeld) return menu
+    // Tools that come or go stand before the others.
+    return { ...menu, top: shown.top, left: Math.max(8, shown.left + toolsWidth(shown) - toolsWidth(menu)) }
   }
 
   function pointed({ target }: PointerEvent): void {
@@ -181,6 +183,9 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     listening.abort()
   }
 }
+
+/** Only those of a cell change with what is selected. */
+const toolsWidth = (menu: SelectionMenu) => (menu.kind === 'table' ? cellToolsWidth(menu.cellText) : 0)
 
 /** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
 const isFocusInPanel = () => !!document.activeElement?.closest(panels)
