@@ -68,14 +68,18 @@ export function htmlToRichText(
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace }).toJSON()
 }
 
-/** Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. */
+/**
+ * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. Word processors
+ * write a style in place of the tags, or more tags within them.
+ */
 export function raiseDigits(body: HTMLElement): HTMLElement {
-  for (const element of body.querySelectorAll('sup, sub')) {
+  for (const element of body.querySelectorAll<HTMLElement>('sup, sub, [style*="vertical-align"]')) {
+    const side = /^(?:sup|sub)/.exec(element.style.verticalAlign || element.localName)?.[0]
     const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
-    if (!/^[\d+\-=()n]+$/.test(text) || element.querySelector('*') || element.hasAttribute('data-footnote-ref')) {
-      continue
-    }
-    const raised = digits[element.nodeName === 'SUP' ? 'sup' : 'sub']
+    if (!side || !/^[\d+\-=()n]+$/.test(text) || element.hasAttribute('data-footnote-ref')) continue
+    // A link or picture in there is the mark of a footnote.
+    if (element.closest('a') || element.querySelector('a, img, p, div')) continue
+    const raised = digits[side === 'sup' ? 'sup' : 'sub']
     element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
   }
   return body

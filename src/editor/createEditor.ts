@@ -18,6 +18,7 @@ import { handleDrop } from './media/insertFiles'
 import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
+import { withRaisedDigits } from './paste/normalizeHtml'
 import { getCachedPlainText } from './plainText'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
@@ -80,7 +81,8 @@ function editorProps(session: EditorSession): EditorProps {
       'aria-label': t('editor.noteText'),
       ...captureMarks(session.getNote()),
     }),
-    transformPastedHTML: restorePictures,
+    // What is dropped here from a page goes no other way.
+    transformPastedHTML: (html) => withRaisedDigits(restorePictures(html)),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: forgetCut,

@@ -1,5 +1,5 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { parseInertHtml } from '@/content/richTextHtml'
+import { parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
 import { findSingleCell } from './singleCell'
 import { buildWordLists } from './wordLists'
@@ -28,7 +28,7 @@ const meantStyles: [name: string, unmarked: RegExp][] = [
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
-    const root = parseInertHtml(html)
+    const root = raiseDigits(parseInertHtml(html))
     if (isWordSource) buildWordLists(root)
     dropBrowserAdditions(root)
     unwrapSingleCell(root)
@@ -49,6 +49,9 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     return { html, imageStats: { total: 0, rescued: 0, failed: 0 }, isWordSource }
   }
 }
+
+export const withRaisedDigits = (html: string) =>
+  /<su[bp]\b|vertical-align/i.test(html) ? raiseDigits(parseInertHtml(html)).innerHTML : html
 
 function unwrapSingleCell(root: Element): void {
   const cell = findSingleCell(root)

@@ -94,6 +94,14 @@ describe('what the clipboard becomes', () => {
       'paragraph("a Hi"), paragraph, paragraph("Byecat")',
     ],
     [
+      'powers and indices, as pages and word processors write them',
+      {
+        text: '108 H2O 105',
+        html: '<p>10<sup>8</sup> H<sub><span lang="EN">2</span></sub>O 10<span style="font-size:0.6em;vertical-align:super">5</span></p>',
+      },
+      'paragraph("a 10⁸ H₂O 10⁵cat")',
+    ],
+    [
       'a script in disguise',
       {
         text: 'x',
