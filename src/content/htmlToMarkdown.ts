@@ -1,10 +1,10 @@
 import { hasLetters } from './listLetters'
 import {
+  forFiles,
   isBlockElement,
   isElement,
   markNoteLinks,
   partCode,
-  withFewEscapes,
   withoutMarkup,
   writeInline,
 } from './markdownInline'
@@ -22,6 +22,8 @@ interface MarkdownForm {
   isForFiles?: boolean
   /** For files: gathers what was left out. */
   leftOut?: Set<LeftOut>
+  /** For files: the blocks that links lead to, which keep their ids. */
+  linkedBlocks?: ReadonlySet<string>
 }
 
 /**
@@ -29,18 +31,23 @@ interface MarkdownForm {
  * people and other programs, so it has few backslashes, and neither block ids nor sizes nor the alignment of paragraphs.
  * Turned pictures stay tags, and so keep their size.
  */
-export function htmlToMarkdown(html: string, { isForFiles = false, leftOut = new Set() }: MarkdownForm = {}): string {
+export function htmlToMarkdown(
+  html: string,
+  { isForFiles = false, leftOut = new Set(), linkedBlocks }: MarkdownForm = {},
+): string {
   if (!html.trim()) return ''
   const body = raiseDigits(parseInertHtml(html))
   partCode(body)
   markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
-  dropLayout(body, leftOut)
-  return withFewEscapes(() => joinBlocks(writeBlocks(body)))
+  dropLayout(body, leftOut, linkedBlocks)
+  return forFiles(() => joinBlocks(writeBlocks(body)))
 }
 
-function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>): void {
-  for (const element of body.querySelectorAll('[data-block-id]')) element.removeAttribute('data-block-id')
+function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>, linkedBlocks?: ReadonlySet<string>): void {
+  for (const element of body.querySelectorAll('[data-block-id]')) {
+    if (!linkedBlocks?.has(element.getAttribute('data-block-id') ?? '')) element.removeAttribute('data-block-id')
+  }
   for (const table of body.querySelectorAll('table')) alignColumns(table)
   for (const aligned of body.querySelectorAll<HTMLElement>(':is(p, h1, h2, h3, h4, h5, h6)[style]')) {
     const side = aligned.style.textAlign

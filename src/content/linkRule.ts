@@ -16,6 +16,13 @@ export function endOfAddress(text: string): number {
   return end === -1 ? text.length : end
 }
 
+/**
+ * Whether every reader of Markdown makes a link of this bare text. None does so for a server without a dot in its name, such
+ * as `localhost`, for names in other scripts, and for names with a password before them.
+ */
+export const isPlainAddress = (text: string) =>
+  /^(?:https?:\/\/|www\.)(?:[\w-]+\.)*[A-Za-z\d-]+\.[A-Za-z\d-]+(?::\d+)?(?:[/?#]|$)/.test(text)
+
 /** The signs behind an address that are its own: no other before them makes them the end of an emphasis. */
 export function lastSignsOfAddress(before: string, behind: string): string {
   const signs = /^[_*]+(?=\s|$)/.exec(behind)?.[0] ?? ''

@@ -1,6 +1,7 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
-import { endOfAddress } from './linkRule'
+import { withFewerEscapes } from './fewerEscapes'
+import { endOfAddress, isPlainAddress } from './linkRule'
 import { followsTitle } from './noteLink'
 
 /* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
@@ -26,22 +27,27 @@ const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a
 const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
 /** Readers take the marks behind a bare address for its end. */
 const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
-let hasFewEscapes = false
+let isForFiles = false
 
 export const isElement = (node: Node): node is HTMLElement => node.nodeType === 1
 
 export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has(node.nodeName)
 
-/** Code is text alone: pictures, formulas and line breaks within it part it. */
+/** Code is text alone: pictures, formulas and line breaks within it part it, and a highlight goes around it. */
 export function partCode(body: HTMLElement): void {
   for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
   for (const code of body.querySelectorAll(':not(pre) > code')) {
-    if (!code.querySelector(noCode)) continue
+    if (!code.querySelector(`${noCode}, mark`)) continue
     const parts = [...code.childNodes].map((node) => {
       if (isElement(node) && (node.matches(noCode) || node.querySelector(noCode))) return node
       const part = code.cloneNode() as Element
-      part.append(node)
-      return part
+      if (node.nodeName !== 'MARK') {
+        part.append(node)
+        return part
+      }
+      part.append(...node.childNodes)
+      node.appendChild(part)
+      return node
     })
     code.replaceWith(...parts)
   }
@@ -75,13 +81,13 @@ const isWholeMark = (mark: Element) => mark.parentNode?.childNodes.length === 1 
 const isSameMark = (node: Node | null, mark: Element): node is Element =>
   node?.nodeName === mark.nodeName && node.cloneNode().isEqualNode(mark.cloneNode())
 
-/** Escapes only what would make a line another block, code or a tag of the text that `write` gives. */
-export function withFewEscapes(write: () => string): string {
-  hasFewEscapes = true
+/** The text that `write` gives, for files. */
+export function forFiles(write: () => string): string {
+  isForFiles = true
   try {
     return write()
   } finally {
-    hasFewEscapes = false
+    isForFiles = false
   }
 }
 
@@ -90,8 +96,19 @@ type InlinePlace = 'text' | 'heading' | 'cell'
 /** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
-  const hasDollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
-  const text = trimBlanks(writeNodes(nodes, { place, hasDollars })).replace(/(?<! ) {3,}\n/g, '  \n')
+  const parent = nodes[0]?.parentElement
+  // Readers look for the end of a formula in the cells beside it, too.
+  const row = place === 'cell' && parent?.closest('tr')
+  const hasDollars = (row ? [row] : nodes).reduce((count, node) => count + countDollars(node), 0) > 1
+  const text = writeLines(nodes, { place, hasDollars })
+  if (!isForFiles) return text
+  const start = place !== 'text' ? '# ' : parent?.closest('li') ? '- ' : ''
+  return withFewerEscapes(text, { start, keeps: row ? '$' : '' })
+}
+
+function writeLines(nodes: readonly Node[], around: Surroundings): string {
+  const { place } = around
+  const text = trimBlanks(writeNodes(nodes, around)).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
   if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
   if (place === 'cell') return text
@@ -105,7 +122,6 @@ export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text')
 
 /** What would begin a heading, a list, a quote, a rule, a table, a fence or a footnote at the start of a line. */
 function escapeLineStart(line: string): string {
-  if (hasFewEscapes) return line.replace(/^(\d+)(?=[.)]\s)/, '$1\\').replace(/^(?=[-+*]\s|#{1,6}\s|>)/, '\\')
   return line
     .replace(/^(?=#{1,6}(?:\s|$)|>|[-+](?:\s|$)|-[-|:\s]*$|=+\s*$|~~~|\|?\s*:?-+:?\s*\|)/, '\\')
     .replace(/^(\d{1,9})(?=[.)](?:\s|$))/, '$1\\')
@@ -205,24 +221,24 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
  * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
  * Where it would swallow what follows, angle brackets end the address.
  */
-function escapeText(node: Node, around: Surroundings): string {
-  if (hasFewEscapes && !node.parentElement?.closest('a')) return escapeFew(node.nodeValue ?? '')
-  const parts = (node.nodeValue ?? '').split(addressPattern)
+function escapeText(node: Node, around: Surroundings, text = node.nodeValue ?? '', behind = ''): string {
+  const parts = text.split(addressPattern)
   if (parts.length === 1) return escapeProse(parts[0] as string, around)
   const link = node.parentElement?.closest('a')
   const isLabel = !!link && !isOwnAddress(link)
   return parts
     .map((part, index) => {
       if (index % 2 === 0) return escapeProse(part, around)
+      const next = parts.slice(index + 1, index + 3).join('') || behind
       const end = endOfAddress(part)
       if (end < part.length && !isLabel) {
         if (link) return `<${part}>`
         const address = part.slice(0, end)
-        return (/^www/i.test(part) ? address : `<${address}>`) + escapeProse(part.slice(end), around)
+        return (/^www/i.test(part) ? address : `<${address}>`) + escapeText(node, around, part.slice(end), next)
       }
-      if (!/[*_~]$/.test(part) && endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
+      const isPlain = /^(?:\w+:\/\/|www\.)/i.test(part) ? isPlainAddress(part) : !part.startsWith('_')
+      if (isPlain && !/[*_~]$/.test(part) && endsAddress(next, node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
-      if (hasFewEscapes) return part
       // No address for any reader.
       return escapeProse(part, around).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
     })
@@ -241,16 +257,11 @@ function isOwnAddress(link: Element): boolean {
   return (
     href === text ||
     href === `mailto:${text}` ||
-    (href === `https://${text}` && endOfAddress(text) === text.length && endsAddress('', link))
+    (href === `https://${text}` && isPlainAddress(text) && endOfAddress(text) === text.length && endsAddress('', link))
   )
 }
 
-/** A mark that is mere text would lead to the note's own footnote of that number, or take its place. */
-const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])|\[(?=\^[^\]\s]+\])/gi, '\\$&')
-
 function escapeProse(text: string, { hasDollars }: Surroundings): string {
-  // Here it is the label of a link or picture, which a bracket could end.
-  if (hasFewEscapes) return text.replace(/[`[\]]|<(?=[a-z/!?])/gi, '\\$&')
   function isLetter(character: string | undefined): boolean {
     return !!character && !/\s/.test(character) && !punctuation.test(character)
   }
@@ -267,12 +278,18 @@ function escapeProse(text: string, { hasDollars }: Surroundings): string {
   return hasDollars ? escaped.replaceAll('$', '\\$') : escaped
 }
 
+/** Blanks beside a line break are gone by now. */
+function siblingWithText(node: Node, side: 'previousSibling' | 'nextSibling'): ChildNode | null {
+  let sibling = node[side]
+  while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
+  return sibling
+}
+
 /** The text that will stand beside an element; empty at the edge of its line. */
 function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
   for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
     if (at !== node && at.nodeName === 'A' && !isOwnAddress(at as Element)) return ''
-    let sibling = at[side]
-    while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
+    const sibling = siblingWithText(at, side)
     if (!sibling) continue
     if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
     if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
@@ -354,13 +371,16 @@ function codeSpan(code: string): string {
 }
 
 function lineBreak(element: HTMLElement, { place }: Surroundings): string {
-  const between = element.previousSibling && element.previousSibling.nodeName !== 'BR' && element.nextSibling
-  return place === 'text' && between ? '  \n' : '<br>'
+  const before = siblingWithText(element, 'previousSibling')
+  const isBetween = before && before.nodeName !== 'BR' && siblingWithText(element, 'nextSibling')
+  return place === 'text' && isBetween ? '  \n' : '<br>'
 }
 
-/** Pictures, formulas and line breaks don't fit between its brackets, but into an ordinary link to the same place. */
+/** Looks of single words, pictures and formulas don't fit between its brackets, but into an ordinary link to the same place. */
 const isNoteLink = (element: Element) =>
-  element.nodeName === 'A' && noteAddress.test(element.getAttribute('href') ?? '') && !element.querySelector(noCode)
+  element.nodeName === 'A' &&
+  noteAddress.test(element.getAttribute('href') ?? '') &&
+  (followsTitle(element.getAttribute('rel')) || !element.querySelector(`${noCode}, code, ${wholeMark}`))
 
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''

@@ -365,13 +365,13 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           if (isBeyondLimit(cx)) return position + 1
           const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
           if (end === -1) return end
-          const address = cx.slice(position, end)
+          const address = cx.slice(position, end) + queryBehind(cx, end)
           const known = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
           const before = cx.slice(cx.offset, position)
           const behind = textAt(cx, position + known.length)
           // The backslash before a sign that is left out belongs to that sign.
           const alone = (known + lastSignsOfAddress(before, behind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
-          if (alone === address) return end
+          if (position + alone.length === end) return end
           partsOf(cx).pop()
           return cx.addElement(cx.elt('URL', position, position + alone.length))
         },
@@ -395,6 +395,19 @@ function hasTarget(text: string): boolean {
     if (depth < 0 || /\s/.test(character ?? '')) return true
   }
   return false
+}
+
+/** The library ends an address with its server's name unless a slash follows. */
+function queryBehind(cx: InlineContext, from: number): string {
+  const [query = ''] = /^[?#][^\s<]+/.exec(textAt(cx, from).slice(0, 2000)) ?? []
+  let unopened = query.split(')').length - query.split('(').length
+  let end = query.length
+  for (; end > 0; end -= 1) {
+    const isUnopened = query[end - 1] === ')' && unopened > 0
+    if (isUnopened) unopened -= 1
+    else if (!/[?!.,:*_~]/.test(query.charAt(end - 1))) break
+  }
+  return query.slice(0, end)
 }
 
 /** The library counts an address again for each parenthesis at its end. */

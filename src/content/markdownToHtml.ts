@@ -40,6 +40,7 @@ const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'st
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
 /** A block id and the white space before it, at the end of a text. */
 const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
+const blockInLine = /(<div (?:data-video-platform|data-math-block|data-sorna-block-embed)=[^>]*>.*?<\/div>)/
 const attributeList = /^\s*\{:[^}]*\}\s*$/
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
 
@@ -250,14 +251,11 @@ class MarkdownRenderer {
     return `<div class="callout" data-callout-type="${kind}">${name}${rest}</div>`
   }
 
-  /** An embed or a formula that fills its paragraph stands by itself. */
   private paragraph(node: SyntaxNode): Rendered {
     const content = this.inline(node)
     const html = trimBlanks(content.html)
     if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
-    if (html.includes('<div data-video-platform=')) return { ...content, html: withoutBlocks(html) }
-    const isAlone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
-    return { ...content, html: isAlone ? html : `<p>${content.html}</p>` }
+    return { ...content, html: withoutBlocks(html) ?? `<p>${content.html}</p>` }
   }
 
   /** A list with boxes on some entries only becomes several, each of one kind. */
@@ -304,7 +302,8 @@ class MarkdownRenderer {
     const [first, ...others] = blocks
     const own = first?.name === 'Task' ? this.inline(first) : bare('')
     const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
-    const html = `<p>${trimBlanks(own.html)}</p>${rest.html}`
+    const text = trimBlanks(own.html)
+    const html = (withoutBlocks(text) ?? `<p>${text}</p>`) + rest.html
     const tag = `<li data-type="taskItem" data-checked="${isChecked}">`
     return this.item(tag, { html, blockId: own.blockId ?? rest.blockId })
   }
@@ -539,14 +538,14 @@ class MarkdownRenderer {
     const definition = this.parsed.definitionOf(node)
     const address = close && (this.destination(node, close) ?? definition?.address)
     if (!open || !close || address === undefined) return this.prose(this.textOf(node))
-    const alt = escapeHtmlText(unescapeMarkdown(this.asWritten(this.source.slice(open.to, close.from))))
+    const alt = labelHtml(this.asWritten(this.source.slice(open.to, close.from)))
     const title = this.title(definition?.node ?? node)
     return `<img src="${escapeAttribute(address)}" alt="${alt}"${title}>${this.footnoteBehind(node)}`
   }
 
   private title(node: SyntaxNode): string {
     const title = node.getChild('LinkTitle')
-    return title ? ` title="${escapeHtmlText(unescapeMarkdown(this.textOf(title).slice(1, -1)))}"` : ''
+    return title ? ` title="${labelHtml(this.textOf(title).slice(1, -1))}"` : ''
   }
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
@@ -561,9 +560,10 @@ function videoHtml({ src, originalUrl, name }: VideoLine): string {
   return videoElementHtml({ src, originalUrl, filename: name, kind: 'file', platform: 'file' })
 }
 
-/** A video can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
-function withoutBlocks(html: string): string {
-  const parts = html.split(/(<div data-video-platform=[^>]*>.*?<\/div>)/)
+/** These can't stand in a paragraph: the text before and after them gets paragraphs of its own. null: there are none. */
+function withoutBlocks(html: string): string | null {
+  const parts = html.split(blockInLine)
+  if (parts.length === 1) return null
   return parts.map((part, index) => (index % 2 ? part : part.trim() && `<p>${part.trim()}</p>`)).join('')
 }
 
@@ -584,6 +584,12 @@ function isInside(node: SyntaxNode, name: string): boolean {
 }
 
 const isTextBlock = (node: SyntaxNode) => node.name === 'Paragraph' || node.name === 'Task'
+
+/** Of a picture or a title: text, whose backslashes and entities mean what they do elsewhere. */
+const labelHtml = (source: string) =>
+  source.replace(/\\([!-/:-@[-`{-~])|&#?\w+;|[&<>"']/g, (part, escaped?: string) =>
+    part.length > 2 ? part : escapeHtmlText(escaped ?? part),
+  )
 
 const escapeAttribute = (value: string) => value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
 

@@ -171,7 +171,9 @@ function line(hand: Hand, footnotes: string[]): RichTextNode[] {
     }
   }
 
-  const parts = many(5, part).flatMap((part) => (rarely(3) ? [part] : [part, { type: 'text', text: ' ' }]))
+  const parts = many(5, part).flatMap((part) =>
+    rarely(3) && part.text !== noteLinkLabel ? [part] : [part, { type: 'text', text: ' ' }],
+  )
   return [{ type: 'text', text: plain(2) }, { type: 'text', text: one(['', ' ', ' ']) }, ...parts].filter(
     ({ text }) => text !== '',
   )

@@ -223,16 +223,30 @@ test.each([
   expect(tiptapJsonToMarkdown(markdownToTiptapJSON(first, schema))).toBe(first)
 })
 
-test.each(['\\\\server\\share\\', '\\\\server\\our files\\', 'https://a.example/x(y'])(
-  'a link to %s keeps it',
-  (href) => {
-    for (const label of ['there', href]) {
-      const plain = { type: 'doc' as const, content: [inner(text(label, link(href)))] }
-      const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
-      expect(block?.content).toMatchObject([{ text: label, marks: [{ attrs: { href } }] }])
-    }
-  },
-)
+test.each([
+  '\\\\server\\share\\',
+  '\\\\server\\our files\\',
+  'https://a.example/x(y',
+  'https://a.example?q=1&r=*2*',
+  'http://localhost:3000/a_b_',
+  'https://例子.中国/',
+  'https://me:word@a.example/',
+])('a link to %s keeps it', (href) => {
+  for (const label of ['there', href]) {
+    const plain = { type: 'doc' as const, content: [inner(text(label, link(href)))] }
+    const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
+    expect(block?.content).toMatchObject([{ text: label, marks: [{ attrs: { href } }] }])
+  }
+})
+
+test.each([
+  ['a highlight around code', 'a ==`b`== c'],
+  ['bold words of a link to a note', `see [one **two**](note:${noteId})`],
+  ['backticks in the names of links to notes', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],
+  ['a formula from one cell into the next', '| \\$5 | and \\$7 | $x$ |\n| --- | --- | --- |\n| 1 | 2 | 3 |'],
+])('%s comes back', (_, markdown) => {
+  expect(tiptapJsonToMarkdown(markdownToTiptapJSON(markdown, getInlineImageSchema()))).toBe(markdown)
+})
 
 test('what is marked as code and is no text keeps its source', () => {
   const content = [

@@ -8,6 +8,11 @@ import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } fro
 
 it.each([
   ['<p>1. a * b_c [x] `d` &lt;b and 3 &lt; 4</p>', '1\\. a * b_c [x] \\`d\\` \\<b and 3 < 4'],
+  ['<p>2*3*4 cm, 2 * 3, __init__.py, a_b_c, *one</p>', '2\\*3*4 cm, 2 * 3, \\_\\_init__.py, a_b_c, *one'],
+  [
+    '<p>$5 or $7, $x or y$</p><p>x == y, ~~a~~ [b](c) &amp;copy;</p>',
+    '$5 or $7, \\$x or y$\n\nx == y, \\~~a~~ \\[b](c) \\&copy;',
+  ],
   ['<p>a[^1]</p><p>[^1]: b</p><p><a href="/c">[^1] `</a></p>', 'a\\[^1]\n\n\\[^1]: b\n\n[\\[^1\\] \\`](/c)'],
   ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '\\- x'],
   ['<p>one<br>two</p>', 'one  \ntwo'],

@@ -87,7 +87,7 @@ it('links between notes keep their words in rich text and after it, and read as 
   const asMarkdown = (title: string) => runConversion({ text: find(title)?.content ?? '', to: 'markdown' }).content
   const b = `note:${find('b')?.id}`
   expect(find('a')?.content).toContain('"text":"b"')
-  expect(asMarkdown('a')).toBe(`accents [[${b}|first, then more]], see [[${b}]]`)
+  expect(asMarkdown('a')).toBe(`accents [first, **then** more](${b}), see [[${b}]]`)
   expect(asMarkdown('c')).toBe(`a page [[note:${find('d')?.id}|beside]]`)
 })
 
