@@ -11,6 +11,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
+import { managesWorkspace } from '@/workspace/roles'
 import { mayWriteIn, useCurrentWorkspace, useWorkspaces } from '@/workspace/workspaces'
 import { BackupTab } from './backup/BackupTab'
 import { DesktopDataDirCard } from './DesktopDataDirCard'
@@ -81,6 +82,7 @@ export function DataManagerPanel() {
   const target: ScopeTarget = {
     workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? workspaceId : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
+    mayManage: scope === 'workspace' && chosen !== undefined && managesWorkspace(chosen.role),
     ...closedWays(scope, user),
   }
   const scopes: readonly DataScope[] = isAdmin

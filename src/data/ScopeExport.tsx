@@ -31,7 +31,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
   const exportPackage = async () => {
     setRunning('package')
     try {
-      await downloadSpacePackage(target.workspaceId || personalWorkspace)
+      await downloadSpacePackage(target.workspaceId || personalWorkspace, { mayManage: target.mayManage })
       toast.success(t('scopeExport.success'))
     } catch (error) {
       console.error('[SornaPackageExport] Failed:', error)

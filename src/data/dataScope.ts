@@ -10,6 +10,8 @@ export interface ScopeTarget {
   workspaceId: string
   /** How the user calls it. */
   name: string
+  /** Its members and what they may do there are the user's matter. */
+  mayManage: boolean
   /** An administrator has taken the way out, or in. */
   isExportOff: boolean
   isImportOff: boolean

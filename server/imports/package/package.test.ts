@@ -278,6 +278,7 @@ it('lets nobody undo members who has lost their say in them', async () => {
 
 it('says what is wrong with a file, and leaves nothing of it', async () => {
   await expect(send(new Blob(['no zip at all']), {})).rejects.toThrow('no Sorna package')
+  await expect(send((await exported()).slice(0, 900), {})).rejects.toThrow('incomplete')
   const whole = Buffer.from(await (await exported()).arrayBuffer())
   await expect(send(new Blob([whole.subarray(0, whole.length / 2)]), {})).rejects.toThrow()
   expect(await readdir(join(server.dataFolder, 'files', 'incoming'))).toEqual([])

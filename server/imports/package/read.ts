@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, createWriteStream, openSync, readSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -96,8 +96,9 @@ export async function openPackage(
   say: Say,
   onProgress: OnProgress = () => {},
 ): Promise<OpenedPackage> {
-  const archive = await openZip(path).catch((error: unknown) => {
-    throw error instanceof ArchiveError ? noPackage() : error
+  const archive = await openZip(path).catch(async (error: unknown) => {
+    if (!(error instanceof ArchiveError)) throw error
+    throw (await beginsAsArchive(path)) ? damaged() : noPackage()
   })
   const errors: string[] = []
   const warnings: PackageWarning[] = []
@@ -190,6 +191,16 @@ export async function openPackage(
   } catch (error) {
     await close()
     throw error instanceof ArchiveError ? damaged() : error
+  }
+}
+
+/** The list of an archive's files stands at its end, which a broken download lacks. */
+async function beginsAsArchive(path: string): Promise<boolean> {
+  const file = await open(path)
+  try {
+    return (await file.read(Buffer.alloc(2), 0, 2, 0)).buffer.toString() === 'PK'
+  } finally {
+    await file.close()
   }
 }
 
@@ -533,5 +544,9 @@ function tooMuch(): Refusal {
 }
 
 function damaged(): Refusal {
-  return invalid('The package is damaged. Please export it again.', '数据包已损坏，请重新导出', 'PACKAGE_DAMAGED')
+  return invalid(
+    'The package is damaged or incomplete. Please download or export it again.',
+    '数据包已损坏或不完整，请重新下载或导出',
+    'PACKAGE_DAMAGED',
+  )
 }

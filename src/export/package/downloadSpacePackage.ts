@@ -9,12 +9,12 @@ import { nameMissing } from '../archiveForm'
 import { packageExportQuestions } from './packageExportQuestions'
 
 /**
- * Asks what belongs in the package of a space ("personal" or a team's id), fetches it and saves it. Fails with the words
- * of the server, such as the name of a folder that is locked.
+ * Asks what belongs in the package of a space ("personal" or a team's id), fetches it and saves it. Only those who manage a
+ * team may take its members along. Fails with the words of the server, such as the name of a folder that is locked.
  */
-export async function downloadSpacePackage(workspaceId: string): Promise<void> {
+export async function downloadSpacePackage(workspaceId: string, { mayManage = false } = {}): Promise<void> {
   const waiting = await sendWaitingNotes()
-  const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace)
+  const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace, mayManage)
   // It came from the server, and only the phone's shell needs an address there to save it.
   if (isNativeApp()) await saveBlob(blob, filename)
   else void saveBlobLocally(blob, filename)
@@ -26,9 +26,9 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   if (waiting.size > 0) toast.warning(t('spacePackage.wordsWaiting', { size: waiting.size }))
 }
 
-async function fetchPackage(workspaceId: string) {
+async function fetchPackage(workspaceId: string, mayManage: boolean) {
   if (workspaceId !== personalWorkspace) {
-    const includePermissions = await packageExportQuestions.ask({ workspaceId })
+    const includePermissions = mayManage && (await packageExportQuestions.ask({ workspaceId }))
     return api.fetchSpacePackage({ workspaceId, includePermissions })
   }
   try {

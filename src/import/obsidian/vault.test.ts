@@ -98,9 +98,9 @@ describe('a vault', () => {
     ['![[p.png|a [b]]', '![a \\[b](/api/attachments/0)'],
     [
       '![[p.png|300]] ![[clip.mp4|demo]]',
-      '![300](/api/attachments/0) <video controls src="/api/attachments/2"></video>',
+      '![p.png](/api/attachments/0) <video controls src="/api/attachments/2"></video>',
     ],
-    ['| ![[p.png\\|300]] |', '| ![300](/api/attachments/0) |'],
+    ['| ![[p.png\\|300]] |', '| ![p.png](/api/attachments/0) |'],
     ['![](img (1).png "title") ![x](img%20(1).png)', '![](/api/attachments/1) ![x](/api/attachments/1)'],
     [
       '[see \\[it\\]](<My File.pdf> "t") [](My%20File.pdf)',

@@ -306,17 +306,18 @@ const writtenAddress = (written: string) => (/\\[^!-/:-@[-`{-~]/.test(written) ?
 
 function* findEmbeds(text: string): Generator<Written> {
   for (const match of text.matchAll(/!\[\[([^\]]+)\]\]/g)) {
-    const { target, label } = parseWikiTarget(match[1] ?? '')
-    yield { syntax: 'obsidian-embed', target, label, from: match.index, to: match.index + match[0].length }
+    const embed = parseWikiTarget(match[1] ?? '')
+    yield { syntax: 'obsidian-embed', ...embed, from: match.index, to: match.index + match[0].length }
   }
 }
 
-function parseWikiTarget(inner: string): { target: string; label: string } {
-  const bar = inner.indexOf('|')
-  if (bar === -1) return { target: inner.trim(), label: vaultBaseName(stripLinkSuffix(inner.trim())) || inner.trim() }
-  // In a table the bar has a backslash before it, which belongs to neither side.
-  const target = inner.slice(0, bar).replace(/\\$/, '').trim()
-  return { target, label: inner.slice(bar + 1).trim() || vaultBaseName(stripLinkSuffix(target)) || target }
+/** Behind the target stand its words, or the size of a picture, or both. A size describes nothing. */
+function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label'> {
+  // In a table a bar has a backslash before it, which belongs to neither side.
+  const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
+  const isSize = /^\d{1,5}(?:x\d{1,5})?$/.test(rest.at(-1) ?? '')
+  const label = (isSize ? rest.slice(0, -1) : rest).join('|')
+  return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written }
 }
 
 /** The address may have blanks and balanced brackets in it, and a title behind it. */
