@@ -16,7 +16,7 @@ export async function readTaskTransferFile(file: File): Promise<TaskImportPrevie
 
 async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
   if (file.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.fileTooLarge'))
-  const text = decodeText(await file.arrayBuffer())
+  const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const isCsv = /\.csv$/i.test(file.name) || /csv/i.test(file.type)
   const { backup: pkg, warnings } = isCsv ? readTaskCsv(text) : { backup: readJson(text), warnings: [] }
   const summary = summarizeTaskBackup(pkg)
@@ -32,9 +32,10 @@ async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
 function readJson(text: string): TaskBackup {
   let value: unknown
   try {
-    value = JSON.parse(text.replace(/^\ufeff/, ''))
+    value = JSON.parse(text)
   } catch {
-    throw new Error(t('taskTransferFiles.jsonFileDamaged'))
+    // Any file may be picked, such as a picture or a calendar.
+    throw new Error(t(/^\s*[{[]/.test(text) ? 'taskTransferFiles.jsonFileDamaged' : 'taskTransferFiles.noTasks'))
   }
   return validateTaskBackupV2(value)
 }

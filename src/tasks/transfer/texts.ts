@@ -136,6 +136,7 @@ const zhCN = {
     csvWithoutTitles: 'CSV 中没有有效标题',
     fileTooLarge: '文件超过 10MB，无法导入',
     jsonFileDamaged: 'JSON 文件格式错误，无法解析',
+    noTasks: '该文件不是任务备份，请选择 JSON、CSV 或 ZIP 备份文件',
     resultTooLarge: '文件会超过 10MB，将无法再导入。请改用“完整备份 ZIP”。',
   },
 }
@@ -278,6 +279,7 @@ const en = {
     csvWithoutTitles: 'No task in the CSV file has a title',
     fileTooLarge: 'The file is larger than 10 MB',
     jsonFileDamaged: 'The JSON file is damaged',
+    noTasks: 'This file holds no tasks. Choose a backup (JSON or ZIP) or a CSV file.',
     resultTooLarge:
       'The file would be larger than 10 MB, and could not be imported again. Please use the complete backup (ZIP).',
   },
