@@ -183,7 +183,7 @@ const zhCN = {
     markdownDefaultViewMode: 'Markdown 默认视图',
     markdownDefaultViewModeDesc: '打开 Markdown 笔记时默认使用源码、预览或分屏模式。',
     readingDensity: '阅读密度',
-    readingDensityDesc: '调节正文段落和列表项的纵向间距，紧凑模式更省空间（仅本设备生效）。',
+    readingDensityDesc: '调节正文段落和列表项的纵向间距，紧凑模式更省空间。',
     densityCozy: '宽松',
     densityCompact: '紧凑',
     builtinFonts: '内置字体',
@@ -473,8 +473,7 @@ const en = {
     markdownDefaultViewMode: 'Default Markdown view',
     markdownDefaultViewModeDesc: 'Choose whether Markdown notes open in source, preview, or split view.',
     readingDensity: 'Reading density',
-    readingDensityDesc:
-      'Adjust vertical spacing of paragraphs and list items. Compact saves screen space (per-device).',
+    readingDensityDesc: 'Adjust vertical spacing of paragraphs and list items. Compact saves screen space.',
     densityCozy: 'Cozy',
     densityCompact: 'Compact',
     builtinFonts: 'Built-in fonts',
