@@ -40,7 +40,7 @@ import {
   screenToCanvasLength,
   undoEditOperation,
 } from './operations'
-import { TextBox } from './TextBox'
+import { TextBox, type TextBoxHandle } from './TextBox'
 import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
 import { type Pens, type Tool, useDrawing } from './useDrawing'
 import '../texts'
@@ -95,7 +95,9 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
 
   const add = (operation: EditOperation) => setHistory((before) => pushEditOperation(before, operation))
   const picture = useCallback(() => shown.current, [])
-  const drawing = useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw: add })
+  const textBox = useRef<TextBoxHandle>(null)
+  const finishText = () => textBox.current?.finish() ?? false
+  const drawing = useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw: add, finishText })
   const { view, crop, textAt, isDrawing, cancelDraft, redraw } = drawing
 
   const { operations } = history
@@ -118,11 +120,13 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   useLayer(isUnderWay, cancelDraft)
 
   const choose = (next: Tool | null) => {
+    finishText()
     cancelDraft()
     setTool(next)
   }
 
   const change = (next: typeof undoEditOperation) => {
+    finishText()
     cancelDraft()
     setHistory(next)
   }
@@ -252,6 +256,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
               )}
               {textAt && (
                 <TextBox
+                  ref={textBox}
                   key={`${textAt.x}:${textAt.y}`}
                   point={textAt}
                   picture={size}

@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
@@ -8,7 +8,13 @@ import type { Pens } from './useDrawing'
 import { linesAsShown } from './writtenLines'
 import '../texts'
 
+export interface TextBoxHandle {
+  /** false: nothing was written. */
+  finish(): boolean
+}
+
 interface TextBoxProps {
+  ref: Ref<TextBoxHandle>
   point: Point
   picture: { width: number; height: number }
   pens: Pens
@@ -23,7 +29,7 @@ const maxWidth = 320
 const lineHeight = 1.2
 
 /** Takes the words for a place of the picture, as large as they will be. It never reaches over the picture's edge. */
-export function TextBox({ point, picture, pens, zoom, onDone, onClose }: TextBoxProps) {
+export function TextBox({ ref, point, picture, pens, zoom, onDone, onClose }: TextBoxProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const panel = useRef<HTMLDivElement>(null)
@@ -59,6 +65,12 @@ export function TextBox({ point, picture, pens, zoom, onDone, onClose }: TextBox
       clientY: top + Number.parseFloat(paddingTop) + aboveLetters,
     })
   }
+  useImperativeHandle(ref, () => ({
+    finish() {
+      if (text.trim()) finish()
+      return text.trim() !== ''
+    },
+  }))
   return (
     <div
       ref={panel}

@@ -31,12 +31,14 @@ interface Drawing {
   pens: Pens
   isBusy: boolean
   onDraw(operation: DraftOperation): void
+  /** Puts the words that are being written onto the picture. false: there are none. */
+  finishText(): boolean
 }
 
 const zoomBounds = { smallest: 0.5, largest: 4 }
 
 /** The pointer on the picture: one draws, two fingers zoom and move what is seen. */
-export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw }: Drawing) {
+export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw, finishText }: Drawing) {
   const [view, setView] = useState<PictureView>(wholePicture)
   const [isDrawing, setDrawing] = useState(false)
   const [crop, setCrop] = useState<Rect | null>(null)
@@ -58,16 +60,20 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
 
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
-  /** Ends what is under way, without a trace. */
-  const cancelDraft = useCallback(() => {
+  const cancelDrawing = useCallback(() => {
     active.current = null
     draft.current = null
     cropStart.current = null
     setDrawing(false)
     setCrop(null)
-    setTextAt(null)
     redraw()
   }, [redraw])
+
+  /** Ends what is under way, without a trace. */
+  const cancelDraft = useCallback(() => {
+    cancelDrawing()
+    setTextAt(null)
+  }, [cancelDrawing])
 
   const pointOf = (event: { clientX: number; clientY: number }, canvas: HTMLCanvasElement) =>
     pointerToCanvasPoint(event, canvas.getBoundingClientRect(), canvas)
@@ -87,7 +93,7 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
       event.currentTarget.setPointerCapture?.(event.pointerId)
       if (touches.current.size > 1) {
         event.preventDefault()
-        if (!isPinching.current) cancelDraft()
+        if (!isPinching.current) cancelDrawing()
         isPinching.current = true
       }
       if (isPinching.current) return
@@ -97,7 +103,8 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     event.preventDefault()
     const point = pointOf(event, canvas)
     if (tool === 'text') {
-      setTextAt(point)
+      // A press beside the words ends them.
+      if (!finishText()) setTextAt(point)
       return
     }
     active.current = event.pointerId
