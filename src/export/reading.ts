@@ -8,6 +8,7 @@ import type { EmptyKindName } from '@/content/nodeKinds'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
+import { showTaskBoxes } from '@/content/taskBoxes'
 import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
 import { forEachFew } from '@/lib/forEachFew'
@@ -69,7 +70,7 @@ export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light')
   const body = parseInertHtml(sanitize(whole, settings))
   keepInPlace(body)
   for (const folded of body.querySelectorAll('details')) folded.open = true
-  showTasks(body)
+  showTaskBoxes(body)
   for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
   for (const show of Object.values(shows)) await show?.(body)
   normalizeExportTables(body)
@@ -82,20 +83,6 @@ export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light')
 function keepInPlace(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
-  }
-}
-
-/** Markdown has no boxes of its own for its tasks. */
-function showTasks(body: HTMLElement): void {
-  for (const task of body.querySelectorAll<HTMLElement>('li[data-type="taskItem"]')) {
-    const known = task.querySelector<HTMLInputElement>(':scope > label > input, :scope > input')
-    const box = known ?? body.ownerDocument.createElement('input')
-    box.type = 'checkbox'
-    box.toggleAttribute('checked', task.dataset.checked === 'true')
-    if (known) continue
-    const text = body.ownerDocument.createElement('div')
-    text.append(...task.childNodes)
-    task.append(box, text)
   }
 }
 

@@ -4,8 +4,10 @@ import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fetchFile } from '@/api/fetchFile'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
+import { showTaskBoxes } from '@/content/taskBoxes'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
@@ -247,7 +249,7 @@ function AttachmentMarkdownView({ text }: { text: string }) {
   useEffect(() => {
     let isCurrent = true
     import('@/content/markdownToHtml')
-      .then(({ markdownToHtml }) => isCurrent && setHtml(sanitizeDisplayHtml(markdownToHtml(text))))
+      .then(({ markdownToHtml }) => isCurrent && setHtml(withTaskBoxes(sanitizeDisplayHtml(markdownToHtml(text)))))
       .catch((error) => {
         console.warn('[AttachmentTextPreview] markdown render failed:', error)
         if (isCurrent) setHtml('')
@@ -266,4 +268,18 @@ function AttachmentMarkdownView({ text }: { text: string }) {
       className="note-text max-h-[80dvh] flex-1 overflow-auto px-5 py-4"
     />
   )
+}
+
+function withTaskBoxes(html: string): string {
+  const body = parseInertHtml(html)
+  showTaskBoxes(body)
+  for (const list of body.querySelectorAll('[data-type="taskList"]')) list.classList.add('task-list')
+  for (const task of body.querySelectorAll('[data-type="taskItem"]')) task.classList.add('task-item')
+  for (const box of body.querySelectorAll('input')) {
+    const line = body.ownerDocument.createElement('label')
+    box.disabled = true
+    box.replaceWith(line)
+    line.append(box)
+  }
+  return body.innerHTML
 }

@@ -1,0 +1,13 @@
+/** Markdown has no boxes of its own for its tasks, and rich text only where it is edited. */
+export function showTaskBoxes(body: HTMLElement): void {
+  for (const task of body.querySelectorAll<HTMLElement>('li[data-type="taskItem"]')) {
+    const known = task.querySelector<HTMLInputElement>(':scope > label > input, :scope > input')
+    const box = known ?? body.ownerDocument.createElement('input')
+    box.type = 'checkbox'
+    box.toggleAttribute('checked', task.dataset.checked === 'true')
+    if (known) continue
+    const text = body.ownerDocument.createElement('div')
+    text.append(...task.childNodes)
+    task.append(box, text)
+  }
+}
