@@ -70,10 +70,10 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
 const fontSizeOf = (depth: number) => (depth === 0 ? 14 : 13)
 
 /** On the screen long texts end in "…", while a picture has nothing else to read them by. */
-function sizeInPicture(node: MindMapNode, depth: number): Size {
-  const { width, height } = mindMapNodeSize(node)
+function sizeInPicture({ text, width: ownWidth }: MindMapNode, depth: number): Size {
+  const { width, height } = mindMapNodeSize({ text, width: ownWidth })
   let ems = 0
-  for (const character of node.text) {
+  for (const character of text) {
     ems += characterWidths.find(([pattern]) => pattern.test(character))?.[1] ?? otherWidth
   }
   const textWidth = ems * fontSizeOf(depth) * (depth === 0 ? boldness : 1)

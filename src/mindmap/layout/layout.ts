@@ -1,6 +1,7 @@
 import { clamp } from '@/lib/clamp'
 import type { MindMapDocument, MindMapLayout, MindMapNode, MindMapViewport } from '../document'
 import { findNodeById } from '../editor/tree'
+import { mindMapMarkers } from '../look'
 import { type Bounds, type FitOptions, fitViewportToBounds, getLayoutBounds, type Size } from './bounds'
 
 export interface MindMapLayoutNode {
@@ -34,11 +35,14 @@ export interface MindMapLayoutResult {
   bounds: Bounds
 }
 
+type SizedNode = Pick<MindMapNode, 'text' | 'width' | 'markers' | 'link' | 'note'>
 type SizeOf = (node: MindMapNode, depth: number) => Size
 
 const nodeHeight = 36
 const [narrowest, widest, widestByText] = [80, 520, 260]
 const [perCharacter, aroundText] = [14, 32]
+/** With the gap beside it. */
+const perMark = 16
 const levelGap = 50
 const siblingGap = 12
 /** The toolbar stands below the node that it belongs to. */
@@ -119,12 +123,19 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
-export function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
+/** `marks`: what stands beside the text. */
+export function mindMapNodeSize({ text, width, ...marks }: SizedNode): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
   }
-  const byText = text.length * perCharacter + aroundText
-  return { width: clamp(byText, narrowest, widestByText), height: nodeHeight }
+  const forMarks = countMarks(marks) * perMark
+  const byText = text.length * perCharacter + aroundText + forMarks
+  return { width: clamp(byText, narrowest, widestByText + forMarks), height: nodeHeight }
+}
+
+function countMarks({ markers = [], link, note }: Omit<SizedNode, 'text' | 'width'>): number {
+  const known = markers.filter((marker) => mindMapMarkers.some(({ key }) => key === marker))
+  return known.length + (link ? 1 : 0) + (note ? 1 : 0)
 }
 
 /** On two sides, the odd children stand to the right and the even ones to the left. */

@@ -168,7 +168,7 @@ function ToolButton({ label, icon, isFirst, onClick }: ToolButtonProps) {
       )}
     >
       {icon}
-      <span className="whitespace-nowrap max-sm:hidden">{label}</span>
+      <span className="whitespace-nowrap max-sm:hidden pointer-coarse:hidden">{label}</span>
     </button>
   )
 }

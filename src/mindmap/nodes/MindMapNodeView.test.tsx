@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import type { TFunction } from 'i18next'
 import { afterEach, expect, it, vi } from 'vitest'
 import { documentNamed } from '../document'
-import { computeMindMapLayout } from '../layout/layout'
+import { computeMindMapLayout, mindMapNodeSize } from '../layout/layout'
 import { MindMapNodeView, type NodeActions } from './MindMapNodeView'
 
 afterEach(cleanup)
@@ -30,4 +30,9 @@ it.each([
   expect(box?.style).toMatchObject({ left: `${left}px`, width: '260px', height: '' })
   expect(actions.grow).toHaveBeenCalledWith(expect.objectContaining({ x: left, width: 260 }))
   expect(actions.type).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')
+})
+
+it('marks have room of their own, however short the text beside them is', () => {
+  const widthOf = (marks: object) => mindMapNodeSize({ text: 'Doing', ...marks }).width
+  expect(widthOf({ markers: ['done', 'pin', 'of another program'], note: 'Soon' }) - widthOf({})).toBe(48)
 })
