@@ -113,7 +113,7 @@ export function DailyRecordsHub() {
         </nav>
       </PageHeader>
       <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
-        <div className="-mx-2 flex flex-wrap items-center gap-0.5">
+        <div className="-mx-2 flex flex-wrap items-center gap-0.5 max-md:-mx-4 max-md:flex-nowrap max-md:overflow-x-auto max-md:px-2 max-md:[scrollbar-width:none]">
           <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
             {t('dailyRecords.todayJournal')}
           </Button>

@@ -59,6 +59,8 @@ export function MomentTextArea({
   const own = useRef<HTMLTextAreaElement>(null)
   const field = fieldRef ?? own
   const [isPreview, setPreview] = useState(false)
+  /** On phones, the formats come once somebody writes. */
+  const [isUsed, setUsed] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
@@ -123,6 +125,7 @@ export function MomentTextArea({
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={answerKey}
         onPaste={onPaste}
+        onFocus={() => setUsed(true)}
         className={clsx(
           'min-h-[52px] w-full resize-none bg-transparent leading-relaxed outline-none placeholder:text-quaternary',
           isPreview && 'hidden',
@@ -139,7 +142,12 @@ export function MomentTextArea({
               )}
             </div>
           )}
-          <div className="flex flex-wrap items-center justify-end gap-0.5 pt-1">
+          <div
+            className={clsx(
+              'flex flex-wrap items-center justify-end gap-0.5 pt-1',
+              !isUsed && value === '' && 'max-md:hidden',
+            )}
+          >
             <div className="flex flex-1 gap-0.5">
               {formats.map(([name, Icon, labelKey]) => (
                 <IconButton
@@ -163,6 +171,7 @@ export function MomentTextArea({
                 { value: 'preview', label: t('diary.markdownPreview') },
               ]}
               onChange={(shown) => setPreview(shown === 'preview')}
+              className="max-md:[&>button]:px-1.5!"
             />
           </div>
         </div>

@@ -156,7 +156,7 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
           onTryAgain={unsent.tryAgain}
         />
       </div>
-      <div className="flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
+      <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
         <MomentControls unsent={unsent} state={state} place="editor" />
         <span className="flex-1" />
         <Button size="sm" variant="ghost" disabled={state.isSending} onClick={onCancel}>

@@ -88,7 +88,7 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
           </WarningLine>
         )}
       </div>
-      <div className="flex items-center gap-0.5 border-line border-t px-2 py-1.5">
+      <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
         <MomentControls unsent={unsent} state={state} place="composer" />
         <span className="flex-1" />
         {text && (

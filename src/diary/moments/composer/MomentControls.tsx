@@ -20,7 +20,7 @@ interface MomentControlsProps {
   place: 'composer' | 'editor'
 }
 
-/** Mood, time and media, for new moments and for old ones. */
+/** Mood, time and media, for new moments and for old ones. They stand in a row of its own width (`@container`). */
 export function MomentControls({ unsent, state, place }: MomentControlsProps) {
   const { t } = useTranslation()
   const { mood, time, items } = state
@@ -50,7 +50,7 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
         aria-label={t('diary.media.image')}
         onClick={() => void add(pickFiles(imageTypes))}
       >
-        <span className="max-md:sr-only">{t('diary.media.image')}</span>
+        <span className="@max-lg:sr-only">{t('diary.media.image')}</span>
         {(images > 0 || (isEditor && items.length > 0)) && (
           <span className="text-tertiary tabular-nums">{`${images}/${MAX_MOMENT_IMAGES}`}</span>
         )}
@@ -87,7 +87,7 @@ function MediaSourceMenu({ isCameraDisabled, isVideoDisabled, onCamera, onVideo,
           title={t('diary.media.more')}
           disabled={isCameraDisabled && isVideoDisabled}
         >
-          <span className="max-md:sr-only">{t('diary.media.more')}</span>
+          <span className="@max-lg:sr-only">{t('diary.media.more')}</span>
         </Button>
       }
     >
@@ -116,7 +116,7 @@ function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): 
       trigger={
         <Button size="sm" variant="ghost" aria-pressed={chosen !== undefined} icon={chosen ? undefined : <Smile />}>
           {chosen && <span aria-hidden>{chosen.emoji}</span>}
-          <span className="max-md:sr-only">{t(chosen?.labelKey ?? 'diary.mood')}</span>
+          <span className="@max-lg:sr-only">{t(chosen?.labelKey ?? 'diary.mood')}</span>
         </Button>
       }
     >
@@ -158,7 +158,9 @@ function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: bool
           title={t('diary.customDate')}
           aria-pressed={time !== ''}
         >
-          <span className={time ? undefined : 'max-md:sr-only'}>{time ? time.replace('T', ' ') : t('diary.date')}</span>
+          <span className={time ? undefined : '@max-lg:sr-only'}>
+            {time ? time.replace('T', ' ') : t('diary.date')}
+          </span>
         </Button>
       }
       className="w-72"

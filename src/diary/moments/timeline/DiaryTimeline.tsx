@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { CalendarDays, Clapperboard, MessageCircle } from 'lucide-react'
+import { CalendarDays, Clapperboard, ListFilter, MessageCircle } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
@@ -60,6 +60,8 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   const [mood, setMood] = useState('')
   const [typed, setTyped] = useState('')
   const [query, setQuery] = useState('')
+  /** On phones, where they would stand between the composer and the moments. */
+  const [areFiltersOpen, setFiltersOpen] = useState(false)
   const [isFeedOpen, setFeedOpen] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setQuery(typed.trim()), searchDelay)
@@ -140,6 +142,16 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
               <Button size="sm" variant="ghost" icon={<CalendarDays />} onClick={onOpenCalendar} className="lg:hidden">
                 <span className="max-md:sr-only">{t('diary.calendarTitle')}</span>
               </Button>
+              <Button
+                size="sm"
+                variant="ghost"
+                icon={<ListFilter />}
+                aria-label={t('diary.filters')}
+                aria-expanded={areFiltersOpen}
+                aria-pressed={isFiltered}
+                onClick={() => setFiltersOpen(!areFiltersOpen)}
+                className="md:hidden"
+              />
             </div>
           </header>
           {mayWrite && (
@@ -152,7 +164,12 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
               />
             </>
           )}
-          <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5 md:gap-x-0 md:[&>button]:px-2!">
+          <div
+            className={clsx(
+              'flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5 md:gap-x-0 md:[&>button]:px-2!',
+              !areFiltersOpen && 'max-md:hidden',
+            )}
+          >
             <DiaryDateFilterBar
               preset={preset}
               customRange={customRange}
