@@ -126,7 +126,15 @@ test.each([
     const found: string[] = []
     for (const name of mainPages[language]) {
       await openMainPage(page, name)
+      const hasTitle = name !== mainPages[language][7] && !(name === mainPages[language][6] && width < 768)
+      if (hasTitle) await expect.poll(async () => (await readTitles(page)).fewest, { timeout: 40_000 }).not.toBeNull()
       await page.waitForTimeout(700)
+      // What is still fading in is paler than it will be.
+      await page.waitForFunction(() =>
+        document
+          .getAnimations()
+          .every(({ playState, effect }) => playState !== 'running' || effect?.getTiming().iterations === Infinity),
+      )
       const faults = await page.evaluate(
         async ({ context, options }) => {
           const { axe } = window as unknown as {
