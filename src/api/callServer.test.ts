@@ -82,6 +82,13 @@ it('says anew how something shall be: an answer that got lost stands for no late
   expect(new Set(keys).size).toBe(3)
 })
 
+it('calls nothing failed that may have arrived', async () => {
+  const send = () => Promise.reject(new DOMException('aborted', 'AbortError'))
+  const asked = (method: string) => callServer('/api/tokens', { token: null, method, send }, (response) => response)
+  await expect(asked('POST')).rejects.toThrow('did not confirm in time')
+  await expect(asked('GET')).rejects.toThrow('Network connection failed')
+})
+
 it.each([
   ['the line breaks', () => Promise.reject(new TypeError('Failed to fetch')), TypeError, 'Network connection failed'],
   ['a web page answers', async () => new Response('<h1>Welcome</h1>'), SyntaxError, 'Something other than the server'],

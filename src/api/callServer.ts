@@ -58,6 +58,7 @@ export async function callServer<T>(
   }
   startOver()
   const method = request.method?.toUpperCase() ?? 'GET'
+  const isRead = ['GET', 'HEAD'].includes(method)
   const once = method === 'POST' ? takeRequestKey(`${address} ${token}`, request.body) : undefined
   /** A refusal is an answer, but not a proxy's that gave up waiting: it says nothing of what the server has done. */
   let isAnswered = false
@@ -69,7 +70,6 @@ export async function callServer<T>(
       ...headers,
     }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
-    const isRead = ['GET', 'HEAD'].includes(method)
     const response = await (isRead || isKept
       ? askUntilAnswered(ask, controller.signal, isRead)
       : once
@@ -81,7 +81,10 @@ export async function callServer<T>(
     if (method === 'DELETE') forgetRequestKeys()
     return answer
   } catch (error) {
-    throw signal?.aborted ? error : inReadableWords(error)
+    if (signal?.aborted) throw error
+    // It may have arrived all the same.
+    if (!isRead && isAbort(error)) throw new DOMException(t('api.notConfirmed'), 'AbortError')
+    throw inReadableWords(error)
   } finally {
     once?.end(isAnswered)
     clearTimeout(timer)
@@ -184,7 +187,9 @@ function timeZoneHeader(): Record<string, string> {
  */
 export function inReadableWords(error: unknown): unknown {
   const message = t('api.noNetwork')
-  if (isAbort(error)) return new DOMException(message, 'AbortError')
+  if (isAbort(error)) {
+    return (error as Error).message === t('api.notConfirmed') ? error : new DOMException(message, 'AbortError')
+  }
   if (error instanceof SyntaxError) return new SyntaxError(t('api.foreignAnswer'), { cause: error })
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }

@@ -121,6 +121,8 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
       if (editingId && statusOf(error) === 404) reload(editingId)
+      // Without an answer, it may be there all the same.
+      else if (!statusOf(error)) void load()
     }
     setSaving(false)
   }
