@@ -5,6 +5,10 @@ import { type Aside, createAside } from './aside'
 import { createRoom, type Place, placeOfWork } from './room'
 import { goesToDisk, isJson, maxUncounted, maxWaiting, sizeOf, tooMuchAtOnce } from './turns'
 
+/** Bytes. Most saves are no longer, and their writers wait. */
+const maxShort = 2 ** 20
+const roomForShort = 8 * maxShort
+
 /**
  * Long bodies and answers. What is still coming lies aside; only a whole body waits for its place in memory, and has it until
  * its work has ended, whether or not its sender still listens. What is long and unread lies aside as well.
@@ -17,16 +21,18 @@ export function installLongLoads(
 ): void {
   const aside = createAside(folder)
   const room = createRoom()
+  // None of these stands behind imports and books, which take their time.
+  const shortRoom = createRoom(roomForShort)
   const places = new WeakMap<FastifyRequest, Place>()
 
   app.addHook('preParsing', async (request, _, payload) => {
     if (!isJson(request) || goesToDisk(request) || sizeOf(request) <= maxUncounted) return payload
     const who = whoOf(request)
-    if (room.waitingOf(who) >= maxWaiting) throw tooMuchAtOnce()
+    if (room.waitingOf(who) + shortRoom.waitingOf(who) >= maxWaiting) throw tooMuchAtOnce()
     const body = aside.lay(who)
     try {
       await takeIn(request, payload as Readable, body)
-      const place = await room.enter(who, body.size)
+      const place = await (body.size <= maxShort ? shortRoom : room).enter(who, body.size)
       places.set(request, place)
       if (request.raw.socket.destroyed) {
         place.end()
