@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { readdirSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
-import { createServer } from 'node:net'
-import { tmpdir } from 'node:os'
+import { connect, createServer } from 'node:net'
+import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
@@ -24,6 +24,8 @@ const isLong = !!process.env.SORNA_FLOOD_SECONDS
 const seconds = Number(process.env.SORNA_FLOOD_SECONDS || 4)
 const only = process.env.SORNA_FLOOD_ONLY
 const password = 'secret-password'
+/** Milliseconds that a save of 100 kB may take, where nobody else uses the machine. */
+const maxSave = (loadavg()[0] ?? 0) < availableParallelism() / 2 ? 1000 : 8000
 
 let server: ChildProcess
 let url = ''
@@ -215,11 +217,13 @@ async function bear(username: string, attack: () => Promise<unknown>): Promise<v
   await attack()
   const waits = stopWatching()
   const { longest, heap } = await probe()
-  if (isLong) console.log({ longest, heap: heap >> 20, wait: Math.max(...waits.map(({ wait }) => wait)) })
+  const save = Math.max(...waits.filter(({ isSave }) => isSave).map(({ wait }) => wait))
+  if (isLong) console.log({ longest, heap: heap >> 20, save, wait: Math.max(...waits.map(({ wait }) => wait)) })
   expect(server.exitCode).toBeNull()
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
   // A second, where nobody else uses the machine.
   expect(longest).toBeLessThan(2500)
+  expect(save).toBeLessThan(maxSave)
   await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
 }
 
@@ -316,6 +320,77 @@ it('each kind of long work is started twenty times at once', { timeout: 700_000 
     const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: 20 }, () => kind)))
     if (isLong) console.log(counts)
   })
+})
+
+/** Announces much, and sends 5 kB a second of it. */
+function sendSlowly(path: string, token = ''): () => void {
+  const line = connect(Number(new URL(url).port), '127.0.0.1')
+  line.on('error', () => {}) // refused, or ended below
+  const who = token && `Authorization: Bearer ${token}\r\n`
+  const head = `POST /api${path} HTTP/1.1\r\nHost: x\r\nContent-Type: application/json\r\n${who}`
+  line.write(`${head}Content-Length: ${30 * 2 ** 20}\r\n\r\n{"title":"`)
+  const timer = setInterval(() => line.write('x'.repeat(500)), 100)
+  return () => {
+    clearInterval(timer)
+    line.destroy()
+  }
+}
+
+it('people send slowly, hang up after three seconds, and leave answers unread', { timeout: 700_000 }, async () => {
+  const gus = await register('gus')
+  const note = async (length: number) => {
+    const fields = { title: 'x', content: 'All work. '.repeat(length / 10), contentFormat: 'markdown' }
+    return (await ask<Note>('/notes', gus, 'POST', fields)).body
+  }
+  const [long, short] = [await note(4_000_000), await note(10)]
+  const link = { noteId: short.id, permission: 'comment' }
+  const { shareToken } = (await ask<{ shareToken: string }>('/shares', gus, 'POST', link)).body
+  const [folder] = (await ask<{ id: string }[]>('/notebooks', gus)).body
+  const content = 'All work and no play makes. '.repeat(isLong ? 600_000 : 200_000)
+  const notes = Array.from({ length: isLong ? 5 : 3 }, () => ({ title: 'x', content, contentFormat: 'markdown' }))
+  const source = { targetNotebookId: folder?.id, filename: 'x.md', sha256: 'x', contentText: content }
+  const long64 = Buffer.from(content).toString('base64')
+  const bodies: Record<string, object> = {
+    '/notes': { title: 'x', content, contentFormat: 'markdown' },
+    [`/notes/${short.id}/yjs/exchange`]: { updateBase64: long64 },
+    '/folder-sync/import-file': { ...source, sourcePathHash: 'x' },
+    '/export/import': { notes },
+    '/icloud/import': { notes },
+    '/oppocloud/import': { notes },
+    '/export/markdown-package/jobs': { notes: notes.map((one) => ({ ...one, markdown: content, inlineAssets: [] })) },
+    '/export/download-jobs': { content },
+  }
+  async function hangUp(path: string, body: string): Promise<void> {
+    const headers = { Authorization: `Bearer ${gus}`, 'Content-Type': 'application/json' }
+    const signal = AbortSignal.timeout(3000)
+    await fetch(`${url}/api${path}`, { method: 'POST', headers, body, signal }).catch(() => {}) // as wanted
+  }
+  await bear('hal', async () => {
+    const slow = Object.keys(bodies).flatMap((path) => [sendSlowly(path, gus), sendSlowly(path)])
+    slow.push(...Array.from({ length: 5 }, () => sendSlowly(`/shared/${shareToken}/comments`)))
+    const until = Date.now() + (isLong ? 60_000 : 6000)
+    const unread = Array.from({ length: 40 }, (_, index) => {
+      return readNothing(`/api/notes/${long.id}`, gus, index % 2 === 0, until).catch(() => {}) // refused
+    })
+    const hangUps = Object.entries(bodies).flatMap(([path, body]) => {
+      const text = JSON.stringify(body)
+      return Array.from({ length: isLong ? 12 : 2 }, () => hangUp(path, text))
+    })
+    await Promise.all([...hangUps, ...unread, sleep(until - Date.now())])
+    for (const end of slow) end()
+  })
+})
+
+it('a folder of 15,000 notes is dissolved', { timeout: 700_000 }, async () => {
+  const ida = await register('ida')
+  const { id } = (await ask<{ id: string }>('/notebooks', ida, 'POST', { name: 'Large' })).body
+  const notes = Array.from({ length: 5000 }, (_, index) => ({ title: `${index}`, content: 'x' }))
+  for (let part = 0; part < 3; part += 1) await ask('/export/import', ida, 'POST', { notebookId: id, notes })
+  await bear('jon', async () => {
+    expect((await ask(`/knowledge-tree/nodes/notebook:${id}?mode=promote`, ida, 'DELETE')).status).toBe(200)
+  })
+  const left = (await ask<{ notebookId: string | null }[]>('/notes', ida)).body
+  expect(left.filter(({ notebookId }) => notebookId !== id)).toHaveLength(15_000)
 })
 
 async function packed(name: string, content: object): Promise<Blob> {

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /*
- * Somebody who wants to see her folders, again and again, and signs in anew at times. She has a process of her own: that of
+ * Somebody who wants to see her folders, again and again, writes in between, and signs in anew at times. She has a process of her own: that of
  * a test that attacks a server would hear its answers late. Each line tells of one answer.
  *
  *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
@@ -12,6 +12,7 @@ export interface Wait {
   /** When it began. */
   at: number
   status: number
+  isSave: boolean
   /** Milliseconds. */
   wait: number
   /** What the server's own thread worked meanwhile: a busy machine holds everybody up by itself. */
@@ -33,6 +34,16 @@ async function signIn(): Promise<{ status: number; token: string }> {
 
 async function seeFolders(token: string): Promise<number> {
   const answer = await fetch(`${url}/api/notebooks`, { headers: { Authorization: `Bearer ${token}` } })
+  await answer.text()
+  return answer.status
+}
+
+const text = 'All work and no play. '.repeat(4500)
+
+async function saveLongText(token: string): Promise<number> {
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+  const body = JSON.stringify({ title: 'x', content: text, contentFormat: 'markdown' })
+  const answer = await fetch(`${url}/api/notes`, { method: 'POST', headers, body })
   await answer.text()
   return answer.status
 }
@@ -60,13 +71,16 @@ for (let round = 0; ; round += 1) {
   const before = readWork()
   const begun = performance.now()
   let status: number
+  const isSave = round % 5 === 2
   if (round % 20 === 1) ({ status, token } = await signIn())
+  else if (isSave) status = await saveLongText(token)
   else status = await seeFolders(token)
   const wait = Math.round(performance.now() - begun)
   const worked = new Map([...readWork()].map(([id, work]) => [id, Math.round(work - (before.get(id) ?? 0))]))
   const work = worked.get(pid) ?? 0
   worked.delete(pid)
-  const line: Wait = { at, status, wait, work, workBeside: Math.max(...worked.values()), memory: memoryOfServer() }
+  const workBeside = Math.max(...worked.values())
+  const line: Wait = { at, status, isSave, wait, work, workBeside, memory: memoryOfServer() }
   console.log(JSON.stringify(line))
   await sleep(50)
 }
