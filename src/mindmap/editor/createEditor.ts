@@ -7,7 +7,7 @@ import { documentNamed, type MindMapDocument, parseMindMapData } from '../docume
 import { joinMindMaps } from '../joinMaps'
 import { commitNodeEdit } from './operations'
 import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
-import { asShown, updateNodeById } from './tree'
+import { asShown, findNodeById, updateNodeById } from './tree'
 import '../texts'
 
 export type MindMapEditor = ReturnType<typeof createMindMapEditor>
@@ -66,9 +66,11 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   /** The node being written keeps its text, whatever comes next. */
   function commit(): void {
     if (!typed) return
-    const { id, text, isSaved } = typed
-    typed = null
+    const { id, isSaved } = typed
     const before = state.get().document
+    // Others may have renamed it under a field in which nobody has typed.
+    const text = isSaved ? typed.text : (findNodeById(before.root, id)?.text ?? typed.text)
+    typed = null
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
     // Typed, and taken back.
     if (isSaved && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)

@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import type { MindMap } from '@/api/records'
 import { type MindMapDocument, type MindMapNode, parseMindMapData } from '../document'
+import { createMindMapEditor } from './createEditor'
 import * as act from './operations'
 import { planNodeMove } from './planNodeMove'
 import { applyChange, type EditorState, type Operation, openState, travelled } from './state'
@@ -107,4 +109,15 @@ it.each([
 ])('completes the link %s', (typed, link) => {
   const { root } = run(act.setNodeLink('b', typed)).document
   expect(nodesOf(root).find(({ id }) => id === 'b')?.link).toBe(link)
+})
+
+it('a node in which nobody has typed keeps the name that others give it meanwhile', () => {
+  const save = vi.fn()
+  const editor = createMindMapEditor({ title: 'root', data: JSON.stringify(document) } as MindMap, save)
+  editor.run(act.startEditing('b'))
+  editor.type('b', 'b')
+  editor.join({ root: node('root', node('a'), { ...node('b'), text: 'Theirs' }) })
+  editor.commit()
+  expect(nodesOf(editor.getState().document.root).map(({ text }) => text)).toEqual(['root', 'a', 'Theirs'])
+  expect([editor.getState().editingId, save.mock.calls]).toEqual([null, []])
 })

@@ -249,18 +249,21 @@ interface FolderNameFieldProps {
   indent: number
   /** A new folder waits for Enter. */
   staysOnBlur?: boolean
-  /** An empty text: given up. */
+  /** An empty text: given up, or nothing typed. */
   onEnd(name: string): void
 }
 
 function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldProps) {
   const { t } = useTranslation()
-  const [text, setText] = useState(name)
+  /** null: others may still rename it. */
+  const [typed, setTyped] = useState<string | null>(null)
+  const text = typed ?? name
+  const end = () => onEnd(typed?.trim() ?? '')
   const layer = useFieldLayer(true, () => onEnd(''))
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent) || !text.trim()) return
     event.preventDefault()
-    onEnd(text.trim())
+    end()
   }
   return (
     <Input
@@ -268,12 +271,12 @@ function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldPr
       aria-label={t('mindMap.folderName')}
       placeholder={t('mindMap.folderName')}
       value={text}
-      onChange={(event) => setText(event.target.value)}
+      onChange={(event) => setTyped(event.target.value)}
       onKeyDown={onKeyDown}
       onFocus={layer.onFocus}
       onBlur={() => {
         layer.onBlur()
-        if (!staysOnBlur) onEnd(text.trim())
+        if (!staysOnBlur) end()
       }}
       style={{ marginLeft: indent }}
       className="my-0.5 h-7 min-w-0 flex-1"

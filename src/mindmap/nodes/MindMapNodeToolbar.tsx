@@ -185,7 +185,8 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
   const { id } = node
   const ask = async (key: 'enterLink' | 'enterNote', defaultValue: string, set: typeof act.setNodeLink) => {
     const text = await showPromptDialog({ title: t(`mindMap.${key}`), defaultValue, allowEmpty: true })
-    if (text !== null) editor.run(set(id, text))
+    // Left as it was: others may have changed it meanwhile.
+    if (text !== null && text !== defaultValue) editor.run(set(id, text))
   }
   return (
     <Menu

@@ -192,7 +192,7 @@ interface NodeFieldProps {
 
 /** Enter, Escape and leaving the field all keep what was typed. */
 function NodeField({ text, onType, onEnd }: NodeFieldProps) {
-  const [value, setValue] = useState(text)
+  const [typed, setTyped] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const layer = useFieldLayer(true, onEnd)
   const onMount = useRef({ onType, text })
@@ -212,10 +212,10 @@ function NodeField({ text, onType, onEnd }: NodeFieldProps) {
       ref={field}
       rows={1}
       enterKeyHint="done"
-      value={value}
+      value={typed ?? text}
       onChange={({ target }) => {
         joinLines(target)
-        setValue(target.value)
+        setTyped(target.value)
         onType(target.value)
       }}
       onFocus={layer.onFocus}
