@@ -148,7 +148,7 @@ export function MomentTextArea({
               !isUsed && value === '' && 'max-md:hidden',
             )}
           >
-            <div className="flex flex-1 gap-0.5">
+            <div className="flex flex-1 gap-0.5 max-md:gap-0">
               {formats.map(([name, Icon, labelKey]) => (
                 <IconButton
                   key={name}
