@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
@@ -23,6 +23,7 @@ interface HabitRowProps {
   onDelete(habit: Habit): Promise<void>
 }
 
+const noteDelay = 300
 const statuses = ['success', 'partial', 'failure'] as const
 
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
@@ -36,6 +37,8 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const act = async (name: NonNullable<typeof running>, action: () => Promise<void>) => {
     if (running || habit.canManage === false) return
+    clearTimeout(leaving.current)
+    leaving.current = undefined
     setRunning(name)
     try {
       await action()
@@ -62,6 +65,25 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   }
 
   const isArchived = !!habit.archivedAt
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const saveNote = useEffectEvent(async () => {
+    clearTimeout(leaving.current)
+    leaving.current = undefined
+    if (!typed || !habit.todayStatus || running || isArchived || habit.canManage === false) return
+    try {
+      await checkIn(habit.todayStatus)
+    } catch (error) {
+      console.error('Habit note failed:', error)
+      toast.error(messageOf(error, t('habits.toast.actionFailed')))
+    }
+  })
+
+  // A note that was typed after the tick, in this visit or before it.
+  useEffect(() => {
+    void saveNote()
+    return () => void (leaving.current && saveNote())
+  }, [])
+
   const isBusy = running !== null
   return (
     <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
@@ -86,6 +108,10 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
         disabled={habit.canManage === false || isArchived}
         onChange={({ target: { value } }) => type(value)}
+        onBlur={() => {
+          // The press on a status that ends the typing brings the note along.
+          leaving.current = setTimeout(saveNote, noteDelay)
+        }}
         className="w-full md:w-52"
       />
       {habit.canManage !== false && (
