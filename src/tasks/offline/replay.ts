@@ -171,9 +171,10 @@ async function send(
       const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
       for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
       for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(unlessGone)
+      const made = { ...task, activeReminderCount: Math.max(task.activeReminderCount ?? 0, reminders?.length ?? 0) }
       return (state) => {
         const next = remap(state, op.entityId, task.id)
-        return { ...next, tasks: upsertTask(next.tasks, task) }
+        return { ...next, tasks: upsertTask(next.tasks, made) }
       }
     }
     case 'task.update': {

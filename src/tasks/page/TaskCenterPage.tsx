@@ -52,13 +52,16 @@ export function TaskCenterPage() {
   const { selectedProjectId } = projects
   const view = useTaskView(projects)
   const { tab, filter, viewKind, search, setSearch, openId, setOpenId, chosenIds, setChosenIds } = view
-  const list = useTaskList(() => void projects.refreshCounts(), view.takeNewIds)
+  const reminders = useReminderCount()
+  const list = useTaskList(() => {
+    void projects.refreshCounts()
+    void reminders.reload()
+  }, view.takeNewIds)
   const { tasks, dependencies } = list
   const shown = useShownTasks(tasks, view, selectedProjectId, now)
   const actions = useTaskActions(list, view, shown)
   const { typed, setTyped, addTyped, addChild } = useNewTasks(list, view, selectedProjectId, input)
   const habits = useHabits()
-  const reminders = useReminderCount()
   const areTasksKnown = tasks.length > 0 || list.state === 'ready'
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
 

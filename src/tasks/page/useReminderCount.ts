@@ -1,14 +1,25 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { useToday } from '@/lib/clock'
+import { latest } from '@/lib/latest'
 
-/** How many reminders want to be seen today. */
+/** How many reminders want to be seen today. Whatever changes tasks asks for it again. */
 export function useReminderCount() {
   const [count, setCount] = useState(0)
+  const [ask] = useState(latest)
+  const today = useToday()
   const reload = useCallback(async () => {
+    const isLatest = ask()
     const overview = await api.getReminderOverview(7).catch(() => null)
-    if (overview) setCount(overview.missed.length + overview.today.length)
-  }, [])
+    if (overview && isLatest()) setCount(overview.missed.length + overview.today.length)
+  }, [ask])
 
-  useEffect(() => void reload(), [reload])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
+  useEffect(() => {
+    const refresh = () => void reload()
+    refresh()
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [reload, today])
   return { count, reload }
 }
