@@ -1134,7 +1134,8 @@ const en = {
     notSent: 'Not sent',
     deletedMeanwhile: 'This task has been deleted.',
     writtenIsKept: 'What you wrote is kept on this device, under “Not synced yet”.',
-    movedOut: 'You can no longer write in that workspace. The tasks that you wrote there are kept in your personal space.',
+    movedOut:
+      'You can no longer write in that workspace. The tasks that you wrote there are kept in your personal space.',
   },
   habits: {
     title: 'Habits',

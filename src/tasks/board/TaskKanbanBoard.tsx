@@ -172,15 +172,17 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
         <PriorityFlag priority={task.priority} className={clsx('mt-0.5', isCompleted && 'opacity-40')} />
       </div>
       {description && <p className="mt-0.5 line-clamp-2 text-sm text-tertiary">{description}</p>}
-      <footer className="mt-1.5 flex h-5 items-center gap-2.5 text-sm text-tertiary">
+      <footer className="mt-1.5 flex min-h-5 flex-wrap items-center gap-x-2.5 text-sm text-tertiary">
         <TaskDueBadge dateStr={due} dueAt={task.dueAt} isCompleted={isCompleted} />
-        {task.parentId && <span className="rounded-[4px] bg-hover px-1.5 text-xs">{t('tasks.subtaskShort')}</span>}
+        {task.parentId && (
+          <span className="whitespace-nowrap rounded-[4px] bg-hover px-1.5 text-xs">{t('tasks.subtaskShort')}</span>
+        )}
         {counts && (
-          <span className="tabular-nums">
+          <span className="with-tools:opacity-0 tabular-nums">
             {counts.completed}/{counts.total}
           </span>
         )}
-        <span className="ui-tools relative z-10 ml-auto flex gap-1">
+        <span className="ui-tools relative z-10 ml-auto flex gap-1 pointer-fine:absolute pointer-fine:right-2 pointer-fine:bottom-2 pointer-fine:rounded-button pointer-fine:bg-elevated-solid pointer-fine:p-0.5">
           {columns
             .filter(({ status }) => status !== columnOf(task)?.status)
             .map(({ status, icon: Icon, labelKey }) => (

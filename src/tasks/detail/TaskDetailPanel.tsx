@@ -24,7 +24,7 @@ import { buildTaskTree, computeTaskProgress, isDone, type TaskTreeNode } from '.
 import { Meter } from '../panels/Meter'
 import { ReminderBox } from '../reminders/ReminderBox'
 import { RepeatEditor } from '../repeat/RepeatEditor'
-import { PriorityFlag, TaskCheck, taskPriorities } from '../rows/marks'
+import { PriorityFlag, TaskCheck, taskPriorities, taskStatusLabels } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { readTitleParts, titleText } from '../rows/titleParts'
 import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
@@ -371,7 +371,7 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
         <span className="flex-1 text-sm text-tertiary">
           {total > 0
             ? t('tasks.progress.childrenStats', { completed, total, count: total })
-            : t(isDone(task) ? 'tasks.progress.completed' : 'tasks.progress.inProgress')}
+            : t(taskStatusLabels[isDone(task) ? 'done' : task.status] ?? taskStatusLabels.todo)}
         </span>
         {due && (
           <span className="text-sm text-tertiary">

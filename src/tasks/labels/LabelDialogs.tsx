@@ -16,6 +16,7 @@ import { isDone } from '../model/tree'
 import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
+import { inkOn } from './inkOn'
 import type { TaskLabels } from './useTaskMetadata'
 import '../texts'
 
@@ -239,7 +240,7 @@ export function LabelChip({ name, color, isChosen, disabled, onPress }: LabelChi
       style={isChosen ? { backgroundColor: color } : undefined}
       className={clsx(
         'inline-flex h-6 items-center gap-1.5 rounded-full border px-2.5 text-sm',
-        isChosen ? 'border-transparent text-white' : 'border-line text-secondary hover:bg-hover',
+        isChosen ? ['border-transparent', inkOn(color)] : 'border-line text-secondary hover:bg-hover',
       )}
     >
       {isChosen ? (

@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { Bookmark, ChevronDown, ListPlus, SlidersHorizontal, Tag, Tags, X } from 'lucide-react'
+import { Bookmark, ChevronDown, Folder, ListPlus, SlidersHorizontal, Tag, Tags, X } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -21,6 +21,7 @@ import { PriorityFlag, TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
 import { FilterPanel } from './FilterPanel'
+import { inkOn } from './inkOn'
 import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
 import {
   countActiveFilterGroups,
@@ -301,9 +302,18 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
               <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
                 <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
                 <p className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
-                  {project && <span style={{ color: project.color }}>{project.name}</span>}
+                  {project && (
+                    <span className="flex items-center gap-1">
+                      <Folder aria-hidden style={{ color: project.color }} className="size-3" />
+                      {project.name}
+                    </span>
+                  )}
                   {labels.map(({ id, name, color }) => (
-                    <span key={id} style={{ backgroundColor: color }} className="rounded-full px-1.5 text-white">
+                    <span
+                      key={id}
+                      style={{ backgroundColor: color }}
+                      className={clsx('rounded-full px-1.5', inkOn(color))}
+                    >
                       {name}
                     </span>
                   ))}

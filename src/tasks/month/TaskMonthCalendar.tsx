@@ -112,10 +112,10 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   if (id) onMoveTaskDate?.(id, day)
                 }}
                 className={clsx(
-                  'min-h-14 min-w-0 cursor-default bg-bg p-1',
+                  'min-h-14 min-w-0 cursor-default p-1',
+                  day.slice(0, 7) === month.slice(0, 7) ? 'bg-bg' : 'bg-surface text-quaternary',
                   // A wash over the page's colour: below lies that of the lines.
                   day === today && 'bg-linear-to-r from-accent-muted to-accent-muted',
-                  day.slice(0, 7) !== month.slice(0, 7) && 'text-quaternary [&>*]:opacity-60',
                   target === day
                     ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'
                     : selected === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',

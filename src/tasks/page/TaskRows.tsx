@@ -10,7 +10,7 @@ import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
 import { typedChild } from '../offline/typedLines'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
-import { TaskRow, type TaskRowActions, taskRowHeight } from '../rows/TaskRow'
+import { TaskRow, type TaskRowActions, taskIndent, taskRowHeight } from '../rows/TaskRow'
 
 interface TaskRowsProps {
   rows: readonly VisibleTask[]
@@ -136,7 +136,7 @@ export function TaskRows(props: TaskRowsProps) {
                 key="new subtask"
                 typed={typed}
                 isWanted={isFieldWanted}
-                indent={isTree ? 24 + Math.min(entry.depth + 1, 6) * 24 : 40}
+                indent={isTree ? 24 + taskIndent(entry.depth + 1, isNarrow) : 40}
                 onSubmit={(title, id) => props.onAddChild(title, idOf(id))}
               />
             )

@@ -96,8 +96,9 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
       }
     >
       <div className="flex items-center gap-2 pb-3">
-        <NotificationStrip />
-        <span className="flex-1" />
+        <div className="min-w-0 flex-1">
+          <NotificationStrip />
+        </div>
         <IconButton label={t('tasks.reminderCenter.refresh')} disabled={isLoading} onClick={load}>
           <RefreshCw className={clsx(isLoading && 'animate-spin')} />
         </IconButton>
@@ -223,9 +224,14 @@ function NotificationStrip() {
     setState(await Notification.requestPermission().catch(() => state as NotificationPermission))
   }
 
-  if (state === 'desktop') return <Badge tone="success">{t('tasks.reminderCenter.desktopNotificationEnabled')}</Badge>
-  if (state === 'granted') return <Badge tone="success">{t('tasks.reminderCenter.permissionEnabled')}</Badge>
-  if (state === 'denied') return <Badge tone="danger">{t('tasks.reminderCenter.permissionDenied')}</Badge>
+  const said = {
+    desktop: 'tasks.reminderCenter.desktopNotificationEnabled',
+    granted: 'tasks.reminderCenter.permissionEnabled',
+    denied: 'tasks.reminderCenter.permissionDenied',
+  } as const
+  if (state === 'desktop' || state === 'granted' || state === 'denied') {
+    return <p className={clsx('text-sm', state === 'denied' ? 'text-danger' : 'text-success')}>{t(said[state])}</p>
+  }
   return (
     <Button size="sm" variant="outline" onClick={ask}>
       {t('tasks.reminderCenter.enableNotification')}

@@ -53,6 +53,9 @@ interface TaskRowProps {
 
 const maxAncestorLength = 12
 
+/** On phones, the titles need the room. */
+export const taskIndent = (depth: number, isNarrow: boolean) => Math.min(depth, 6) * (isNarrow ? 12 : 24)
+
 /** How high a row is: a second line stands below the title for a note, its place, and in narrow lists its day. */
 export function taskRowHeight({
   task,
@@ -86,7 +89,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       onDragOver={(event) => actions.dragOver(event, task.id)}
       onDrop={(event) => actions.drop(event, task.id)}
       onDragEnd={actions.endDrag}
-      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
+      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + taskIndent(depth, isNarrow) }}
       className={clsx(
         'ui-host relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
         open || isChosen ? 'bg-active' : 'hover:bg-hover',
@@ -95,21 +98,24 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       )}
     >
       {depth !== undefined && (
-        <span className="relative z-10 -mr-1.5 w-4 shrink-0 md:-mr-2">
+        // Above the reach of the circle beside it.
+        <span className="relative z-20 -mr-1.5 w-4 shrink-0 md:-mr-2">
           {hasChildren && (
             <button
               type="button"
               aria-expanded={isExpanded}
               aria-label={t(isExpanded ? 'tasks.collapse' : 'tasks.expand')}
               onClick={() => actions.toggleExpanded(task.id)}
-              className="grid size-4 place-items-center rounded-[4px] text-faint hover:text-primary"
+              className="relative grid size-4 place-items-center rounded-[4px] text-faint before:absolute before:-inset-y-3.5 before:right-0 before:-left-4 hover:text-primary pointer-fine:before:hidden"
             >
               <ChevronRight className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
             </button>
           )}
         </span>
       )}
-      {isChosen !== undefined && (
+      {isChosen === undefined ? (
+        <TaskCheck task={task} label={name} onToggle={() => actions.toggle(task.id)} />
+      ) : (
         <Checkbox
           checked={isChosen}
           aria-label={name}
@@ -117,7 +123,6 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           className="relative z-10"
         />
       )}
-      <TaskCheck task={task} label={name} onToggle={() => actions.toggle(task.id)} />
       <div className="min-w-0 flex-1">
         {props.ancestors && props.ancestors.length > 0 && (
           <p className="truncate text-quaternary text-xs">

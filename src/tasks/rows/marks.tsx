@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, Flag } from 'lucide-react'
-import type { Task, TaskPriority } from '@/api/routes/tasks'
+import type { Task, TaskPriority, TaskStatus } from '@/api/routes/tasks'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
 import '../texts'
@@ -11,6 +11,13 @@ export const taskPriorities = [
   { value: 2, labelKey: 'tasks.medium', color: 'text-warning' },
   { value: 1, labelKey: 'tasks.low', color: 'text-accent' },
 ] as const satisfies readonly { value: TaskPriority; labelKey: string; color: string }[]
+
+export const taskStatusLabels = {
+  todo: 'tasks.statusTodo',
+  doing: 'tasks.statusDoing',
+  blocked: 'tasks.statusBlocked',
+  done: 'tasks.statusDone',
+} as const satisfies Record<TaskStatus, string>
 
 export function PriorityFlag({ priority, className }: { priority: number; className?: string }) {
   const { color } = taskPriorities.find(({ value }) => value === priority) ?? taskPriorities[1]

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { heatmapColorClass, parseDateValue, percentOf } from '../planning/stats'
+import { taskStatusLabels } from '../rows/marks'
 import { titleText } from '../rows/titleParts'
 import { type DatedEvent, heatMap, projectRows, weekTrend } from './figures'
 import { CardGrid, ProjectProgressList, StatCard, StatsEmptyState, StatsItems, StatsSection, StatsTabs } from './parts'
@@ -32,13 +33,6 @@ export interface TaskStatsPageProps {
 
 const views = ['overview', 'details', 'records', 'trends', 'heatmap'] as const
 const maxDetails = 200
-
-const statusKeys = {
-  todo: 'tasks.statusTodo',
-  doing: 'tasks.statusDoing',
-  blocked: 'tasks.statusBlocked',
-  done: 'tasks.statusDone',
-} as const
 
 export function TaskFigures(props: TaskFiguresProps) {
   const { t } = useTranslation()
@@ -110,7 +104,7 @@ function Details({ tasks }: TaskFiguresProps) {
           return (
             <tr key={id}>
               <td className="truncate py-1.5 pr-3">{titleText(title)}</td>
-              <td className="py-1.5 text-tertiary">{t(statusKeys[status])}</td>
+              <td className="py-1.5 text-tertiary">{t(taskStatusLabels[status])}</td>
               <td className="py-1.5 text-tertiary tabular-nums">{time ? format(time, 'yyyy-MM-dd HH:mm') : '-'}</td>
             </tr>
           )

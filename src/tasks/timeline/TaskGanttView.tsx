@@ -237,7 +237,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                           {isBlocked && !isDone(task) && (
                             <span
                               title={t('tasks.dependencies.blockedByIncomplete')}
-                              className="-top-1 -left-1 absolute grid size-4 place-items-center rounded-full bg-star text-white"
+                              className="-top-1 -left-1 absolute grid size-4 place-items-center rounded-full bg-star text-(--pm-on-highlight)"
                             >
                               <Lock className="size-2.5" />
                             </span>
