@@ -68,12 +68,14 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   sudoToken?: string
   /** Never hand this request to the offline queue. */
   _skipOfflineQueue?: boolean
+  /** Milliseconds after which the queue takes it, if it may: somebody waits to go on. */
+  patience?: number
 }
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
 export async function apiRequest<T>(
   path: string,
-  { headers: ownHeaders, sudoToken, _skipOfflineQueue, ...init }: ApiRequestOptions = {},
+  { headers: ownHeaders, sudoToken, _skipOfflineQueue, patience, ...init }: ApiRequestOptions = {},
 ): Promise<T> {
   const token = getAuthToken()
   const workspaceId = getCurrentWorkspace()
@@ -109,12 +111,13 @@ export async function apiRequest<T>(
     }
   }
 
-  const isKept = mayQueue(offline) || ownKey.test(init.body ?? '')
+  const isQueued = mayQueue(offline)
+  const isKept = isQueued || ownKey.test(init.body ?? '')
   let answer: T
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeout: timeoutOf(method), isKept, send },
+      { ...init, headers, token, timeout: (isQueued && patience) || timeoutOf(method), isKept, send },
       async (response, startOver) => {
         // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
         startOver()

@@ -58,38 +58,44 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />
-      <Input
-        ref={input}
-        value={title}
-        disabled={isSaving}
-        aria-label={t('tree.create.nameLabel')}
-        aria-invalid={error !== null}
-        onChange={(event) => actions.changeNewNode(event.target.value)}
-        onKeyDown={(event) => {
-          event.stopPropagation()
-          if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
-        }}
-        {...naming}
-        className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
-      />
-      <IconButton
-        label={t('tree.create.confirm')}
-        disabled={isSaving}
-        onMouseDown={(event) => event.preventDefault()}
-        onClick={submit}
-        className="-mr-1 size-[22px]"
-      >
-        {isSaving ? <Spinner /> : <Check className="size-3.5" />}
-      </IconButton>
-      <IconButton
-        label={t('tree.create.cancel')}
-        disabled={isSaving}
-        onMouseDown={(event) => event.preventDefault()}
-        onClick={cancel}
-        className="size-[22px]"
-      >
-        <X className="size-3.5" />
-      </IconButton>
+      {isSaving ? (
+        <>
+          <span className="min-w-0 flex-1 truncate text-secondary">{title}</span>
+          <Spinner label={t('tree.create.onItsWay')} className="mr-1.5 size-3.5 text-tertiary" />
+        </>
+      ) : (
+        <>
+          <Input
+            ref={input}
+            value={title}
+            aria-label={t('tree.create.nameLabel')}
+            aria-invalid={error !== null}
+            onChange={(event) => actions.changeNewNode(event.target.value)}
+            onKeyDown={(event) => {
+              event.stopPropagation()
+              if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
+            }}
+            {...naming}
+            className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
+          />
+          <IconButton
+            label={t('tree.create.confirm')}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={submit}
+            className="-mr-1 size-[22px]"
+          >
+            <Check className="size-3.5" />
+          </IconButton>
+          <IconButton
+            label={t('tree.create.cancel')}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={cancel}
+            className="size-[22px]"
+          >
+            <X className="size-3.5" />
+          </IconButton>
+        </>
+      )}
       {error && (
         <div className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5">
           <ErrorLine text={error} />

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { isAbort } from '@/api/callServer'
 import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import { idOfSpace } from '@/notes/notebookPaths'
@@ -21,7 +22,7 @@ export interface NewNodeEntry {
   error: string | null
 }
 
-export const isUnanswered = (error: unknown) => error instanceof TypeError
+export const isUnanswered = (error: unknown) => error instanceof TypeError || isAbort(error)
 
 type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 
@@ -54,16 +55,18 @@ export async function createWithoutServer(
 ): Promise<KnowledgeTreeNode | undefined> {
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
-  const made = api.createNote({
+  const note = {
     id,
     notebookId: parent?.resourceId ?? idOfSpace(workspaceId),
     title,
-    ...(kind === 'markdown' && { contentFormat: 'markdown' }),
+    ...(kind === 'markdown' && { contentFormat: 'markdown' as const }),
     ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
-  })
-  const note = await made.catch((error) => {
+  }
+  // Its writer has waited for the tree's answer already.
+  const made = api.createNote(note, 1)
+  const stored = await made.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error
     return api.getNote(id)
   })
-  return noteNode(note, parentId)
+  return noteNode(stored, parentId)
 }

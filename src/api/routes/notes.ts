@@ -22,6 +22,8 @@ import { apiServices, type LocalNote, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
+/** Milliseconds for which somebody waits to write. Then the note opens as it does without the server. */
+export const newNotePatience = 1000
 /** Characters of a note's text and of the plain one beside it. */
 const maxTexts = 20_000_000
 
@@ -103,8 +105,13 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  createNote: (note: NewNote) =>
-    sendJson<Note>('POST', '/notes', withoutLongCopy({ ...note, id: note.id || randomUuid() })),
+  /** Its id is known, so it is made once, however often it is sent. `patience`: then the queue takes it. */
+  createNote: (note: NewNote, patience?: number) =>
+    apiRequest<Note>('/notes', {
+      method: 'POST',
+      body: JSON.stringify(withoutLongCopy({ ...note, id: note.id || randomUuid() })),
+      patience,
+    }),
   /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(

@@ -3,6 +3,7 @@ import { callServer, type ServerCall } from '../callServer'
 import { changed, type Sent } from '../changed'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { newNotePatience } from './notes'
 
 export interface NewTreeNode {
   /** null for a root. */
@@ -56,7 +57,8 @@ export const treeRequests = {
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
     const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), { isKept }, 'POST', body)
+    const patience = isKept ? { isKept, timeout: newNotePatience } : {}
+    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), patience, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
     ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
@@ -93,7 +95,11 @@ export const treeRequests = {
 /** Tree requests are never queued and never repeated: they work now or fail now. */
 const ask = <T>(path: string, ...sent: Sent) => send<T>(path, {}, ...sent)
 
-function send<T>(path: string, options: Pick<ServerCall, 'isKept'>, ...[method = 'GET', body]: Sent): Promise<T> {
+function send<T>(
+  path: string,
+  options: Pick<ServerCall, 'isKept' | 'timeout'>,
+  ...[method = 'GET', body]: Sent
+): Promise<T> {
   const call = {
     ...options,
     method,

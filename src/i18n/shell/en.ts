@@ -788,6 +788,7 @@ export const en = {
     openFailed: 'Failed to open the note',
     create: {
       nameLabel: 'Name of the new item',
+      onItsWay: 'Being created',
       confirm: 'Create',
       cancel: 'Cancel',
       nameRequired: 'The name cannot be empty',

@@ -758,6 +758,7 @@ export const zhCN = {
     openFailed: '打开文档失败',
     create: {
       nameLabel: '新内容名称',
+      onItsWay: '正在创建',
       confirm: '确认创建',
       cancel: '取消创建',
       nameRequired: '名称不能为空',

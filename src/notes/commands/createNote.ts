@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
-import type { NewNote } from '@/api/routes/notes'
+import { type NewNote, newNotePatience } from '@/api/routes/notes'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -39,7 +39,7 @@ export async function createNote(
       if (heard) giveBackTyping(heard)
       return null
     }
-    const created = await api.createNote({ ...fields, notebookId })
+    const created = await api.createNote({ ...fields, notebookId }, isWritten ? undefined : newNotePatience)
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
       rememberNotebook(created.notebookId)

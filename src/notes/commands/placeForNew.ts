@@ -3,6 +3,7 @@ import { isWritableNote, type Notebook } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { isServerGone } from '@/lib/serverGone'
 import { toast } from '@/shell/feedback'
 import type { AppState } from '@/shell/store'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
@@ -31,6 +32,8 @@ export async function findPlaceForNew({
   if (getCurrentWorkspace() !== workspaceId) return null
   const loaded = atHand()
   if (loaded) return loaded
+  // This device may know none where the server has many: a first one would be one more.
+  if (isServerGone.get() && mayWriteInSpace()) return idOfSpace()
   if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
     warnOfNoPlace()
     return null

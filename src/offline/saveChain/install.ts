@@ -18,8 +18,8 @@ const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
 
 /** Whoever finds a note twice sees by it how each of the two has come about. */
 function traceNewNotes(next: Api['createNote']): Api['createNote'] {
-  return async (fields) => {
-    const note = await next(fields)
+  return async (...args) => {
+    const note = await next(...args)
     if (!isWaitingAnswer(note)) traceStep(note.id, 'note.made', { server: note })
     return note
   }
