@@ -20,7 +20,9 @@ const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG
 const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
-  const [source, result] = [readContents(before), readContents(after)]
+  // Comments go with their format: no reader has ever seen them.
+  const hasComments = after.contentFormat === 'markdown'
+  const [source, result] = [readContents(before, hasComments), readContents(after, hasComments)]
   return {
     words: findLostWords(source.text, result.text),
     links: [...source.links].filter((link) => !result.links.has(link) && !result.text.includes(link)),
@@ -61,10 +63,10 @@ interface Contents {
   letteredLists: number
 }
 
-function readContents({ content, contentFormat }: StoredContent): Contents {
+function readContents({ content, contentFormat }: StoredContent, hasComments: boolean): Contents {
   const contents: Contents = { text: '', links: new Set(), letteredLists: 0 }
   const format = contentFormat === 'markdown' ? 'md' : detectFormat(content)
-  if (format === 'md') readMarkdown(content, contents)
+  if (format === 'md') readMarkdown(content, contents, hasComments)
   else if (format === 'tiptap-json') readRichText(JSON.parse(content), contents)
   else if (format === 'html') readHtml(parseInertHtml(content), contents)
   contents.text = contents.text.normalize('NFKC')
@@ -112,7 +114,7 @@ function readHtml(parent: Node, contents: Contents): void {
   }
 }
 
-function readMarkdown(markdown: string, contents: Contents): void {
+function readMarkdown(markdown: string, contents: Contents, hasComments: boolean): void {
   let text = ''
   let position = 0
   for (const { from, to, href, alias } of findNoteLinkMarkup(markdown)) {
@@ -131,6 +133,8 @@ function readMarkdown(markdown: string, contents: Contents): void {
         readHtml(parseInertHtml(foreignTagsAsText(written)), html)
         contents.letteredLists = html.letteredLists
         shown = html.text
+      } else if (/^Comment/.test(name) && !hasComments) {
+        shown = written.replace(/^<!--[\s\S]*?-->/, ' ')
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '

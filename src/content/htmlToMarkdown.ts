@@ -1,3 +1,4 @@
+import { adaptForeignHtml } from './foreignHtml'
 import { hasLetters } from './listLetters'
 import {
   forFiles,
@@ -8,9 +9,9 @@ import {
   withoutMarkup,
   writeInline,
 } from './markdownInline'
-import { parseInertHtml, raiseDigits } from './richTextHtml'
+import { parseInertHtml } from './richTextHtml'
 import { parseImageRotation } from './schema/image'
-import { videoToMarkdownHtml } from './schema/video'
+import { videoElementHtml, videoToMarkdownHtml } from './schema/video'
 
 const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
@@ -36,12 +37,23 @@ export function htmlToMarkdown(
   { isForFiles = false, leftOut = new Set(), linkedBlocks }: MarkdownForm = {},
 ): string {
   if (!html.trim()) return ''
-  const body = raiseDigits(parseInertHtml(html))
+  const body = adaptForeignHtml(parseInertHtml(html))
+  for (const video of body.querySelectorAll('video')) keepVideo(video)
   partCode(body)
   markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
   dropLayout(body, leftOut, linkedBlocks)
   return forFiles(() => joinBlocks(writeBlocks(body)))
+}
+
+/** Videos of other pages, which may stand in a line. Ours have lines of their own. */
+function keepVideo(video: HTMLVideoElement): void {
+  const src = video.getAttribute('src') ?? video.querySelector('source')?.getAttribute('src')
+  if (!src || video.closest('[data-video-platform]')) return
+  const place = parseInertHtml(videoElementHtml({ src, kind: 'file', platform: 'file' }))
+  const line = video.closest('p, h1, h2, h3, h4, h5, h6') ?? video
+  line.after(...place.childNodes)
+  video.remove()
 }
 
 function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>, linkedBlocks?: ReadonlySet<string>): void {

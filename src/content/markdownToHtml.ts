@@ -11,9 +11,9 @@ import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
- * `page`: HTML to show and to export, without comments.
- * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments are text.
- * `sentDocument`: the same for readers, without comments.
+ * `page`: HTML to show and to export.
+ * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there.
+ * `sentDocument`: the same for readers, without what is meant for other programs.
  */
 type MarkdownHtmlUse = 'page' | 'document' | 'sentDocument'
 
@@ -217,7 +217,7 @@ class MarkdownRenderer {
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
-        const text = this.withoutComment(this.withoutQuoteMarks(node))
+        const text = withoutComment(this.withoutQuoteMarks(node))
         if (!text.trim()) return bare('')
         const blockId = endingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
@@ -435,10 +435,6 @@ class MarkdownRenderer {
     return text.replace(new RegExp(`\\n {0,${indent}}`, 'g'), '\n')
   }
 
-  private withoutComment(text: string): string {
-    return this.use !== 'document' ? text.replace(/^<!--[\s\S]*?-->/, '') : text
-  }
-
   private inline(node: SyntaxNode): Rendered {
     let html = ''
     let blockId: string | null = null
@@ -496,7 +492,7 @@ class MarkdownRenderer {
       case 'FootnoteReference':
         return this.footnoteReference(text.slice(2, -1))
       default:
-        return node.firstChild ? this.inline(node).html : this.prose(this.withoutComment(text))
+        return node.firstChild ? this.inline(node).html : this.prose(withoutComment(text))
     }
   }
 
@@ -553,6 +549,8 @@ class MarkdownRenderer {
     return address && addressOf(this.textOf(address))
   }
 }
+
+const withoutComment = (text: string) => text.replace(/^<!--[\s\S]*?-->/, '')
 
 const bare = (html: string): Rendered => ({ html, blockId: null })
 

@@ -27,10 +27,15 @@ describe('cleaning converted Markdown', () => {
   })
 
   it.each([
-    ['an export header goes', '---\ntitle: A\ncreated: 1\nupdated: 2\n---\n\nText', 'Text'],
-    ['its flattened form too', '* * *\n\ntitle: A created: 1 updated: 2\n\nText', 'Text'],
+    ['an export header goes', '---\ntitle: "A"\ncontentFormat: "markdown"\ncreated: 1\n---\n\nText', 'Text'],
+    ['its flattened form too', '* * *\n\ntitle: A contentFormat: markdown created: 1\n\nText', 'Text'],
+    [
+      'the head of another program stays',
+      '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
+      '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
+    ],
     ['text between two rules stays', '---\nMy words\n---\nText', '---\nMy words\n---\nText'],
-    ['an open header stays', '---\ntitle: A\ncreated: 1\nupdated: 2', '---\ntitle: A\ncreated: 1\nupdated: 2'],
+    ['an open header stays', '---\ncontentFormat: markdown', '---\ncontentFormat: markdown'],
   ])('%s', (_, text, expected) => {
     expect(stripExportFrontMatter(text)).toBe(expected)
   })

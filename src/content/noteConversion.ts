@@ -20,7 +20,8 @@ const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
 const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
 /** Blanks at the end of a line; two of them between lines of text are a line break. */
 const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
-const exportKeys = [/\btitle:/i, /\bcreated:/i, /\bupdated:/i]
+/** No other program writes it above a text. */
+const ownKey = /\b(?:source)?contentFormat:/i
 const maxHeadLines = 80
 
 /** A stored note in the other format, with the titles that Markdown doesn't write down. */
@@ -110,11 +111,13 @@ function openDanglingFence(text: string): string {
   return lines.join('\n')
 }
 
-/** Exported files begin with title and times between rules. A rule with other text after it belongs to the note. */
+/**
+ * Exported files begin with title, format and times between rules. What other programs write there, such as tags and authors,
+ * belongs to the note, as does a rule with other text after it.
+ */
 export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')
   const first = lines[0]?.trim() ?? ''
-  const isExport = (block: string) => exportKeys.every((key) => key.test(block))
   function after(line: number): string {
     return lines
       .slice(line + 1)
@@ -123,11 +126,11 @@ export function stripExportFrontMatter(text: string): string {
   }
   if (first === '---') {
     const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
-    return end > 0 && isExport(lines.slice(1, end).join('\n')) ? after(end) : text
+    return end > 0 && ownKey.test(lines.slice(1, end).join('\n')) ? after(end) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
     const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')
-    return next > 0 && isExport(lines[next] ?? '') ? after(next) : text
+    return next > 0 && ownKey.test(lines[next] ?? '') ? after(next) : text
   }
   return text
 }

@@ -1,9 +1,9 @@
 import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@tiptap/pm/model'
+import { adaptForeignHtml } from './foreignHtml'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { withHexColors } from './schema/textStyle'
 
-const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
 /** By their schema: an import converts thousands of notes. */
 const blockTags = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
@@ -60,29 +60,13 @@ export function htmlToRichText(
   schema: Schema = getInlineImageSchema(),
   { preserveWhitespace = false } = {},
 ): RichTextDocument {
-  const body = raiseDigits(parseInertHtml(html || '<p></p>'))
+  const body = parseInertHtml(html || '<p></p>')
   closeVideos(body)
+  adaptForeignHtml(body)
   dropBoxSigns(body)
   keepLinksOfCode(body)
   openListItems(body, schema)
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace }).toJSON()
-}
-
-/**
- * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. Word processors
- * write a style in place of the tags, or more tags within them.
- */
-export function raiseDigits(body: HTMLElement): HTMLElement {
-  for (const element of body.querySelectorAll<HTMLElement>('sup, sub, [style*="vertical-align"]')) {
-    const side = /^(?:sup|sub)/.exec(element.style.verticalAlign || element.localName)?.[0]
-    const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
-    if (!side || !/^[\d+\-=()n]+$/.test(text) || element.hasAttribute('data-footnote-ref')) continue
-    // A link or picture in there is the mark of a footnote.
-    if (element.closest('a') || element.querySelector('a, img, p, div')) continue
-    const raised = digits[side === 'sup' ? 'sup' : 'sub']
-    element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
-  }
-  return body
 }
 
 /** A video that nobody closed holds all that follows it. */

@@ -2,12 +2,13 @@ import { withLineFeeds } from '@/lib/withLineFeeds'
 import { detectFormat, markdownToPlainText } from './contentFormat'
 import type { ContentJob, ConversionJob, ConversionLoss, ConvertedText } from './conversionJobs'
 import { findConversionLoss } from './conversionLoss'
+import { adaptForeignHtml } from './foreignHtml'
 import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
 import { findPictureAddresses, type Stretch } from './markdownTargets'
 import { markdownToHtml } from './markdownToHtml'
-import { htmlToRichText, richTextToHtml } from './richTextHtml'
+import { htmlToRichText, parseInertHtml, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
 
 /** What the server's other thread does: `contentWorkerStart.mjs` asks for it by its name. */
@@ -40,6 +41,6 @@ function formatOf(text: string): 'markdown' | 'html' | 'tiptap-json' {
 }
 
 function htmlOf(text: string, from: 'html' | 'tiptap-json'): string {
-  if (from === 'html') return sanitizeEditorHtml(text)
+  if (from === 'html') return sanitizeEditorHtml(adaptForeignHtml(parseInertHtml(text)).innerHTML)
   return richTextToHtml(JSON.parse(text) as RichTextDocument).replaceAll('</code></pre>', '\n</code></pre>')
 }

@@ -1,5 +1,6 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { parseInertHtml, raiseDigits } from '@/content/richTextHtml'
+import { adaptForeignHtml, raiseDigits } from '@/content/foreignHtml'
+import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
 import { findSingleCell } from './singleCell'
 import { buildWordLists } from './wordLists'
@@ -28,12 +29,11 @@ const meantStyles: [name: string, unmarked: RegExp][] = [
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
-    const root = raiseDigits(parseInertHtml(html))
+    const root = adaptForeignHtml(parseInertHtml(html))
     if (isWordSource) buildWordLists(root)
     dropBrowserAdditions(root)
     unwrapSingleCell(root)
     buildBlankLines(root)
-    for (const list of root.querySelectorAll('ol')) keepItemNumbers(list)
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
@@ -76,26 +76,6 @@ function buildBlankLines(root: Element): void {
       const isBlank = block.localName === 'div' && !block.textContent?.trim() && !block.querySelector('img')
       if (isBlank && !block.querySelector('br')) block.replaceWith(root.ownerDocument.createElement('p'))
     }
-  }
-}
-
-/** In a note only a whole list begins with a number: where an item jumps to its own, another list begins. */
-function keepItemNumbers(list: Element): void {
-  let number = Number(list.getAttribute('start') ?? 1)
-  let filled = list
-  for (const [index, item] of [...list.children].entries()) {
-    const own = Number.parseInt(item.getAttribute('value') ?? '', 10)
-    if (own >= 0 && own !== number) {
-      number = own
-      if (index > 0) {
-        const next = list.cloneNode(false) as Element
-        filled.after(next)
-        filled = next
-      }
-      filled.setAttribute('start', String(own))
-    }
-    if (filled !== list) filled.append(item)
-    number += 1
   }
 }
 

@@ -1,0 +1,150 @@
+import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
+import { videoElementHtml } from './schema/video'
+
+/*
+ * Pages, word processors and older notes say in HTML what notes have other words for, or none. It is put into the words of
+ * notes before anything sanitises or reads it, so that nobody misses a power, a tick or a sound afterwards.
+ */
+
+const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
+/** Where these go and leave their words, those of two of them would stick together. */
+const foreignBlocks =
+  'header, main, footer, nav, aside, center, form, fieldset, legend, hgroup, dialog, menu, search, summary, dt, option'
+
+/** Changes the body, and gives it back. What is in the words of notes already stays as it is. */
+export function adaptForeignHtml(body: HTMLElement): HTMLElement {
+  raiseDigits(body)
+  for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) showFormula(source)
+  for (const sound of body.querySelectorAll('audio')) linkSound(sound)
+  for (const frame of body.querySelectorAll('iframe')) keepPlayer(frame)
+  for (const item of body.querySelectorAll('li')) readTick(item)
+  for (const list of body.querySelectorAll<HTMLElement>('ul, ol')) partTasks(list)
+  for (const list of body.querySelectorAll('ol')) keepItemNumbers(list)
+  for (const quote of body.querySelectorAll('q')) quote.replaceWith('“', ...quote.childNodes, '”')
+  for (const foot of body.querySelectorAll('table > tfoot')) foot.parentElement?.append(foot)
+  for (const caption of body.querySelectorAll('table > caption')) {
+    caption.parentElement?.before(renamed(caption, 'p'))
+    caption.remove()
+  }
+  for (const block of body.querySelectorAll(foreignBlocks)) block.replaceWith(renamed(block, 'div'))
+  return body
+}
+
+function renamed(element: Element, name: string): Element {
+  const next = element.ownerDocument.createElement(name)
+  next.append(...element.childNodes)
+  return next
+}
+
+/**
+ * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. Word processors
+ * write a style in place of the tags, or more tags within them.
+ */
+export function raiseDigits(body: HTMLElement): HTMLElement {
+  for (const element of body.querySelectorAll<HTMLElement>('sup, sub, [style*="vertical-align"]')) {
+    const side = /^(?:sup|sub)/.exec(element.style.verticalAlign || element.localName)?.[0]
+    const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
+    if (!side || !/^[\d+\-=()n]+$/.test(text) || element.hasAttribute('data-footnote-ref')) continue
+    // A link or picture in there is the mark of a footnote.
+    if (element.closest('a') || element.querySelector('a, img, p, div')) continue
+    const raised = digits[side === 'sup' ? 'sup' : 'sub']
+    element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
+  }
+  return body
+}
+
+/** Pages write a formula several times over, for eyes and for ears, and its source beside. */
+function showFormula(source: Element): void {
+  const formula = source.closest('.katex-display') ?? source.closest('.katex') ?? source.closest('math')
+  const isBlock = formula?.matches('.katex-display, math[display="block"]')
+  const shown = source.ownerDocument.createElement(isBlock ? 'div' : 'span')
+  shown.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
+  shown.setAttribute('data-latex', source.textContent?.trim() ?? '')
+  formula?.replaceWith(shown)
+}
+
+function linkSound(sound: HTMLElement): void {
+  const address = sound.getAttribute('src') ?? sound.querySelector('source')?.getAttribute('src')
+  if (!address) {
+    sound.remove()
+    return
+  }
+  const file = /([^/?#]+\.\w+)(?:[?#].*)?$/.exec(address)?.[1] ?? ''
+  const link = sound.ownerDocument.createElement('a')
+  link.setAttribute('href', address)
+  link.textContent = `♪ ${sound.title || sound.dataset.filename || decoded(file)}`.trim()
+  sound.replaceWith(link)
+}
+
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
+}
+
+function keepPlayer(frame: HTMLElement): void {
+  const originalUrl = frame.getAttribute('src') ?? ''
+  const embed = !frame.closest('[data-video-platform]') && resolveVideoEmbed(originalUrl)
+  if (!embed) return
+  const place = frame.ownerDocument.createElement('div')
+  place.innerHTML = videoElementHtml({ ...embed, src: embed.embedUrl, originalUrl })
+  const paragraph = frame.closest('p')
+  if (paragraph) {
+    frame.remove()
+    paragraph.after(...place.childNodes)
+  } else frame.replaceWith(...place.childNodes)
+}
+
+/** A box at the start of an item makes it a task. */
+function readTick(item: HTMLElement): void {
+  const box = item.querySelector('input[type="checkbox"]')
+  if (!box || box.closest('li') !== item || item.dataset.type) return
+  for (let at: Node = box; at !== item; at = at.parentNode as Node) {
+    for (let before = at.previousSibling; before; before = before.previousSibling) {
+      if (before.textContent?.trim()) return
+    }
+  }
+  item.dataset.type = 'taskItem'
+  item.dataset.checked = String(box.hasAttribute('checked'))
+  box.remove()
+}
+
+/** A list holds tasks or other items, never both. */
+function partTasks(list: HTMLElement): void {
+  const isTask = (item: Element | undefined) => item?.getAttribute('data-type') === 'taskItem'
+  const items = [...list.children]
+  if (!items.some(isTask) || list.dataset.type) return
+  let filled = list
+  for (const [index, item] of items.entries()) {
+    if (index > 0 && isTask(item) !== isTask(items[index - 1])) {
+      const next = list.cloneNode(false) as HTMLElement
+      delete next.dataset.type
+      filled.after(next)
+      filled = next
+    }
+    if (isTask(item)) filled.dataset.type = 'taskList'
+    if (filled !== list) filled.append(item)
+  }
+}
+
+/** In a note only a whole list begins with a number: where an item jumps to its own, another list begins. */
+function keepItemNumbers(list: Element): void {
+  let number = Number(list.getAttribute('start') ?? 1)
+  let filled = list
+  for (const [index, item] of [...list.children].entries()) {
+    const own = Number.parseInt(item.getAttribute('value') ?? '', 10)
+    if (own >= 0 && own !== number) {
+      number = own
+      if (index > 0) {
+        const next = list.cloneNode(false) as Element
+        filled.after(next)
+        filled = next
+      }
+      filled.setAttribute('start', String(own))
+    }
+    if (filled !== list) filled.append(item)
+    number += 1
+  }
+}
