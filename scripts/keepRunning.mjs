@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
 
-const pause = 500
 /** What ends a server so often within this time would do so for ever. */
 const maxEnds = 5
 const endsCountFor = 10 * 60_000
@@ -21,7 +20,6 @@ export function keepRunning(args, options) {
       hasRun = true
     })
     server.on('exit', (code, signal) => {
-      server = undefined
       if (isStopped || code === 0 || !hasRun) process.exit(code ?? (isStopped ? 0 : 1))
       const now = Date.now()
       ends = [...ends.filter((at) => now - at < endsCountFor), now]
@@ -32,7 +30,7 @@ export function keepRunning(args, options) {
         `${new Date().toLocaleString('sv-SE')} The server was ended ${why}; lines above may say more. ${then}`,
       )
       if (isLast) process.exit(1)
-      setTimeout(start, pause)
+      start()
     })
   }
 
@@ -40,8 +38,7 @@ export function keepRunning(args, options) {
   return {
     kill(signal) {
       isStopped = true
-      if (server) server.kill(signal)
-      else process.exit(0)
+      server.kill(signal)
     },
   }
 }
