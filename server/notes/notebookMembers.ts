@@ -118,6 +118,18 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
+  /** Inside a transaction. As `give`, for a role: nobody is told that somebody has one whom a rule for them gives less. */
+  function letIn(userId: string, shared: Shared, right: Right): void {
+    give(userId, shared, { kind: 'member', right })
+    requireHeld(userId, shared, right)
+  }
+
+  function requireHeld(userId: string, shared: Shared, right: Right): void {
+    const held = access.heldOn({ id: userId }, shared)?.right
+    if (held && holds(held, right)) return
+    throw held ? limitedByRule() : closedByRule()
+  }
+
   /** What was said of somebody further down before they left holds again, as far as it gives no more than they have now. */
   function wakeBelow(userId: string, node: NodeKey, right: Right | 'none', kinds: readonly Gift['kind'][]): void {
     const find = db.prepare('SELECT node, kind, right FROM node_grants WHERE userId = ? AND isAway = 1')
@@ -233,6 +245,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     listAdmitted,
     refuseSubject,
     give,
+    letIn,
+    requireHeld,
     leave,
     join,
     change,
@@ -240,6 +254,20 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     removeJoined,
     tell,
   }
+}
+
+function closedByRule(): Refusal {
+  return new Refusal(409, 'CLOSED_BY_RULE', {
+    en: 'A rule closes this folder to them. Please change the rule first.',
+    zh: '该文件夹的权限规则禁止此用户访问，请先修改规则',
+  })
+}
+
+function limitedByRule(): Refusal {
+  return new Refusal(409, 'LIMITED_BY_RULE', {
+    en: 'A rule for this folder allows them less. Please change the rule first.',
+    zh: '该文件夹的权限规则限制了此用户的权限，请先修改规则',
+  })
 }
 
 function accessLimited(): Refusal {

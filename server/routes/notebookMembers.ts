@@ -102,12 +102,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const held = heldBy(subject, notebook)
       const now = { role: held ? shownRole(held) : null }
       refuseOverruling({ role }, { base: input.base, now, fields: [['role']] })
-      members.give(subject, notebook, { kind: 'member', right })
-      if (services.access.heldOn({ id: subject }, notebook)) return
-      throw new Refusal(409, 'CLOSED_BY_RULE', {
-        en: 'A rule closes this folder to them. Please change the rule first.',
-        zh: '该文件夹的权限规则禁止此用户访问，请先修改规则',
-      })
+      members.letIn(subject, notebook, right)
     })
     members.tell([subject])
     return { success: true }
@@ -129,6 +124,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       if (right === 'write' && holds(held, 'write')) return
       const store = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
       members.change(userId, notebook, () => store.run(right, userId, notebook.node))
+      members.requireHeld(userId, notebook, right)
     })
     members.tell([userId])
     return { success: true }

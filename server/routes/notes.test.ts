@@ -286,6 +286,12 @@ describe('the tree', () => {
     const path = `/knowledge-tree/nodes/${encodeURIComponent(`notebook:${id}`)}`
     await send('PUT', `${path}/password`, { newPassword: 'sesame' })
     expect((await refused('POST', `${path}/unlock`, { password: 'guess' })).status).toBe(403)
+    // The first answer was lost; and another device has seen no password yet.
+    await send('PUT', `${path}/password`, { newPassword: 'sesame' })
+    expect(await refused('PUT', `${path}/password`, { newPassword: 'poppy' })).toMatchObject({
+      status: 409,
+      code: 'FOLDER_PASSWORD_SET',
+    })
     const { unlockToken } = await send<{ unlockToken: string }>('POST', `${path}/unlock`, { password: 'sesame' })
     const payload = JSON.parse(Buffer.from(unlockToken.split('.')[1] ?? '', 'base64url').toString())
     expect(payload).toEqual({

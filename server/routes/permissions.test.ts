@@ -120,6 +120,25 @@ it.each(['readonly', 'editor', 'maintainer'] as const)(
   },
 )
 
+it('says so when a rule gives somebody less than their new role', async () => {
+  const { id } = folder
+  const rule = (permission: string) =>
+    owner.ask(`/notebooks/${id}/permission-overrides/${guestId}`, { method: 'PUT', body: { permission } })
+  const share = (role: string) =>
+    owner.ask(`/notebooks/${id}/members`, { method: 'POST', body: { userId: guestId, role } })
+  const cases = [
+    ['none', 'CLOSED_BY_RULE'],
+    ['read', 'LIMITED_BY_RULE'],
+  ] as const
+  for (const [permission, code] of cases) {
+    await rule(permission)
+    const refusal = { status: 409, body: { code } }
+    expect(await give(guestId, 'editor')).toMatchObject(refusal)
+    expect(await share('editor')).toMatchObject(refusal)
+  }
+  expect((await give(guestId, 'readonly')).status).toBe(200)
+})
+
 it('finds active people by name, and by a whole e-mail address only', async () => {
   const admin = await server.signIn()
   const find = async (q: string) =>

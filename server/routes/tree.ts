@@ -153,13 +153,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
     user: SignedInUser,
     folder: StoredNotebook,
     given: string | undefined,
+    refusal = wrongPassword,
   ): Promise<void> {
     if (!folder.passwordHash) return
     const attempt = `${user.id} ${folder.id}`
     unlocking.attempt(attempt)
-    if (!(await isDoorPassword(given ?? '', folder.passwordHash, user.id))) {
-      throw new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
-    }
+    if (!(await isDoorPassword(given ?? '', folder.passwordHash, user.id))) throw refusal()
     unlocking.succeeded(attempt)
   }
 
@@ -178,9 +177,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const folder = folderOf(user, request.params.id)
     const input = inputOf(request.body)
-    await checkFolderPassword(user, folder, textOf(input, 'currentPassword'))
     const password = textOf(input, 'newPassword')
     if (!password) throw invalid('Please enter a password.', '请输入密码')
+    const current = textOf(input, 'currentPassword')
+    // A first password that comes once more, since its answer was lost, is the current one.
+    if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
+    else await checkFolderPassword(user, folder, current)
     storePassword(folder, await hashDoorPassword(password, user.id))
     return { success: true }
   })
@@ -197,6 +199,16 @@ export const treeRoutes: RouteFamily = (app, services) => {
     db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
     realtime.publishFolderClosed(folder)
   }
+}
+
+const wrongPassword = () =>
+  new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
+
+function passwordSetMeanwhile(): Refusal {
+  return new Refusal(409, 'FOLDER_PASSWORD_SET', {
+    en: 'This folder has been given a password meanwhile. To change it, enter that one as well.',
+    zh: '该文件夹已在此期间设置了密码。如需修改，请同时输入当前密码',
+  })
 }
 
 const isNote = (node: StoredNotebook | StoredNote): node is StoredNote => 'contentFormat' in node

@@ -1,6 +1,7 @@
 import { type ComponentProps, type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import { showConfirmDialog } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
@@ -27,7 +28,7 @@ const maxPasswordLength = 64
 
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()
-  const isProtected = !!node.isPasswordProtected
+  const [isProtected, setProtected] = useState(!!node.isPasswordProtected)
   const isUnlocking = mode === 'unlock'
   const asksCurrent = isUnlocking || isProtected
 
@@ -45,6 +46,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const run = (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) =>
     send(async () => {
       await work().catch((error) => {
+        // Somebody else was first: now the dialog asks for theirs.
+        if (codeOf(error) === 'FOLDER_PASSWORD_SET') setProtected(true)
         throw new Error(failureMessage(error, `tree.password.${failureKey}`))
       })
       onClose()
