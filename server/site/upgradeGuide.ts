@@ -25,7 +25,8 @@ export async function findInstallation(dataFolder: string): Promise<Installation
     folder,
     dataFolder,
     platform: process.platform,
-    processId: process.pid,
+    // There, a server can only be broken off: whoever has it back then has to end, too.
+    processId: process.platform === 'win32' && process.connected ? process.ppid : process.pid,
     env: process.env,
     unit: findUnit(process.env, readControlGroup()),
     followsRepository: existsSync(`${folder}/.git`) && (await hasUpstream(folder)),
@@ -90,7 +91,7 @@ function elsewhere({ processId, env, unit }: Installation): { stop: string; star
 
 function onWindows({ processId, env }: Installation): { stop: string; start: string[] } {
   return {
-    stop: `taskkill /PID ${processId} /F`,
+    stop: `taskkill /PID ${processId} /T /F`,
     start: [...settingsOf(env).map(([name, value]) => `set "${name}=${value}"`), 'npm start'],
   }
 }
