@@ -116,6 +116,11 @@ const passages: [name: string, ...RichTextNode[]][] = [
         link('note:0a1b2c3d-1111-4222-8333-444455556666', 'noopener noreferrer nofollow sorna-title-alias'),
       ),
       text(' for peace, '),
+      text(
+        'Plum jam',
+        link('note:0a1b2c3d-1111-4222-8333-444455557777', 'noopener noreferrer nofollow sorna-title-auto'),
+      ),
+      text(' and '),
       text('📎 plan.pdf (1 MB)', link('/api/attachments/2', 'noopener noreferrer')),
     ),
   ],
@@ -134,7 +139,7 @@ it.each(passages)('one word changes, and nothing else: %s', (_, ...content) => {
   ] as const) {
     const expected = JSON.parse(JSON.stringify(document).replace(before, after))
     const change = (shown: string) => {
-      expect(shown).not.toMatch(/<(?!b)|style|attachments|Both/)
+      expect(shown).not.toMatch(/<(?!b)|style|attachments|Both|关联笔记|\[\[note:[^|]*\]\]/)
       return shown.replace(before, after)
     }
     expect(replace(document, 0, document.content.size, change).toJSON()).toEqual(expected)

@@ -3,6 +3,7 @@ import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { tiptapJsonToMarkdown } from '@/content/contentFormat'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToHtml } from '@/content/markdownToHtml'
+import { followingAgain, withOwnWords } from '@/content/namedLinks'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
@@ -105,7 +106,7 @@ function takePassage(document: Node, from: number, to: number): Passage {
 }
 
 function markdownOf(document: RichTextDocument): string {
-  return stripBlockMarkerTokens(tiptapJsonToMarkdown(withSpokenParts(document))).trim()
+  return stripBlockMarkerTokens(tiptapJsonToMarkdown(withOwnWords(withSpokenParts(document)))).trim()
 }
 
 function withMarks(
@@ -157,7 +158,8 @@ const isFile = (href: unknown) => typeof href === 'string' && href.includes('/ap
 function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'instead' | 'behind'): Slice {
   const read = readMarkdown(answer, schema)
   const isInstead = place === 'instead'
-  const joined = isInstead ? joinAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
+  const answered = isInstead ? joinAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
+  const joined = followingAgain(answered, passage.original)
   const content = putBack(joined.content ?? [], passage.kept, isInstead)
   const fragment = Fragment.from(content.map((node) => schema.nodeFromJSON(node)))
   const { openStart, openEnd } = Slice.maxOpen(fragment, false)

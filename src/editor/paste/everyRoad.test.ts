@@ -1,6 +1,9 @@
+import type { Slice } from '@tiptap/pm/model'
+import { Transform } from '@tiptap/pm/transform'
 import { expect, it } from 'vitest'
+import { readNoteForAssistant } from '@/ai/text/passage'
 import { markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
-import type { RichTextDocument } from '@/content/formats'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
 import { noteToExportMarkdown } from '@/export/noteText'
@@ -14,12 +17,21 @@ import { stormSeeds } from '@/offline/testBench'
 const schema = getInlineImageSchema()
 const seeds = stormSeeds(40)
 
+/** In the place of a text, what a model makes of it. */
+function answered(document: RichTextDocument, change = (text: string) => text): RichTextDocument {
+  const note = schema.nodeFromJSON(document)
+  const { selectedText, contentOf } = readNoteForAssistant(note, 0, note.content.size)
+  const answer = contentOf(change(selectedText), 'instead')
+  return new Transform(note).replaceRange(0, note.content.size, answer as Slice).doc.toJSON()
+}
+
 const roads: Record<string, (document: RichTextDocument) => RichTextDocument> = {
   'to Markdown and back': (document) => markdownToTiptapJSON(tiptapJsonToMarkdown(document), schema),
   'into a file and back': (document) => {
     const { markdown } = noteToExportMarkdown({ content: JSON.stringify(document) }, null)
     return markdownToTiptapJSON(markdown, schema)
   },
+  'by a model that gives it back': (document) => answered(document),
 }
 
 it.each(Object.keys(roads))('nothing is lost or changed %s', (road) => {
@@ -34,5 +46,19 @@ it('Markdown says the same after it was rich text', () => {
     const document = markdownToTiptapJSON(randomMarkdown(seed), schema)
     const again = markdownToTiptapJSON(tiptapJsonToMarkdown(document), schema)
     expect(seenIn(again), `seed ${seed}`).toEqual(seenIn(document))
+  }
+})
+
+it('a model that changes one word changes nothing else', () => {
+  for (const seed of seeds) {
+    const random = randomRichText(seed)
+    const lines: RichTextNode[] = []
+    const look = (node: RichTextNode) => (node.content?.[0]?.text ? lines.push(node) : node.content?.forEach(look))
+    look(random)
+    const line = lines[seed % lines.length]?.content?.[0]
+    if (line) line.text = `Birne ${line.text}`
+    const document = schema.nodeFromJSON(random).toJSON()
+    const expected = seenIn(JSON.parse(JSON.stringify(document).replace('Birne', 'Apfel')))
+    expect(seenIn(answered(document, (text) => text.replace('Birne', 'Apfel'))), `seed ${seed}`).toEqual(expected)
   }
 })

@@ -1,0 +1,100 @@
+import type { RichTextNode } from './formats'
+import { findNoteLinkMarkup, followsTitle, formatNoteLink, type NoteLinkTarget, noteLinkRel } from './noteLink'
+
+/*
+ * A link that follows its target's title has no words of its own in Markdown. A model has to read them, or its sentence lacks
+ * a word, and gives them back: then the link follows its title as before.
+ */
+
+type TitleOf = (target: NoteLinkTarget & { href: string }) => string | undefined
+
+/** Markdown in which each link says its title, as far as that is known. */
+export const nameLinks = (markdown: string, titleOf: TitleOf) =>
+  withAliases(markdown, (link) => (link.alias ? undefined : titleOf(link)))
+
+/** The way back. A link for which somebody has found other words keeps them. */
+export const unnameLinks = (markdown: string, titleOf: TitleOf) =>
+  withAliases(markdown, (link) => (link.alias && link.alias === titleOf(link) ? '' : undefined))
+
+function withAliases(
+  markdown: string,
+  aliasFor: (link: NoteLinkTarget & { href: string; alias: string }) => string | undefined,
+): string {
+  let text = ''
+  let position = 0
+  for (const link of findNoteLinkMarkup(markdown)) {
+    const alias = link.isEmbed ? undefined : aliasFor(link)
+    if (alias === undefined) continue
+    const { from, to, noteId, blockId } = link
+    const lineEnd = markdown.indexOf('\n', to)
+    const around =
+      markdown.slice(markdown.lastIndexOf('\n', from) + 1, from) +
+      markdown.slice(to, lineEnd === -1 ? undefined : lineEnd)
+    const written = formatNoteLink(noteId, blockId, alias)
+    // In a table a bar would end the cell.
+    text += markdown.slice(position, from) + (around.includes('|') ? written.replaceAll('|', '\\|') : written)
+    position = to
+  }
+  return text + markdown.slice(position)
+}
+
+/** Rich text whose links say in Markdown what they say here. */
+export function withOwnWords<T extends RichTextNode>(node: T): T {
+  const { marks, content } = node
+  return {
+    ...node,
+    ...(marks && { marks: marks.map((mark) => (isFollowing(mark) ? withRel(mark, 'alias') : mark)) }),
+    ...(content && { content: content.map(withOwnWords) }),
+  }
+}
+
+/** The way back: what says the same as a link that followed its title in `before` follows it again. */
+export function followingAgain<T extends RichTextNode>(node: T, before: RichTextNode): T {
+  const known = new Set<string>()
+  eachLink(before, (parts, href) => {
+    if (parts.some(({ marks }) => marks?.some(isFollowing))) known.add(`${href} ${wordsOf(parts)}`)
+  })
+  if (known.size === 0) return node
+  const copy = structuredClone(node)
+  eachLink(copy, (parts, href) => {
+    const mode = known.has(`${href} ${wordsOf(parts)}`) ? 'auto' : 'alias'
+    for (const part of parts)
+      part.marks = part.marks?.map((mark) => (mark.type === 'link' ? withRel(mark, mode) : mark))
+  })
+  return copy
+}
+
+type Mark = NonNullable<RichTextNode['marks']>[number]
+
+const hrefOf = ({ marks }: RichTextNode) => {
+  const href = marks?.find(({ type }) => type === 'link')?.attrs?.href
+  return typeof href === 'string' && /^note:/i.test(href) ? href : undefined
+}
+
+const isFollowing = ({ type, attrs }: Mark) =>
+  type === 'link' && /^note:/i.test(String(attrs?.href)) && followsTitle(attrs?.rel)
+
+const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
+  ...mark,
+  attrs: { ...mark.attrs, rel: noteLinkRel(mode) },
+})
+
+const wordsOf = (parts: readonly RichTextNode[]) => parts.map(({ text }) => text ?? '').join('')
+
+/** Half of a link may be bold. */
+function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], href: string) => void): void {
+  for (let at = 0; at < content.length; at += 1) {
+    const child = content[at] as RichTextNode
+    const href = hrefOf(child)
+    if (href === undefined) {
+      eachLink(child, take)
+      continue
+    }
+    const parts = [child]
+    for (let next = content[at + 1]; next && hrefOf(next) === href; next = content[at + 1]) {
+      parts.push(next)
+      at += 1
+    }
+    take(parts, href)
+  }
+}
