@@ -209,9 +209,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
     const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
     // Rights and others' words first: all of it is refused, or nothing.
-    await turns.inPortions(user.id, ids, (portion) => {
-      for (const id of portion) store.requireUnwritten(user, find(id), chosenAt)
-    })
+    await turns.inPortions(user.id, ids, (portion) => portion.forEach(find))
+    store.requireUnwritten(user, ids, chosenAt)
     await turns.inPortions(user.id, ids, (portion) =>
       transaction(() => {
         for (const id of portion) {

@@ -83,7 +83,9 @@ export function createTaskStore(services: Services) {
   )
   const findWritten = db
     .prepare(
-      `WITH RECURSIVE gone(id) AS (SELECT @id UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
+      `WITH RECURSIVE gone(id) AS (
+         SELECT value FROM json_each(@ids) UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id
+       )
        SELECT title FROM tasks WHERE id IN (SELECT id FROM gone) AND writtenAt >= @chosenAt AND writtenBy <> @writer
        ORDER BY writtenAt DESC LIMIT 1`,
     )
@@ -316,10 +318,15 @@ export function createTaskStore(services: Services) {
     return id
   }
 
-  /** Others may have written in the task, or below it, after somebody had chosen to delete it: then it stays. */
-  function requireUnwritten(user: Asker, task: StoredTask, chosenAt: string | undefined): void {
+  /**
+   * Others may have written in one of the tasks, or below it, after somebody had chosen to delete them: then they stay.
+   * Of tasks below each other, each is looked at once.
+   */
+  function requireUnwritten(user: Asker, ids: readonly string[], chosenAt: string | undefined): void {
     if (!chosenAt) return
-    const written = findWritten.get({ id: task.id, chosenAt, writer: writerOf(user) }) as string | undefined
+    const written = findWritten.get({ ids: JSON.stringify(ids), chosenAt, writer: writerOf(user) }) as
+      | string
+      | undefined
     if (written === undefined) return
     const title = written.length > maxNamedLength ? `${sliceText(written, 0, maxNamedLength)}…` : written
     throw new Refusal(409, 'TASK_WRITTEN', {
@@ -330,7 +337,7 @@ export function createTaskStore(services: Services) {
 
   /** With everything below it. `chosenAt`: see `requireUnwritten`. */
   function remove(user: Asker, task: StoredTask, chosenAt?: string): void {
-    requireUnwritten(user, task, chosenAt)
+    requireUnwritten(user, [task.id], chosenAt)
     const goneIds = db
       .prepare(
         `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
