@@ -1,11 +1,41 @@
 import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
-import type { StoredContent } from '@/content/conversionJobs'
+import type { ConvertedText, StoredContent } from '@/content/conversionJobs'
+import type { RichTextNode } from '@/content/formats'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { followingAgain, nameLinks, unnameLinks, withOwnWords } from '@/content/namedLinks'
 import { parseOwn } from '../requests/json'
 import { convertText, findLoss } from '../turns/contentWorker'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
+
+type TitleOf = (noteId: string) => string
+
+/** The note with links that say in Markdown what people read there. */
+export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOf): Required<StoredContent> {
+  const { content, contentFormat } = note
+  if (contentFormat === 'markdown') {
+    return { content: nameLinks(content, ({ noteId }) => titleOf(noteId)), contentFormat }
+  }
+  const isRich = contentFormat === 'tiptap-json' && content.includes('note:')
+  return { content: isRich ? JSON.stringify(withOwnWords(parseOwn<RichTextNode>(content))) : content, contentFormat }
+}
+
+/** Its new text, with links that follow their titles where they did before. */
+export function followingTitles(
+  next: ConvertedText,
+  { content: before }: StoredContent,
+  titleOf: TitleOf,
+): ConvertedText {
+  if (!next.content.includes('note:')) return next
+  if (next.contentFormat === 'markdown') {
+    const content = unnameLinks(next.content, ({ noteId }) => titleOf(noteId))
+    return { ...next, content, contentText: markdownToPlainText(content) }
+  }
+  const content = followingAgain(parseOwn<RichTextNode>(next.content), parseOwn<RichTextNode>(before))
+  return { ...next, content: JSON.stringify(content) }
+}
 
 /** The note as Markdown that can be given away and come back; undefined: it holds what Markdown can't. */
 export async function plainMarkdown(note: Required<StoredContent>): Promise<string | undefined> {

@@ -81,6 +81,44 @@ it('formats notes without losing a word, and leaves alone what would suffer', as
   expect(versions.map(({ changeSummary }) => changeSummary)).toEqual(['Formatted by AI', null])
 })
 
+it('a model reads what links say, and leaves them as they were', async () => {
+  const jam = await write('Plum jam', 'Sugar and plums')
+  const marks = [
+    { type: 'link', attrs: { href: `note:${jam.id}`, rel: 'noopener noreferrer nofollow sorna-title-auto' } },
+  ]
+  const content = [
+    { type: 'text', text: 'First we cook ' },
+    { type: 'text', text: 'Plum jam', marks },
+  ]
+  const rich = await write('Rich', 'First we cook Plum jam', {
+    contentFormat: 'tiptap-json',
+    content: JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content }] }),
+  })
+  const markdown = await write('Markdown', `First we cook [[note:${jam.id}]]`)
+  const asked: string[] = []
+  provider.otherwise = (messages) => {
+    asked.push(quoted(messages.at(-1)?.content))
+    return { pieces: [`# ${asked.at(-1)}`] }
+  }
+  expect(await format(rich, markdown)).toEqual({ success: 2, failed: 0 })
+  expect(asked).toEqual(Array(2).fill(`First we cook [[note:${jam.id}|Plum jam]]`))
+  expect(JSON.parse((await read(rich.id)).content).content[0]).toMatchObject({
+    type: 'heading',
+    content: [{}, { text: 'Plum jam', marks: [{ attrs: { rel: expect.stringContaining('sorna-title-auto') } }] }],
+  })
+  expect((await read(markdown.id)).content).toBe(`# First we cook [[note:${jam.id}]]`)
+  provider.otherwise = () => ({ pieces: ['Yes.'] })
+  const body = { question: 'What does this say?', mode: 'current-note', currentNoteId: markdown.id }
+  await (
+    await admin.fetch('/api/user-preferences/ai-reliable/ask', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+  ).text()
+  expect(JSON.stringify(provider.lastMessages())).toContain('First we cook Plum jam')
+})
+
 it('keeps the names of blocks that other notes link to', async () => {
   const id = 'blk_0b3e8c1a-1111-4111-8111-111111111111'
   const target = await write('Target', `First line\n\nSecond line ^${id}\n\nThird line`)

@@ -9,7 +9,8 @@ import { isDayWithinReach } from '@/lib/dateKeys'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
-import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
+import { followingTitles, nameBlocks, plainMarkdown, saysAll, unwrapFence, withNamedLinks } from '../ai/formatting'
+import { textForModels, titlesFor } from '../ai/noteText'
 import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
@@ -20,7 +21,7 @@ import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
-import { type IndexedText, searchedText } from '../notes/searchIndex'
+import type { IndexedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
 import { localDay, timeZoneOf } from '../requests/clientTime'
@@ -69,7 +70,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const { auth, db, access, secrets, transaction, realtime, longWork } = services
   const configuration = createConfiguration(db, secrets)
   const { askModel } = createProvider(configuration)
-  const { within } = createEvidence(services)
+  const { within, titling } = createEvidence(services)
   const library = createLibrary(services)
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
@@ -101,7 +102,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, maxFolders)
     if (folders.length === 0) return { suggestions: [] }
     const text = truncateToTokenBudget(
-      textOf(input, 'content', anyLength) ?? searchedText(note).slice(0, textBudget * 8),
+      textOf(input, 'content', anyLength) ?? titling(request, user)(textForModels(note)).slice(0, textBudget * 8),
       2000,
     )
     const list = folders.map(({ id }, index) => `${index + 1}: ${pathOf(id)}`).join('\n')
@@ -141,8 +142,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       .all(...values) as (IndexedText & { title: string })[]
     if (notes.length === 0) throw invalid('There are no notes in this folder.', '此文件夹中没有笔记')
     const share = Math.floor(textBudget / notes.length)
+    const titled = titling(request, user)
     const texts = notes.map((note) => {
-      return `# ${note.title}\n\n${truncateToTokenBudget(searchedText(note).slice(0, share * 8), share)}`
+      return `# ${note.title}\n\n${truncateToTokenBudget(titled(textForModels(note)).slice(0, share * 8), share)}`
     })
     return { user, text: texts.join('\n\n') }
   }
@@ -328,7 +330,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
     const note = find()
     if (!note) return closed
-    const markdown = await plainMarkdown(note)
+    const titleOf = titlesFor(services, user, locked, '')
+    const named = withNamedLinks(note, titleOf)
+    const markdown = await plainMarkdown(named)
     if (markdown === undefined) return tooRich
     if (!markdown.trim()) return blank
     if (markdown.length > maxFormattedLength * 8) return tooLong
@@ -345,12 +349,13 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       from: 'markdown',
       to: note.contentFormat === 'markdown' ? 'markdown' : 'tiptap-json',
     })
-    if (!(await saysAll(note, next))) return reworded
+    if (!(await saysAll(named, next))) return reworded
+    const stored = followingTitles(next, note, titleOf)
     const saved = transaction(() => {
       const now = find()
       if (!now || now.version !== note.version) return undefined
       beginVersion(services, now, 'edit', summary)
-      saveText(services, user, now, next, now.version, 'edit', summary)
+      saveText(services, user, now, stored, now.version, 'edit', summary)
       return now
     })
     if (!saved) return changed

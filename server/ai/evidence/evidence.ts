@@ -1,11 +1,13 @@
 import type { FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { ContentFormat, ReliableContextMode } from '@/api/records'
-import { bestMatches, type IndexedText, searchedText } from '../../notes/searchIndex'
+import { linkLabel } from '../../notes/links'
+import { bestMatches, type IndexedText } from '../../notes/searchIndex'
 import { notFound, sayTo } from '../../refusal'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
 import { type Piece, piecesOf } from '../index/pieces'
+import { textForModels, titlesFor, withTitles } from '../noteText'
 import { createDocuments, type FoundDocument } from './documents'
 import { createWords, type Word } from './words'
 
@@ -128,6 +130,7 @@ export function createEvidence(services: Services) {
     }
 
     const notes = within(request, user, space, scope)
+    const titled = titling(request, user)
     // Asked first: the words are looked up while the other thread is at work.
     const nearest = words.hasSubject(question) ? vectors.search(user, question, notes) : undefined
     const asked = words.rarestWords(question)
@@ -155,7 +158,11 @@ export function createEvidence(services: Services) {
     if (best.length === 0) {
       const newest = findNewest(notes)
       const way = say(ways.newest)
-      return { sources: quote(newest, [], new Map(), () => way), retrieval: newest.length > 0 ? [way] : [], isStale }
+      return {
+        sources: quote(newest, titled, [], new Map(), () => way),
+        retrieval: newest.length > 0 ? [way] : [],
+        isStale,
+      }
     }
     const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
     const isByWords = new Set(byWords)
@@ -167,7 +174,7 @@ export function createEvidence(services: Services) {
 
     const sources = best.flatMap(([id]) => {
       const document = found.get(id)
-      return document ? quoteDocument(document, asked, say(ways.words)) : quote([id], asked, places, reason)
+      return document ? quoteDocument(document, asked, say(ways.words)) : quote([id], titled, asked, places, reason)
     })
     for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
     return { sources, retrieval, isStale }
@@ -189,9 +196,16 @@ export function createEvidence(services: Services) {
       .all(...values) as string[]
   }
 
+  /** Puts the titles of linked notes into a text, as far as whoever asks may read them. */
+  function titling(request: FastifyRequest, user: SignedInUser): (text: string) => string {
+    const titleOf = titlesFor(services, user, access.lockedFor(request, user), linkLabel(request))
+    return (text) => withTitles(text, titleOf)
+  }
+
   /** The notes' best passages, in the order of the ids. */
   function quote(
     ids: readonly string[],
+    titled: (text: string) => string,
     asked: readonly Word[],
     near: ReadonlyMap<string, readonly string[]>,
     reason: (id: string) => string,
@@ -200,7 +214,7 @@ export function createEvidence(services: Services) {
     return ids.flatMap((id): Source[] => {
       const note = texts.get(id)
       if (!note) return []
-      const passages = passagesOf(note.title, searchedText(note), asked, near.get(id))
+      const passages = passagesOf(note.title, textForModels(note), asked, near.get(id), titled)
       return [{ kind: 'note', id, title: note.title, passages, rankReason: reason(id) }]
     })
   }
@@ -224,18 +238,26 @@ export function createEvidence(services: Services) {
       )
       .get(id) as (NoteText & { notebookId: string | null }) | undefined
     if (!note || (note.notebookId && access.lockedFor(request, user).has(note.notebookId))) throw notFound()
-    return { ...note, text: searchedText(note) }
+    return { ...note, text: titling(request, user)(textForModels(note)) }
   }
 
-  return { findEvidence, within, documents }
+  return { findEvidence, within, titling, documents }
 }
 
 /** What merging adds for a place in one of the lists: the first ones count most, and both lists alike. */
 const weightOf = (place: number) => 1 / (20 + place)
 
-function passagesOf(title: string, text: string, asked: readonly Word[], near: readonly string[] = []): Passage[] {
+function passagesOf(
+  title: string,
+  text: string,
+  asked: readonly Word[],
+  near: readonly string[] = [],
+  titled = (text: string) => text,
+): Passage[] {
   const isShort = text.length < maxShortNote * 6 && estimateTokens(text) <= maxShortNote
-  return isShort ? [{ place: 0, text }] : bestPassages(piecesOf(title, text), asked, near)
+  if (isShort) return [{ place: 0, text: titled(text) }]
+  const pieces = piecesOf(title, text).map((piece) => ({ ...piece, text: titled(piece.text) }))
+  return bestPassages(pieces, asked, near)
 }
 
 function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: readonly string[]): Passage[] {

@@ -1,6 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { noteLinkLabel } from '@/content/noteLink'
 import { messageOf } from '@/lib/errors'
-import { type IndexedText, searchedText } from '../../notes/searchIndex'
+import type { IndexedText } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
 import { Refusal, type Said } from '../../refusal'
 import { createAccess } from '../../rights/access'
@@ -8,6 +9,7 @@ import { createSecrets } from '../../rights/secrets'
 import { createMemory } from '../../turns/memory'
 import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
+import { textForModels, titlesFor, withTitles } from '../noteText'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
 import { nearEnough, strangers, unrelatedDistance } from './nearness'
@@ -118,7 +120,8 @@ async function work(follower: Follower): Promise<void> {
       const due = dueNotes(follower, maxTexts)
       if (due.length === 0) return
       state.processing = due.length
-      await embedNotes({ ...current, model: current.model }, due)
+      const titleOf = titlesFor({ db, access }, { id: follower.userId }, access.closedFolders(), noteLinkLabel)
+      await embedNotes({ ...current, model: current.model, titleOf }, due)
       Object.assign(state, { failures: 0, waitsUntil: 0, trouble: null })
     }
   } catch (error) {
@@ -187,12 +190,13 @@ interface Current {
   endpoint: Endpoint
   name: string
   model: Model
+  titleOf(noteId: string): string
 }
 
 async function embedNotes(current: Current, notes: readonly DueNote[]): Promise<void> {
   const { model } = current
   const planned = notes.map((note) => {
-    const pieces = piecesOf(note.title, searchedText(note))
+    const pieces = piecesOf(note.title, textForModels(note))
     const isMadeAnew = isRebuilt(model.id, note.id)
     const known = isMadeAnew ? new Set<string>() : store.hashesOf(model.id, note.id)
     return {
@@ -226,13 +230,13 @@ interface Plan {
 }
 
 async function send(current: Current, plans: readonly Plan[]): Promise<void> {
-  const { endpoint, name, model } = current
+  const { endpoint, name, model, titleOf } = current
   const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
   const vectors = new Map<string, number[]>()
   try {
     for (let from = 0; from < missing.length; from += maxTexts) {
       const part = missing.slice(from, from + maxTexts)
-      const texts = part.map(({ title, text }) => `${title}\n${text}`.trim() || ' ')
+      const texts = part.map(({ title, text }) => `${title}\n${withTitles(text, titleOf)}`.trim() || ' ')
       const found = await embedTexts(endpoint, name, texts, ended.signal)
       for (const [index, { hash }] of part.entries()) vectors.set(hash, found[index] ?? [])
     }
