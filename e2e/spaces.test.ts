@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { createWorld, editor, openNewNote, type World } from './world'
@@ -10,6 +11,20 @@ afterAll(() => world.close())
 
 const patient = { timeout: 15_000 }
 const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+
+/** The server has done the work, and nobody hears of it: neither does the page's own second try. */
+function loseAnswers(page: Page, address: string): Promise<void> {
+  return page.evaluate((address) => {
+    const ask = window.fetch
+    let left = 3
+    window.fetch = async (asked, request) => {
+      const answer = await ask(asked, request)
+      if (left === 0 || request?.method !== 'POST' || !String(asked).includes(address)) return answer
+      left -= 1
+      throw new TypeError('Failed to fetch')
+    }
+  }, address)
+}
 
 it('moves a note to a team with the sentence that was typed last', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Garden club' })
@@ -34,6 +49,27 @@ it('moves a note to a team with the sentence that was typed last', async () => {
   expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
 })
 
+it('moves and imports once, and says so, though the answers get lost', async () => {
+  const team = await make<{ id: string }>('/workspaces', { name: 'Bad line' })
+  await make('/notebooks', { name: 'Shelf', workspaceId: team.id })
+  await make('/notes', { title: 'Seeds', contentFormat: 'markdown' })
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Spaces' }).click()
+  await page.getByRole('menuitem', { name: /Transfer across spaces/ }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('checkbox', { name: /Seeds/ }).click()
+  await dialog.getByText('Move safely').click()
+  await dialog.getByRole('combobox').filter({ hasText: 'Garden club' }).click()
+  await page.getByRole('option', { name: 'Bad line' }).click()
+  await dialog.getByRole('button', { name: 'Check' }).click()
+  await dialog.getByRole('button', { name: 'Move now' }).click()
+  await loseAnswers(page, '/note-transfers')
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Move now' }).click()
+  await dialog.getByText('Notes created: 1').waitFor()
+  expect(await world.request<NoteListItem[]>(`/notes?workspaceId=${team.id}`)).toHaveLength(1)
+  expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
+})
+
 it('takes a space out as a package, brings it back beside itself, and takes that back', async () => {
   const folder = await make<Notebook>('/notebooks', { name: 'House' })
   await make('/notes', { notebookId: folder.id, title: 'Rent', contentFormat: 'markdown' })
@@ -52,6 +88,7 @@ it('takes a space out as a package, brings it back beside itself, and takes that
   await page.getByText('Sorna package', { exact: true }).click()
   await page.locator('#sorna-package-import-input').setInputFiles(file)
   await page.getByText('House (2)').waitFor()
+  await loseAnswers(page, '/import-batches/package')
   await page.getByRole('button', { name: 'Confirm independent copy' }).click()
   await page.getByRole('button', { name: 'Undo this import' }).waitFor()
   const titles = async () => (await world.request<NoteListItem[]>('/notes')).map(({ title }) => title)

@@ -1,7 +1,8 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { isUntold, untilTold } from '@/api/untilTold'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
@@ -41,6 +42,8 @@ export function useNoteTransfer() {
   const [askNotes] = useState(latest)
   const [askNotebooks] = useState(latest)
   const [askCheck] = useState(latest)
+  /** What was sent, as long as nobody has heard how it ended: a check would miss notes that have moved. */
+  const untold = useRef<NoteTransferRequest | null>(null)
 
   /** What was checked, or done, is not what is chosen now. */
   const changing = <T>(set: (value: T) => void) => {
@@ -122,6 +125,10 @@ export function useNoteTransfer() {
       return
     }
     const isLatest = askCheck()
+    if (untold.current) {
+      await execute(untold.current)
+      return
+    }
     setWork('check')
     setError('')
     setResult(null)
@@ -144,6 +151,10 @@ export function useNoteTransfer() {
 
   const run = async () => {
     if (!preview?.canExecute) return
+    if (untold.current) {
+      await execute(untold.current)
+      return
+    }
     const count = chosen.size
     const isAgreed =
       mode === 'copy' ||
@@ -153,21 +164,28 @@ export function useNoteTransfer() {
         confirmText: t('noteTransfer.runMove'),
       }))
     if (!isAgreed) return
+    await execute({ ...request(), expectedVersions: preview.sourceVersions })
+  }
+
+  const execute = async (sent: NoteTransferRequest) => {
     setWork('run')
     setError('')
     try {
-      await sendFirst()
-      const answer = await api.noteTransfers.execute({ ...request(), expectedVersions: preview.sourceVersions })
+      if (!untold.current) await sendFirst()
+      untold.current = sent
+      const answer = await untilTold(() => api.noteTransfers.execute(sent))
+      untold.current = null
       setResult(answer)
       setPreview(null)
       toast.success(
-        t(mode === 'move' ? 'noteTransfer.moved' : 'noteTransfer.copied', { count: answer.copiedNoteCount }),
+        t(answer.mode === 'move' ? 'noteTransfer.moved' : 'noteTransfer.copied', { count: answer.copiedNoteCount }),
       )
       announce('sorna:note-transfer-complete', answer)
       // Whoever is done may leave meanwhile.
-      if (mode === 'move') void loadNotes(source)
+      if (answer.mode === 'move') void loadNotes(source)
     } catch (error) {
-      setError(messageOf(error, t('noteTransfer.runFailed')))
+      if (!isUntold(error)) untold.current = null
+      setError(untold.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
       if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)

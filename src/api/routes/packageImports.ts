@@ -5,6 +5,7 @@ import { finishLongWork } from '../longWork'
 import { apiErrorFrom } from '../request'
 import { directJson, httpFailure, route, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { untilTold } from '../untilTold'
 import type { WorkspaceRole } from './accounts'
 
 export type PackageImportStrategy = 'copy' | 'merge' | 'sync'
@@ -148,13 +149,15 @@ export const packageImportRoutes = {
       }
       body.append('file', file)
       const call = { method: 'POST', body, headers: folderUnlockHeaders(), credentials: 'include' as const }
-      const answer = await callServer(getBaseUrl() + path, call, async (response) => {
-        const read = (await response.json().catch(() => ({}))) as PackageImportPreview
-        if (!response.ok) {
-          throw apiErrorFrom(response.status, { ...read, error: wordsOf(read) }, httpFailure(response.status))
-        }
-        return read
-      })
+      const ask = () =>
+        callServer(getBaseUrl() + path, call, async (response) => {
+          const read = (await response.json().catch(() => ({}))) as PackageImportPreview
+          if (!response.ok) {
+            throw apiErrorFrom(response.status, { ...read, error: wordsOf(read) }, httpFailure(response.status))
+          }
+          return read
+        })
+      const answer = await (dryRun ? ask() : untilTold(ask))
       const result = await finishLongWork<PackageImportPreview>(answer, { onProgress })
       if (result.success === false) throw new Error(wordsOf(result) ?? httpFailure(200))
       return result

@@ -1,0 +1,32 @@
+import { statusOf } from '@/lib/errors'
+import { wait } from '@/lib/wait'
+
+const firstPause = 1000
+const maxPause = 10_000
+const patience = 2 * 60_000
+
+/**
+ * For work whose answer may get lost. The server does each request once, so the same one is sent again until it says how the
+ * work has ended; nothing is called failed that was done.
+ */
+export async function untilTold<T>(ask: () => Promise<T>): Promise<T> {
+  const since = Date.now()
+  for (let pause = firstPause; ; pause = Math.min(maxPause, 2 * pause)) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (!isUntold(error) || Date.now() - since > patience) throw error
+    }
+    await wait(pause)
+  }
+}
+
+/** The line broke, or a proxy gave up waiting: neither says what the server has done. */
+export function isUntold(error: unknown): boolean {
+  const status = statusOf(error)
+  return status === undefined
+    ? error instanceof Error && /^(?:Type|Abort|Syntax)Error$/.test(error.name)
+    : isOfProxy(status)
+}
+
+const isOfProxy = (status: number) => status === 502 || status === 503 || status === 504
