@@ -67,7 +67,7 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   // Words whose way was cut off go to the server with the next sync.
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${beds?.id}`)).content, patient)
-    .toMatch(/!\[300\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/)
+    .toMatch(/!\[bed\.png\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/)
   await dialog.getByText(/^Report/).click()
   await dialog.getByText('Beds.md → gone.png').waitFor()
   const folders = await world.request<Notebook[]>('/notebooks')
@@ -95,7 +95,7 @@ it('links between the notes of a vault keep their words as rich text, as Markdow
   const read = () => world.request<Note>(`/notes/${idOf('Accents')}`)
   await page.locator('[role=option][data-note-id]', { hasText: 'Accents' }).click()
   const coat = `note:${idOf('Base coat')}`
-  const markdown = `accents [[${coat}|first]], then see [[${coat}]] and [[note:${idOf('Varnish')}|the rest]]`
+  const markdown = `accents [[${coat}|first]], then see [[${coat}]] and [the \`rest\`](note:${idOf('Varnish')})`
   for (const targetFormat of ['markdown', 'tiptap-json', 'markdown']) {
     // Markdown shows its source.
     const shown = targetFormat === 'markdown' ? /accents first, then see Base coat and the rest/ : /accents \[\[note:/

@@ -122,7 +122,7 @@ it('writes links between notes of one archive as paths, which any program can fo
     ],
   })
   expect(read?.('Work/Jam.md').split('---\n')[2]?.split('\n')).toEqual([
-    'See [Plums](../My%20Garden/Plums.md), [the \\*ripe\\* ones](../My%20Garden/Plums.md) and [Plums](./../My%20Garden/Plums.md#^blk_123456).',
+    'See [Plums](../My%20Garden/Plums.md), [the \\*ripe\\* ones](../My%20Garden/Plums.md) and [Plums](../My%20Garden/Plums.md#^blk_123456).',
     `[**bold**](../My%20Garden/Plums.md) <a href="../My%20Garden/Plums.md" rel="sorna-title-auto">Plums</a> \`[[note:${plums}]]\``,
     `![[note:${plums}#blk:blk_123456]] [[note:${elsewhere}|far]] [Jam](Jam.md)`,
   ])

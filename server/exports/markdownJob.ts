@@ -242,12 +242,6 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         const { home, path } = places[shown.current] as (typeof places)[number]
         const place = folderOf(home)
         const above = foldersOf(note.id)
-        archived.push({
-          id: note.id,
-          title: note.title,
-          file: path,
-          folders: above.length > 0 ? above : [home.name || path],
-        })
         function lose(src: string, error: string): void {
           images.failed += 1
           if (images.failures.length >= maxFailures) return
@@ -285,7 +279,14 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         const withFiles = await replaceInSteps(note.markdown, eachAttachment(note.markdown), (mention) =>
           isBareAddress(mention) ? (addresses.get(mention.id) ?? null) : null,
         )
-        const text = await linkToFiles(withFiles, path, (id) => linked.get(id))
+        const { text, forms } = await linkToFiles(withFiles, path, (id) => linked.get(id))
+        archived.push({
+          id: note.id,
+          title: note.title,
+          file: path,
+          folders: above.length > 0 ? above : [home.name || path],
+          ...(forms && { links: forms }),
+        })
         // As a stream, so that the next note is read when this one is on the disk.
         yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + text)]) }
         shown.current += 1

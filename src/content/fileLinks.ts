@@ -7,9 +7,12 @@ const mark = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)/
 const marks = new RegExp(mark, 'gu')
 const escaped = /\\([!-/:-@[-`{-~])/g
 
-export const onOneLine = (words: string) => words.replace(/\s+/g, ' ').trim()
+const onOneLine = (words: string) => words.replace(/\s+/g, ' ').trim()
 
 export const escapeWords = (words: string) => onOneLine(words).replace(marks, '\\$&')
+
+/** The words of a link that follows its note's title. */
+export const titleToRead = (title: string | undefined) => onOneLine(title ?? '') || '—'
 
 /** null: some of them are bold, or a picture. */
 export function plainWords(label: string): string | null {

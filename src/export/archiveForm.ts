@@ -24,6 +24,8 @@ export interface ArchivedPlace {
   title: string
   file: string
   folders: string[]
+  /** How its links to the others were written: `LinkForm`, one letter for each. */
+  links?: string
 }
 
 const about = { version: '1.0', app: 'sorna-note' }

@@ -1,6 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { escapeWords, onOneLine } from '@/content/fileLinks'
+import { escapeWords, titleToRead } from '@/content/fileLinks'
 import type { Stretch } from '@/content/markdownTargets'
 import { findNoteLinkMarkup, followsTitle, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { listLinkTargets } from '@/content/outgoingLinks'
@@ -10,8 +10,7 @@ import { eachOutsideCode, replaceInSteps } from './inSteps'
 
 /*
  * Links between the notes of one archive name their files, as pictures do: any program can follow them. A link that
- * follows its note's title reads as the title does now. Where a writer's own words are just these, a `./` before the path
- * says so, and the import knows both again. The block that a link leads to is named as others do: `#^blk_…`.
+ * follows its note's title reads as the title does now. The block that a link leads to is named as others do: `#^blk_…`.
  */
 
 /** A note of the archive. */
@@ -20,11 +19,14 @@ export interface LinkedFile {
   title: string
 }
 
-interface WrittenAddress extends Stretch {
+/** How each link of a text was written, one letter for one: it followed its note's title, had words of its own, or was plain Markdown or HTML. */
+type LinkForm = 't' | 'w' | 'p'
+
+interface FoundLink extends Stretch {
+  form: LinkForm
   href: string
-  /** Of a tag, what stands behind the address, and its words. */
-  rest?: string
-  words?: string
+  /** Puts the file's address in its place. */
+  write(address: string): string
 }
 
 const target = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
@@ -34,41 +36,40 @@ const inTag = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${target})(["'][^<>]{0,
 const inFootnoteTag = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
 const maxTag = 2000
 
-/** The text of the note at `path`, where `find` knows the notes that lie in the same archive. */
+/**
+ * The text of the note at `path`, where `find` knows the notes that lie in the same archive. `forms` lets the import bring
+ * its links back as they were.
+ */
 export async function linkToFiles(
   markdown: string,
   path: string,
   find: (noteId: string) => LinkedFile | undefined,
-): Promise<string> {
-  if (!/note:/i.test(markdown)) return markdown
-
-  function addressOf(href: string, hasOwnWords = false): string | null {
-    const link = parseNoteLink(href)
-    const note = link && find(link.noteId)
-    if (!note) return null
-    const block = link.blockId ? `#^${link.blockId}` : ''
-    return (hasOwnWords ? './' : '') + encodePath(pathFrom(path, note.file)) + block
+): Promise<{ text: string; forms: string }> {
+  if (!/note:/i.test(markdown)) return { text: markdown, forms: '' }
+  const titleOf = (href: string) => titleToRead(find(parseNoteLink(href)?.noteId ?? '')?.title)
+  const pause = createPauses()
+  const found: FoundLink[] = []
+  for (const links of [addressesIn(markdown), tagsIn(markdown, titleOf), wikiLinksIn(markdown, titleOf)]) {
+    for (const link of links) {
+      found.push(link)
+      await pause()
+    }
   }
-
-  const titleOf = (href: string) => onOneLine(find(parseNoteLink(href)?.noteId ?? '')?.title ?? '') || '—'
-
-  const bracketed = await replaceInSteps(
+  let forms = ''
+  let end = 0
+  const text = await replaceInSteps(
     markdown,
-    eachOutsideCode(markdown, addressesIn(markdown, inBrackets)),
-    (one) => addressOf(one.href),
+    found.sort((a, b) => a.from - b.from),
+    ({ from, to, form, href, write }) => {
+      const link = parseNoteLink(href)
+      const note = link && find(link.noteId)
+      if (!note || from < end) return null
+      end = to
+      forms += form
+      return write(encodePath(pathFrom(path, note.file)) + (link.blockId ? `#^${link.blockId}` : ''))
+    },
   )
-  const tagged = await replaceInSteps(bracketed, eachOutsideCode(bracketed, addressesIn(bracketed, inTag)), (one) => {
-    const { href, rest = '', words = '' } = one
-    const address = addressOf(href)
-    const isTitle = words === noteLinkLabel && followsTitle(/\srel=["']([^"']*)/i.exec(rest)?.[1])
-    return address && address + rest + (isTitle ? escapeHtmlText(titleOf(href)) : words)
-  })
-  return replaceInSteps(tagged, findNoteLinkMarkup(tagged), ({ href, alias, isEmbed, from }) => {
-    const [title, words] = [titleOf(href), onOneLine(alias)]
-    const address = isEmbed ? null : addressOf(href, words === title)
-    if (!address || inFootnoteTag.test(tagged.slice(Math.max(0, from - maxTag), from))) return null
-    return `[${escapeWords(words || title)}](${address})`
-  })
+  return { text, forms }
 }
 
 /** The blocks that these notes lead to, by the notes that hold them: without their ids, the links would miss them. */
@@ -86,10 +87,35 @@ export async function findLinkedBlocks(
   return blocks
 }
 
-function* addressesIn(markdown: string, pattern: RegExp): Generator<WrittenAddress> {
-  for (const { 0: whole, 1: href = '', 2: rest, 3: words, index } of markdown.matchAll(pattern)) {
+function* addressesIn(markdown: string): Generator<FoundLink> {
+  for (const { href, from } of eachOutsideCode(markdown, matchesIn(markdown, inBrackets))) {
+    yield { form: 'p', href, from, to: from + href.length, write: (address) => address }
+  }
+}
+
+function* tagsIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
+  for (const { href, from, to, groups } of eachOutsideCode(markdown, matchesIn(markdown, inTag))) {
+    const [rest = '', words = ''] = groups
+    const isTitle = words === noteLinkLabel && followsTitle(/\srel=["']([^"']*)/i.exec(rest)?.[1])
+    const shown = isTitle ? escapeHtmlText(titleOf(href)) : words
+    yield { form: 'p', href, from, to, write: (address) => address + rest + shown }
+  }
+}
+
+function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
+  for (const { href, alias, isEmbed, from, to } of findNoteLinkMarkup(markdown)) {
+    if (isEmbed || inFootnoteTag.test(markdown.slice(Math.max(0, from - maxTag), from))) continue
+    const words = alias.trim()
+    const write = (address: string) => `[${escapeWords(words || titleOf(href))}](${address})`
+    yield { form: words ? 'w' : 't', href, from, to, write }
+  }
+}
+
+/** From the address on. */
+function* matchesIn(markdown: string, pattern: RegExp) {
+  for (const { 0: whole, 1: href = '', index, ...match } of markdown.matchAll(pattern)) {
     const from = index + whole.indexOf(href)
-    yield { href, rest, words, from, to: rest === undefined ? from + href.length : index + whole.length }
+    yield { href, from, to: index + whole.length, groups: [match[2], match[3]] }
   }
 }
 

@@ -75,7 +75,7 @@ async function sentRound(notes: ExportedNote[], targetContentFormat: 'markdown' 
 
 it('brings the links of an archive back as they were, wherever they lead', async () => {
   const links = [
-    `See [[note:${plums}]], [[note:${plums}|the *ripe* a|b]] and [[note:${plums}|Plums]].`,
+    `See [[note:${plums}]], [[note:${plums}|the *ripe* a|b]] and [[note:${plums}|Plums]], [plain](note:${plums}).`,
     `| a | b |\n| --- | --- |\n| [[note:${plums}\\|x\\|y]] | [[note:${plums}]] |`,
     `[**bold**](note:${plums}) [[note:${plums}#blk:blk_123456|there]] ![[note:${plums}#blk:blk_123456]]`,
     `[[note:${away}|far]] \`[[note:${plums}]]\` one[^1]\n\n[^1]: see [[note:${plums}|this]]`,

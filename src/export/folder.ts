@@ -98,11 +98,12 @@ export async function exportNotebook(
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
-        await packNote(archive, { folder, path: place.file, beside }, note, images, {
+        const links = await packNote(archive, { folder, path: place.file, beside }, note, images, {
           ...options,
           leftOut,
           linkedBlocks: linkedBlocks.get(note.id),
         })
+        if (links) place.links = links
       },
       notesAtOnce,
     )
@@ -171,14 +172,14 @@ interface DatedNote extends NoteText {
   updatedAt: string
 }
 
-/** A note and its files, in their place of the archive. */
+/** A note and its files, in their place of the archive. Answers how its links to other notes were written. */
 export async function packNote(
   archive: PageArchive,
   { folder, path, beside }: NotePlace,
   note: DatedNote,
   images: ExportImageStats,
   { inlineImages, leftOut, linkedBlocks }: PackOptions,
-): Promise<void> {
+): Promise<string> {
   const place = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
@@ -192,8 +193,9 @@ export async function packNote(
     })
     await Promise.all(kept)
   }
-  if (beside) text = await linkToFiles(text, path, (id) => beside.get(id))
-  await archive.add(path, buildFrontMatter(note) + text)
+  const linked = await linkToFiles(text, path, (id) => beside?.get(id))
+  await archive.add(path, buildFrontMatter(note) + linked.text)
+  return linked.forms
 }
 
 /** One file alone, which other servers and programs can show. */

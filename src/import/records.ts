@@ -1,4 +1,4 @@
-import type { VaultAttachmentIndex } from './obsidian/vaultLinks'
+import type { ArchivedNote, VaultAttachmentIndex } from './obsidian/vaultLinks'
 
 /** One file on its way to be a note. */
 export interface ImportFileRecord {
@@ -31,13 +31,6 @@ export interface ExportMetadata {
   rootNotebookName?: string | null
   /** The notes in their order, and where they lay. Older archives don't say. */
   places?: ArchivedNote[]
-}
-
-export interface ArchivedNote {
-  id?: string
-  title?: string
-  file: string
-  folders: string[]
 }
 
 export interface ZipImportResult {

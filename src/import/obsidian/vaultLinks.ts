@@ -1,4 +1,4 @@
-import { onOneLine, plainWords } from '@/content/fileLinks'
+import { plainWords, titleToRead } from '@/content/fileLinks'
 import { addressOf } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
 import { blockNamedIn } from '../headingLinks'
@@ -13,12 +13,22 @@ import {
   vaultExtension,
 } from './vaultPaths'
 
+/** What an archive of our own remembers of a note. */
+export interface ArchivedNote {
+  id?: string
+  title?: string
+  file: string
+  folders: string[]
+  /** How its links to the others were written, one letter for each: after its title, with words, or plain. */
+  links?: string
+}
+
 /** The files that notes can show, by each way of naming them. */
 export interface VaultAttachmentIndex {
   /** Notes that arrive with them: links may lead there. */
   notes?: VaultAttachmentIndex
-  /** In an archive of our own, the titles of its notes by their paths: a link that reads like one follows it. */
-  titles?: ReadonlyMap<string, string>
+  /** In an archive of our own, what it says of its notes, by their paths. */
+  archived?: ReadonlyMap<string, Pick<ArchivedNote, 'title' | 'links'>>
   /** People's own files that nobody will bring. */
   refused?: VaultEntry[]
   byPath: Map<string, VaultEntry>
@@ -164,6 +174,7 @@ export function rewriteVaultReferences(
   /** Definitions, and how many of the links that they serve have an address of their own by now. */
   const writtenOut = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
+  const formOf = formsOf(references, index.archived?.get(notePath)?.links)
   for (const { syntax, target, label, from, to, definition, resolution } of references) {
     const { entry: file, note } = resolution
     const entry = file ?? note
@@ -174,8 +185,8 @@ export function rewriteVaultReferences(
       edits.set(definition.address.from, { ...definition.address, written: address })
       continue
     }
-    const alias =
-      syntax === 'markdown-link' && !file ? aliasOf(label, target, index.titles?.get(entry.vaultPath)) : null
+    const title = index.archived?.get(entry.vaultPath)?.title
+    const alias = syntax === 'markdown-link' && !file ? aliasOf(label, formOf(from), title) : null
     const start = alias === null ? from : from - label.length
     const written = () => {
       switch (syntax) {
@@ -215,13 +226,22 @@ export function rewriteVaultReferences(
 }
 
 /**
- * The words of a link to a note, where they are plain and it came from here; null: it stays as it is. Without any, it would
- * show nothing, and reads as its note's title.
+ * Words that stand in a note link of our own; null: the link stays plain Markdown. Without any, it reads as its note's title.
+ * `form`: as the archive remembers it.
  */
-function aliasOf(label: string, target: string, title: string | undefined): string | null {
+function aliasOf(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
-  const words = title === undefined ? null : plainWords(label)
-  return words === (onOneLine(title ?? '') || '—') && !/^<?\.\//.test(target) ? '' : words
+  const words = form === 'p' ? null : plainWords(label)
+  const isTitle = title !== undefined && words === titleToRead(title)
+  if (form === 'w') return words
+  return isTitle ? '' : form === 't' ? words : null
+}
+
+/** How each link to a note was written, unless somebody has changed them since. */
+function formsOf(references: readonly Found[], links: string | undefined): (at: number) => string | undefined {
+  const places = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
+  const forms = new Map(places.map((from, index) => [from, links?.[index]]))
+  return (at) => (links?.length === places.length ? forms.get(at) : undefined)
 }
 
 /** In a table, where bars stand between cells, every other one has a backslash. */

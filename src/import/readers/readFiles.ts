@@ -1,10 +1,14 @@
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { openVaultFile, readVaultText, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
-import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
-import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
 import {
   type ArchivedNote,
+  buildAttachmentIndex,
+  collectVaultReferences,
+  type VaultAttachmentIndex,
+} from '../obsidian/vaultLinks'
+import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
+import {
   type ExportMetadata,
   type ImportFileRecord,
   isImportable,
@@ -78,8 +82,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   // The note of a PDF shows the file itself.
   const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
   const places = placesIn(meta)
-  const titles = [...places].flatMap(([path, { title }]) => (typeof title === 'string' ? [[path, title] as const] : []))
-  const index = { ...buildAttachmentIndex(files, notes), ...(titles.length > 0 && { titles: new Map(titles) }) }
+  const index = { ...buildAttachmentIndex(files, notes), archived: places }
   const order = new Map([...places.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
