@@ -22,20 +22,26 @@ function withAliases(
 ): string {
   let text = ''
   let position = 0
+  // One line may hold them all.
+  let line = { end: -1, hasBars: false }
   for (const link of findNoteLinkMarkup(markdown)) {
     const alias = link.isEmbed ? undefined : aliasFor(link)
     if (alias === undefined) continue
     const { from, to, noteId, blockId } = link
-    const lineEnd = markdown.indexOf('\n', to)
-    const around =
-      markdown.slice(markdown.lastIndexOf('\n', from) + 1, from) +
-      markdown.slice(to, lineEnd === -1 ? undefined : lineEnd)
+    if (from > line.end) line = lineAround(markdown, from, to)
     const written = formatNoteLink(noteId, blockId, alias)
     // In a table a bar would end the cell.
-    text += markdown.slice(position, from) + (around.includes('|') ? written.replaceAll('|', '\\|') : written)
+    text += markdown.slice(position, from) + (line.hasBars ? written.replaceAll('|', '\\|') : written)
     position = to
   }
   return text + markdown.slice(position)
+}
+
+function lineAround(markdown: string, from: number, to: number): { end: number; hasBars: boolean } {
+  const next = markdown.indexOf('\n', to)
+  const end = next === -1 ? markdown.length : next
+  const line = markdown.slice(markdown.lastIndexOf('\n', from) + 1, end)
+  return { end, hasBars: line.replace(/\[\[note:[^\]]*\]\]/gi, '').includes('|') }
 }
 
 /** Rich text whose links say in Markdown what they say here. */

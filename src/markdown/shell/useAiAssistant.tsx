@@ -5,6 +5,9 @@ import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { behindMarkdown, blankBetween } from '@/ai/text/blanks'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { readLinkTitles } from '@/content/linkTitles'
+import { nameLinks, unnameLinks } from '@/content/namedLinks'
+import { findNoteLinkMarkup } from '@/content/noteLink'
 import { placeAssistant, tellPlaceLost, tellPutBelow } from '@/editor/commands/aiAssistant'
 import type { TextChange } from '@/lib/textChanges'
 import { focusLater } from '../commands/formatting'
@@ -23,6 +26,8 @@ interface Assistance {
 /** The writing assistant over the source. The selected words keep their place, whatever is written meanwhile. */
 export function useAiAssistant(view: EditorView | null, places: InsertPlaces): { open(): void; panel: ReactNode } {
   const [assistance, setAssistance] = useState<Assistance | null>(null)
+  /** Of the notes that the text links to: a model must read what people read there. */
+  const [titles, setTitles] = useState<ReadonlyMap<string, string>>(new Map())
   // The place belongs to the view that it was taken in.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => () => setAssistance(null), [view])
@@ -35,6 +40,8 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const asked = view.state.sliceDoc(main.from, main.to)
     const start = view.coordsAtPos(main.from)
     if (assistance) places.release(assistance.place)
+    const unnamed = findNoteLinkMarkup(fullText).flatMap(({ href, alias }) => (alias ? [] : [href]))
+    if (unnamed.length > 0) void readLinkTitles(unnamed).then(setTitles)
     setAssistance((before) => ({
       place: places.take(main),
       asked,
@@ -47,7 +54,9 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   if (!view || !assistance) return { open, panel: null }
 
-  const { place, asked, ...inputs } = assistance
+  const { place, asked, selectedText, fullText, textBefore, position } = assistance
+  const titleOf = ({ href }: { href: string }) => titles.get(href)
+  const named = (text: string) => nameLinks(text, titleOf)
   const insert = (text: string) => {
     const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
       const line = doc.lineAt(to)
@@ -78,11 +87,14 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   const panel = (
     <AiAssistOnFirstUse
-      {...inputs}
-      onReplace={replace}
+      selectedText={named(selectedText)}
+      fullText={named(fullText)}
+      textBefore={() => named(textBefore())}
+      position={position}
+      onReplace={(text) => replace(unnameLinks(text, titleOf))}
       onInsert={(text) => {
         place.from = place.to
-        insert(text)
+        insert(unnameLinks(text, titleOf))
       }}
       onClose={() => {
         places.release(place)

@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { nameLinks, unnameLinks } from './namedLinks'
+
+const jam = 'note:0a1b2c3d-1111-4222-8333-444455556666'
+const titleOf = () => 'Jam | [1]'
+
+it.each([
+  [`cook [[${jam}]], [[${jam}|it]] ![[${jam}]]`, `cook [[${jam}|Jam | [1\\]]], [[${jam}|it]] ![[${jam}]]`],
+  [`| a | [[${jam}]] |`, `| a | [[${jam}\\|Jam \\| [1\\]]] |`],
+])('%s says its titles, and forgets them again', (markdown, named) => {
+  expect(nameLinks(markdown, titleOf)).toBe(named)
+  expect(unnameLinks(named, titleOf)).toBe(markdown)
+  expect(unnameLinks(named.replace('Jam', 'Plums'), titleOf)).toContain('Plums')
+})
