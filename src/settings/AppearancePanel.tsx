@@ -11,12 +11,14 @@ import './texts'
 
 const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const
 
-export function AppearancePanel({ isAdmin }: { isAdmin: boolean }) {
+/** `currentUserId`: empty until the server has said who this is. */
+export function AppearancePanel({ isAdmin, currentUserId }: { isAdmin: boolean; currentUserId: string }) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
+  const isRefused = !isAdmin && currentUserId !== ''
   return (
     <>
-      <SiteIdentitySection isAdmin={isAdmin} />
+      <SiteIdentitySection isAdmin={isAdmin} isRefused={isRefused} />
       <SettingsSection title={t('settings.appearanceTheme')} description={t('settings.appearanceThemeDesc')}>
         <SettingsRow label={t('appearance.skinTitle')} hint={t('appearance.skinDesc')} stacked>
           <SkinPicker />
@@ -24,7 +26,7 @@ export function AppearancePanel({ isAdmin }: { isAdmin: boolean }) {
         <SettingsRow label={t('settings.themeMode')} hint={t('settings.themeModeDesc')}>
           <ThemeToggle />
         </SettingsRow>
-        <EditorFontSection isAdmin={isAdmin} />
+        <EditorFontSection isAdmin={isAdmin} isRefused={isRefused} />
         <SettingsRow label={t('language.label')}>
           <SegmentedChoice
             label={t('language.label')}

@@ -15,7 +15,7 @@ import { SettingsRow } from './SettingsRow'
 import './texts'
 
 /** One font for the whole site: everybody sees which, and administrators choose it. */
-export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
+export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'isRefused', boolean>) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
   const [fonts, setFonts] = useState<readonly EditorFont[]>([])
@@ -102,7 +102,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
             <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
           </>
         ) : (
-          <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
+          isRefused && <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
         )}
       </div>
       <div className="rounded-card bg-surface px-4 py-3 font-editor text-lg text-secondary">

@@ -66,7 +66,7 @@ export function AccessTokenDialog({
       style={{ maxWidth: '42rem' }}
       footer={
         <>
-          <ErrorLine text={error} className="mr-auto" />
+          <ErrorLine text={error} className="basis-full" />
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
