@@ -307,7 +307,6 @@ const others: Record<string, readonly string[]> = {
     'POST /users',
     'POST /workspaces/:id/invites',
     'POST /notebooks/:id/share-link',
-    'POST /task-calendar/feed',
   ],
   'only takes something': [
     'DELETE /shares/:id',
@@ -323,6 +322,7 @@ const others: Record<string, readonly string[]> = {
     'PATCH /users/:id',
     'PUT /auth/register/config',
     'PUT /workspaces/:id/features',
+    'POST /task-calendar/feed',
     'PATCH /task-calendar/feed',
   ],
   'asks for the password that holds now': [
