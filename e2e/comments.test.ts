@@ -59,6 +59,43 @@ it.each(['tiptap-json', 'markdown'])('a remark points at its sentence until that
   await page.getByText('this annotation cannot be located').waitFor()
 })
 
+it('a few words keep their mark under another person’s caret, and a click on them opens the thread', async () => {
+  const note = await create('Read by two', 'markdown')
+  const page = await world.open()
+  await open(page, note.title)
+  const words = 'what is confirmed'
+  await lineOf(page, sentence).click()
+  await page.keyboard.press('Home')
+  for (const _ of 'Only ') await page.keyboard.press('ArrowRight')
+  for (const _ of words) await page.keyboard.press('Shift+ArrowRight')
+  await page.getByRole('button', { name: 'Add annotation' }).click()
+  const composer = page.getByRole('textbox', { name: 'Enter an annotation…' })
+  await composer.fill('By whom?')
+  await composer.press('Control+Enter')
+  const thread = page.getByRole('complementary').getByText('By whom?')
+  await thread.waitFor()
+  await page.getByRole('complementary').getByRole('button', { name: 'Close' }).click()
+  await thread.waitFor({ state: 'detached' })
+  await lineOf(page, sentence).click({ position: { x: 90, y: 10 } })
+  await thread.waitFor()
+
+  const other = await world.open()
+  await open(other, note.title)
+  await lineOf(other, sentence).click({ position: { x: 90, y: 10 } })
+  const caret = page.locator('.cm-ySelectionInfo')
+  const move = async () => {
+    await other.keyboard.press('ArrowLeft')
+    await other.keyboard.press('ArrowRight')
+    return caret.count()
+  }
+  await expect.poll(move, patient).toBe(1)
+  const marked = async () => (await highlighted(page)).map((text) => text.replace('admin', '').replace(/[^a-z]/g, ''))
+  await expect.poll(marked, patient).toEqual(['whatisconfirmed'])
+  await other.close()
+  await caret.waitFor({ state: 'detached' })
+  await expect.poll(() => highlighted(page), patient).toEqual([words])
+})
+
 it('a comment written between two notes goes to the one it was written for', async () => {
   const [first, second] = [await create('First', 'markdown'), await create('Second', 'markdown')]
   const page = await world.open()

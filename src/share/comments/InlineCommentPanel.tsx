@@ -123,7 +123,8 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   }
 
   useEffect(() => {
-    const pressed = (event: PointerEvent) => passagePressed(event)
+    // When the pointer goes up, what was selected before still is.
+    const pressed = (event: PointerEvent) => setTimeout(() => passagePressed(event))
     document.addEventListener('pointerup', pressed)
     return () => document.removeEventListener('pointerup', pressed)
   }, [])

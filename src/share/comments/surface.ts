@@ -106,7 +106,7 @@ function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): 
 export function rangeFromTextOffsets(surface: CommentEditorSurface, match: AnchorMatch): Range | null {
   const { editor } = surface
   const known = drawn.get(match)
-  if (known && !known.collapsed) return known
+  if (known && String(known) === surface.text.slice(match.start, match.end)) return known
   let { from, to } = positionsOf(surface, match)
   if (editor.kind === 'markdown') {
     from = Math.max(from, editor.view.viewport.from)

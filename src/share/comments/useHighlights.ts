@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { NoteComment } from '@/api/routes/sharing'
-import { subscribeEditors } from '@/editor/focusedEditor'
+import { mountedEditors, subscribeEditors } from '@/editor/focusedEditor'
 import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 
 /** Letters keep their highlight while somebody writes; what the editor drew anew gets it back after this pause. */
@@ -22,15 +22,33 @@ export function useHighlights(
     }
     const paintLater = () => {
       clearTimeout(timer)
-      timer = setTimeout(paint, delay)
+      timer = setTimeout(() => {
+        timer = undefined
+        paint()
+      }, delay)
     }
-    const stop = subscribeEditors(paintLater)
+    // Lines are also drawn anew under the same text: around somebody's caret, or after another view.
+    const drawing = new MutationObserver(() => timer === undefined && paint())
+    let watched: HTMLElement[] = []
+    const watch = () => {
+      const roots = mountedEditors().map(({ root }) => root)
+      if (roots.length === watched.length && roots.every((root, index) => root === watched[index])) return
+      watched = roots
+      drawing.disconnect()
+      for (const root of roots) drawing.observe(root, { childList: true, characterData: true, subtree: true })
+    }
+    const stop = subscribeEditors(() => {
+      watch()
+      paintLater()
+    })
+    watch()
     document.addEventListener('scroll', paint, { capture: true, passive: true })
     window.addEventListener('resize', paint)
     paint()
     return () => {
       cancelAnimationFrame(frame)
       clearTimeout(timer)
+      drawing.disconnect()
       stop()
       document.removeEventListener('scroll', paint, true)
       window.removeEventListener('resize', paint)
