@@ -19,8 +19,11 @@ export interface LinkedFile {
   title: string
 }
 
-/** How each link of a text was written, one letter for one: it followed its note's title, had words of its own, or was plain Markdown or HTML. */
-type LinkForm = 't' | 'w' | 'p'
+/**
+ * How a link was written: after its note's title, with words of its own, the same with the backslash that its bar has in a
+ * table, or as plain Markdown or HTML.
+ */
+type LinkForm = 't' | 'w' | 'b' | 'p'
 
 interface FoundLink extends Stretch {
   form: LinkForm
@@ -107,7 +110,8 @@ function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Gene
     if (isEmbed || inFootnoteTag.test(markdown.slice(Math.max(0, from - maxTag), from))) continue
     const words = alias.trim()
     const write = (address: string) => `[${escapeWords(words || titleOf(href))}](${address})`
-    yield { form: words ? 'w' : 't', href, from, to, write }
+    const hasBackslash = markdown.startsWith('\\|', from + '[['.length + href.length)
+    yield { form: !words ? 't' : hasBackslash ? 'b' : 'w', href, from, to, write }
   }
 }
 

@@ -4,12 +4,15 @@ import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
 import type { ExportedNote } from '@/api/routes/transfer'
 import { withDerivedIds } from '@/content/derivedIds'
-import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
-import { noteLinkRel } from '@/content/noteLink'
+import { followsTitle, noteLinkRel } from '@/content/noteLink'
+import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
 import { startI18n } from '@/i18n'
 import { importNotes } from '@/import/pipeline'
 import { readMarkdownFromZipWithMeta } from '@/import/readers/readFiles'
+import { replaceIds } from '@/lib/replaceIds'
 import { exportNotebook } from './folder'
 
 startI18n()
@@ -134,4 +137,47 @@ it('brings links of rich text back, to the very blocks, from footnotes too; and 
     `note:${id}#blk:${heading?.blockId}`,
     `note:${id}`,
   ])
+})
+
+/** As the schema reads it, and with the titles that links show by now. */
+function asShown(document: RichTextDocument): RichTextDocument {
+  const titles = new Map([
+    [jam, 'Jam'],
+    [plums, 'Plums'],
+  ])
+  const text = JSON.stringify(getInlineImageSchema().nodeFromJSON(document).toJSON(), (_, value) => {
+    const target = value?.marks?.find((mark: RichTextMark) => followsTitle(mark.attrs?.rel))?.attrs?.href
+    return target ? { ...value, text: titles.get(target.slice(5, 41)) } : value
+  })
+  return JSON.parse(text)
+}
+
+it('brings back whatever people may write, with all that readers see of it', async () => {
+  const first = Number(process.env.SEED ?? Math.floor(Math.random() * 1e6))
+  const file = '/api/attachments/0a1b2c3d-1111-4222-8333-444455557777'
+  vi.stubGlobal('fetch', async () => new Response('x', { headers: { 'content-disposition': 'filename=a.pdf' } }))
+  vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: file } as never)
+  for (let seed = first; seed < first + Number(process.env.SEEDS ?? 20); seed += 1) {
+    arrived.clear()
+    const [rich, markdown] = [asShown(randomRichText(seed)), randomMarkdown(seed)]
+    const sent = [
+      note(jam, 'Jam', JSON.stringify(rich), 'tiptap-json', 'Kitchen'),
+      note(plums, 'Plums', markdown, 'markdown', 'Garden'),
+    ]
+    await sentRound(sent, 'tiptap-json')
+    const ids = new Map([
+      [arrived.get('Jam')?.id ?? '', jam],
+      [arrived.get('Plums')?.id ?? '', plums],
+    ])
+    const came = (title: string) => replaceIds(arrived.get(title)?.content ?? '', ids)
+    expect(seenIn(JSON.parse(came('Jam'))), `seed ${seed}`).toEqual(seenIn(rich))
+    await sentRound(sent, 'markdown')
+    const again = new Map([
+      [arrived.get('Jam')?.id ?? '', jam],
+      [arrived.get('Plums')?.id ?? '', plums],
+    ])
+    expect(replaceIds(arrived.get('Plums')?.content ?? '', again), `seed ${seed}`).toBe(
+      markdown.trim().replaceAll(`<${file}>`, file),
+    )
+  }
 })

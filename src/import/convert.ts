@@ -48,6 +48,12 @@ export function withoutOwnHead(text: string): string {
   return isOwn ? body : text
 }
 
+/** What left from here in one fence is code, and nothing else. */
+function documentIn(text: string): string {
+  const { isOwn, body } = readFrontMatter(text)
+  return isOwn ? body : unwrapWholeDocumentFence(text)
+}
+
 function unquoteYamlScalar(text: string): string {
   if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")
   if (!/^".*"$/s.test(text)) return text.trim()
@@ -89,7 +95,7 @@ export function convertRecord(
   }
   const job = isHtml(source)
     ? ({ text: isPage(source) ? savedPageContent(text) : text, from: 'html' } as const)
-    : ({ text: unwrapWholeDocumentFence(withoutOwnHead(text)), from: 'markdown' } as const)
+    : ({ text: documentIn(text), from: 'markdown' } as const)
   try {
     return runConversion({ ...job, to: 'tiptap-json' })
   } catch (error) {

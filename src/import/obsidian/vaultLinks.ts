@@ -186,14 +186,14 @@ export function rewriteVaultReferences(
       continue
     }
     const title = index.archived?.get(entry.vaultPath)?.title
-    const alias = syntax === 'markdown-link' && !file ? aliasOf(label, formOf(from), title) : null
-    const start = alias === null ? from : from - label.length
+    const words = syntax === 'markdown-link' && !file ? wikiWords(label, formOf(from), title) : null
+    const start = words === null ? from : from - label.length
     const written = () => {
       switch (syntax) {
         case 'html-asset':
           return address
         case 'markdown-link':
-          if (alias !== null) return `[${address}${alias && writtenAlias(alias, text, from)}]]`
+          if (words !== null) return `[${address}${words}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image':
           return entry.kind === 'image'
@@ -226,15 +226,18 @@ export function rewriteVaultReferences(
 }
 
 /**
- * Words that stand in a note link of our own; null: the link stays plain Markdown. Without any, it reads as its note's title.
- * `form`: as the archive remembers it.
+ * How a link to a note goes on behind its address when it is one of our own; null: it stays plain Markdown. Without words, it
+ * reads as its note's title. `form`: as the archive remembers it.
  */
-function aliasOf(label: string, form: string | undefined, title: string | undefined): string | null {
+function wikiWords(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
   const words = form === 'p' ? null : plainWords(label)
-  const isTitle = title !== undefined && words === titleToRead(title)
-  if (form === 'w') return words
-  return isTitle ? '' : form === 't' ? words : null
+  if (words === null) return null
+  const alias = words.replaceAll(']', '\\]')
+  if (form === 'w') return `|${alias}`
+  // In a table.
+  if (form === 'b') return `\\|${alias.replaceAll('|', '\\|')}`
+  return title !== undefined && words === titleToRead(title) ? '' : null
 }
 
 /** How each link to a note was written, unless somebody has changed them since. */
@@ -242,13 +245,6 @@ function formsOf(references: readonly Found[], links: string | undefined): (at: 
   const places = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
   const forms = new Map(places.map((from, index) => [from, links?.[index]]))
   return (at) => (links?.length === places.length ? forms.get(at) : undefined)
-}
-
-/** In a table, where bars stand between cells, every other one has a backslash. */
-function writtenAlias(alias: string, text: string, at: number): string {
-  const line = text.slice(text.lastIndexOf('\n', at) + 1, (text.indexOf('\n', at) + 1 || text.length + 1) - 1)
-  const words = alias.replaceAll(']', '\\]')
-  return /(?<!\\)\|/.test(line) ? `\\|${words.replaceAll('|', '\\|')}` : `|${words}`
 }
 
 function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, linksSounds: boolean): string {
