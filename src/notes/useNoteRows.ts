@@ -10,6 +10,7 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow, withWaitingTexts } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { useCurrentWorkspace } from '@/workspace/workspaces'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
@@ -146,13 +147,14 @@ export function useNoteRows(view: NoteListView): NoteRows {
 function useNotebooksAtHand(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
-  const [hasAsked, setAsked] = useState(false)
-  const wasEmpty = useRef(!hasNotebooks)
+  const workspaceId = useCurrentWorkspace()
+  /** The space that may have none: it was asked. */
+  const [asked, setAsked] = useState<string | null>(null)
   useEffect(() => {
-    if (wasEmpty.current) void refreshNotebooks().then(() => setAsked(true))
-  }, [refreshNotebooks])
+    if (!hasNotebooks) void refreshNotebooks().then(() => setAsked(workspaceId))
+  }, [refreshNotebooks, hasNotebooks, workspaceId])
 
-  return hasNotebooks || hasAsked
+  return hasNotebooks || asked === workspaceId
 }
 
 function useServerNews(shown: { readonly current: { view: NoteListView } }, actions: AppActions): void {

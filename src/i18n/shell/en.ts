@@ -433,6 +433,7 @@ export const en = {
   notes: {
     newMarkdownTitle: 'Untitled Markdown',
     firstNotebook: 'My notes',
+    firstOfTeam: 'Notes',
     moveAcrossWorkspaces: 'The selected notes are in different workspaces. Move them separately.',
     moveToOtherSpace: 'Notes cannot move to a folder in another workspace',
     deleteForGoodTitle: 'Delete "{{title}}" for good?',

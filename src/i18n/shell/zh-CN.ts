@@ -415,6 +415,7 @@ export const zhCN = {
   notes: {
     newMarkdownTitle: '无标题 Markdown',
     firstNotebook: '我的笔记',
+    firstOfTeam: '笔记',
     moveAcrossWorkspaces: '所选笔记跨多个工作区，请分别移动',
     moveToOtherSpace: '不能跨工作区移动，目标笔记本与源笔记不在同一空间',
     deleteForGoodTitle: '永久删除「{{title}}」？',

@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import { isWritableNote, type Notebook } from '@/api/records'
-import { getCurrentWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { isServerGone } from '@/lib/serverGone'
@@ -39,7 +39,11 @@ export async function findPlaceForNew({
     return null
   }
   if (making?.workspaceId !== workspaceId) {
-    making = { workspaceId, made: api.createNotebook({ name: t('notes.firstNotebook'), icon: '📒' }) }
+    const isPersonal = workspaceId === personalWorkspace
+    making = {
+      workspaceId,
+      made: api.createNotebook({ name: t(isPersonal ? 'notes.firstNotebook' : 'notes.firstOfTeam'), icon: '📒' }),
+    }
   }
   try {
     const notebook = await making!.made
