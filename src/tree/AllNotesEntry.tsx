@@ -2,15 +2,15 @@ import { Files } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useValue } from '@/lib/value'
-import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
+import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
-/** On wide pages, only where there is room for the list. */
+/** On wide pages, only where the list stands beside all that it opens. */
 export function useHasAllNotesEntry(variant: TreeVariant): boolean {
   const fallback = useLayoutFallback()
-  const hasList = useAppValue((state) => isListOnlyViewMode(state.viewMode) || (!state.noteListCollapsed && !fallback))
+  const hasList = useAppValue(({ noteListCollapsed }) => !noteListCollapsed && !fallback)
   return variant === 'mobile' || hasList
 }
 

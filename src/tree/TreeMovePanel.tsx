@@ -8,8 +8,8 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
-  applyTreeSortOrder,
   collectDescendantIds,
+  compareTreeNodes,
   groupTreeChildren,
   type KnowledgeTreeNode,
   listTreeRows,
@@ -49,7 +49,7 @@ export function TreeMovePanel({
     const below = collectDescendantIds(node.id, grouping)
     const children = groupTreeChildren(accessible)
     const rows = byPath
-      ? applyTreeSortOrder([...accessible], 'title-asc').map((one) => ({ node: one, level: 0 }))
+      ? accessible.toSorted((a, b) => compareTreeNodes(a, b, 'title-asc')).map((one) => ({ node: one, level: 0 }))
       : listTreeRows(children.get(null) ?? [], children, () => true)
     return rows.flatMap(({ node: target, level }) => {
       const isPossible =
