@@ -3,10 +3,11 @@ import { ChevronRight, Tag as TagIcon, X } from 'lucide-react'
 import { type KeyboardEvent, type TouchEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { Tag } from '@/api/records'
+import type { NoteTag, Tag } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { noteChanged } from '@/notes/commands/noteChanged'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { mainPlace, sidePlace, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -163,6 +164,14 @@ function useTagActions(variant: TreeVariant) {
     toast.error(failureMessage(error, 'tree.actionFailed'))
   }
 
+  /** The server tells others; the notes on this page are this page's own business. */
+  const showOnNotes = (change: (tags: readonly NoteTag[]) => NoteTag[]) => {
+    for (const { read } of [mainPlace, sidePlace]) {
+      const note = read(getState())
+      if (note?.tags) noteChanged({ app: actions, getState }, { id: note.id, tags: change(note.tags) })
+    }
+  }
+
   return {
     choose: (id: string): void => {
       const { selectedTagIds } = getState()
@@ -179,6 +188,7 @@ function useTagActions(variant: TreeVariant) {
     recolor: async (id: string, color: string): Promise<void> => {
       try {
         await api.updateTag(id, { color }, 'one value')
+        showOnNotes((tags) => tags.map((tag) => (tag.id === id ? { ...tag, color } : tag)))
         actions.setTags(await api.getTags())
       } catch (error) {
         fail('[Sidebar] failed to update tag color:', error)
@@ -195,6 +205,7 @@ function useTagActions(variant: TreeVariant) {
       if (!isAgreed) return
       try {
         await api.deleteTag(id)
+        showOnNotes((tags) => tags.filter((tag) => tag.id !== id))
         const { selectedTagIds, viewMode } = getState()
         const rest = selectedTagIds.filter((selected) => selected !== id)
         if (rest.length === 0 && selectedTagIds.length > 0) {

@@ -7,6 +7,7 @@ import { ignoreOpeningTouch } from './ContextMenu'
 import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
 import { focusOrigin, giveFocusBack } from './returnFocus'
+import { swallowTap } from './tapOutside'
 
 interface TagColorPickerProps {
   x: number
@@ -63,8 +64,10 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
   const close = useEffectEvent(onClose)
   useEffect(() => {
     const end = () => close()
-    const endOutside = ({ target }: Event) => {
-      if (!(target instanceof Node) || ![root, trigger].some((inside) => inside?.current?.contains(target))) end()
+    const endOutside = ({ target, type }: Event) => {
+      if (target instanceof Node && [root, trigger].some((inside) => inside?.current?.contains(target))) return
+      if (type === 'touchstart') swallowTap()
+      end()
     }
     document.addEventListener('mousedown', endOutside)
     document.addEventListener('touchstart', endOutside)

@@ -4,7 +4,11 @@ interface PressOutside {
 
 /** For `onPointerDownOutside`: a tap beside a panel only closes it, and opens nothing that lies there. */
 export function swallowTapOutside({ detail }: PressOutside): void {
-  if (detail.originalEvent.pointerType !== 'touch') return
+  if (detail.originalEvent.pointerType === 'touch') swallowTap()
+}
+
+/** The same for whoever hears of the finger itself. */
+export function swallowTap(): void {
   const done = new AbortController()
   const { signal } = done
   function end(event: TouchEvent): void {
