@@ -34,6 +34,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     if (activeNote && noteIds.includes(activeNote.id)) closeNote({ app: actions, getState })
   }
 
+  /** Their rows, tabs and the notes themselves go from the screen. */
   function takeAway(noteIds: readonly string[]): void {
     closeIfOpen(noteIds)
     for (const id of noteIds) {
@@ -66,6 +67,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
   }
 
   return {
+    takeAway,
+
     async trash(notes: readonly Pick<NoteListItem, 'id'>[]): Promise<void> {
       const noteIds = notes.map(({ id }) => id)
       takeAway(noteIds)

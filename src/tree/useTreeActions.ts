@@ -13,9 +13,17 @@ import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { giveBackTyping, hearTyping, isAwaited, setWritingStart } from '@/notes/writingStart'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
-import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
-import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
+import {
+  collectDescendantIds,
+  groupTreeChildren,
+  type KnowledgeTreeNode,
+  type NodeKind,
+  refuseMove,
+  type TreeImportKind,
+} from './model'
 import { nodeTitle } from './nodeTitle'
 import { noteNode } from './treeOfDevice'
 import { failureMessage, treeStore } from './treeStore'
@@ -259,8 +267,16 @@ export function useTreeActions(variant: TreeVariant) {
           confirmText: t('tree.menu.leave'),
         })
         if (!isAgreed) return
+        const nodes = treeStore.get().nodes
+        const branch = collectDescendantIds(node.id, groupTreeChildren(nodes)).add(node.id)
+        const left = nodes.flatMap(({ id, resourceType, resourceId }) =>
+          resourceType === 'note' && branch.has(id) ? [resourceId] : [],
+        )
+        // What was typed last in them still gets there.
+        if (left.some((id) => findShownNote(getState(), id)) && !(await saveBeforeLeaving())) return
         await attempt(async () => {
           await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
+          notes.takeAway(left)
           await finish('node-left')
         }, 'tree.actionFailed')
       },
