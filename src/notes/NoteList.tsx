@@ -248,6 +248,7 @@ function NotesOfView() {
                 hasFailed={hasFailed}
                 isHidden={hasNotes}
                 isInTrash={isInTrash}
+                isWhole={(viewMode === 'all' || viewMode === 'notebook') && !day}
                 isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
                 onRetry={reload}
                 onCreate={mayCreate ? () => requestCreate('normal') : undefined}

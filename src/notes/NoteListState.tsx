@@ -12,6 +12,8 @@ interface NoteListStateProps {
   /** There are notes, but all of them behind passwords. */
   isHidden: boolean
   isInTrash: boolean
+  /** All that there is would stand here: not only favourites, found ones, or those of a day. */
+  isWhole: boolean
   /** Two tags or more narrow the list. */
   isTagCombination: boolean
   onRetry(): void
@@ -25,6 +27,7 @@ export function NoteListState({
   hasFailed,
   isHidden,
   isInTrash,
+  isWhole,
   isTagCombination,
   onRetry,
   onCreate,
@@ -51,7 +54,11 @@ export function NoteListState({
       icon={<FileText />}
       title={t(isTagCombination ? 'noteList.noNotesForTagCombo' : 'common.noNotes')}
       description={
-        isTagCombination ? t('noteList.noNotesForTagComboHint') : onCreate ? t('common.noNotesHint') : undefined
+        isTagCombination
+          ? t('noteList.noNotesForTagComboHint')
+          : onCreate && isWhole
+            ? t('common.noNotesHint')
+            : undefined
       }
       action={
         onCreate && (

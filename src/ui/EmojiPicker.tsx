@@ -36,6 +36,8 @@ interface EmojiPickerProps {
   currentIcon: string
   /** Where the panel's top left corner is wanted, in pixels of the window. */
   position: { top: number; left: number }
+  /** The choice is saved with the form around it. */
+  inForm?: boolean
   onSelect(emoji: string): void
   onClose(): void
 }
@@ -48,7 +50,7 @@ const margin = 8
 const columns = 8
 
 /** Chooses one emoji as an icon. Whoever opens it keeps the choice, and takes the picker away on `onClose`. */
-export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiPickerProps) {
+export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, onClose }: EmojiPickerProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const [recents] = useState(loadRecentEmojis)
@@ -179,7 +181,9 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
             <span>{shown.length}</span>
           </div>
           <EmojiGrid key={found ? `?${wanted}` : tab} emojis={shown} currentIcon={currentIcon} onChoose={choose} />
-          <p className="shrink-0 border-line border-t px-3 py-2 text-tertiary text-xs">{t('emojiPicker.hint')}</p>
+          {!inForm && (
+            <p className="shrink-0 border-line border-t px-3 py-2 text-tertiary text-xs">{t('emojiPicker.hint')}</p>
+          )}
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>

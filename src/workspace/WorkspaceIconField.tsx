@@ -51,7 +51,13 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
       {position && (
         <>
           <span hidden data-emoji-picker-open />
-          <EmojiPicker currentIcon={shown} position={position} onSelect={onChange} onClose={() => setPosition(null)} />
+          <EmojiPicker
+            inForm
+            currentIcon={shown}
+            position={position}
+            onSelect={onChange}
+            onClose={() => setPosition(null)}
+          />
         </>
       )}
     </div>

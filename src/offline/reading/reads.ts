@@ -44,6 +44,7 @@ export async function readWithOfflineFallback<T>(
     return answer
   }
   let copy: T | null = null
+  let failure: unknown
   if (navigator.onLine !== false || !isReady()) {
     const coming = ask()
     try {
@@ -53,10 +54,16 @@ export async function readWithOfflineFallback<T>(
       if (onSilence) setTimeout(onSilence, 0, coming)
     } catch (error) {
       if (isVerdict(error) || !isReady()) throw error
+      failure = error
     }
   }
   showsOfflineData = true
-  const answer = copy ?? (await local())
+  const answer =
+    copy ??
+    (await local().catch((error) => {
+      // The server is there, and has failed: that this device lacks it, too, is no reason.
+      throw statusOf(failure) ? failure : error
+    }))
   onFallback?.(answer)
   return answer
 }
