@@ -88,6 +88,9 @@ export function describeUploadError(error: unknown): Pick<UploadRequestError, 'c
 /** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
 export const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
+/** For files that nobody keeps for another try: a late answer is better than none. */
+export const patientTimeout = (file: Blob) => 100_000 + uploadTimeout(file)
+
 /** The desktop shell's own server runs on this machine and takes uploads without any network. */
 export function isDesktopLocalServer(serverAddress: string, isDesktop: boolean): boolean {
   return isDesktop && (serverAddress === '' || isThisMachine(serverAddress))

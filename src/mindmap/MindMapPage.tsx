@@ -90,6 +90,8 @@ export function MindMapPage() {
       await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
     } catch (error) {
       toast.error(messageOf(error, t('mindMap.createFailed')))
+      // Only the answer may be missing.
+      void list.load()
     }
   }
 

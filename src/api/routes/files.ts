@@ -15,7 +15,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { apiServices } from '../services'
-import { uploadTimeout } from '../upload'
+import { patientTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
 
@@ -107,7 +107,7 @@ export const fileRoutes = {
             ['file', file],
             ['noteId', noteId],
           ],
-          { failure: (status) => t('api.failed.attachment', { status }), timeout: uploadTimeout(file) },
+          { failure: (status) => t('api.failed.attachment', { status }), timeout: patientTimeout(file) },
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
@@ -164,7 +164,7 @@ export const fileRoutes = {
             ['notebookId', options.notebookId],
             ['folderId', options.folderId],
           ],
-          { failure: (status) => t('api.failed.file', { status }), timeout: uploadTimeout(file) },
+          { failure: (status) => t('api.failed.file', { status }), timeout: patientTimeout(file) },
         ),
       ),
   },

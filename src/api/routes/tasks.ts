@@ -15,7 +15,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { uploadTimeout } from '../upload'
+import { patientTimeout } from '../upload'
 import { placesSince, type Reordered, type SortPosition } from './notebooks'
 
 export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
@@ -278,7 +278,7 @@ export const taskRoutes = {
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => t('api.failed.taskFile', { status }), timeout: uploadTimeout(file) },
+        { failure: (status) => t('api.failed.taskFile', { status }), timeout: patientTimeout(file) },
       ),
     bind: (id: string, taskId: string) =>
       sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
