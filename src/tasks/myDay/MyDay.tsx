@@ -152,10 +152,14 @@ export function MyDay(props: PlanProps) {
       onToggle={toggle}
       actions={
         <>
-          <Meter percent={percent} className="w-30 max-md:hidden" />
-          <span className="text-sm text-tertiary tabular-nums">
-            {`${completed}/${planned.length} ${t('myDay.completed')}`}
-          </span>
+          {(planned.length > 0 || (isRead && knownIds !== null)) && (
+            <>
+              <Meter percent={percent} className="w-30 max-md:hidden" />
+              <span className="text-sm text-tertiary tabular-nums">
+                {`${completed}/${planned.length} ${t('myDay.completed')}`}
+              </span>
+            </>
+          )}
           <IconButton
             label={t('myDay.refresh')}
             disabled={isLoading}
@@ -190,10 +194,12 @@ export function MyDay(props: PlanProps) {
                 </span>
               )}
             </h2>
-            {planned.length === 0 && isRead && (
+            {planned.length === 0 && isRead && knownIds !== null && (
               <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
-            {planned.length === 0 && !isRead && <EmptyState failed title={t('myDay.loadFailed')} />}
+            {planned.length === 0 && !(isRead && knownIds !== null) && (
+              <EmptyState failed title={t('myDay.loadFailed')} />
+            )}
             <ul className="pt-1">
               {planned.map((task, index) => {
                 const hasFocus = isFocus(task)
@@ -262,7 +268,9 @@ export function MyDay(props: PlanProps) {
               <SearchField label={t('myDay.search')} value={search} onChange={setSearch} />
             </form>
             <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
-            {offered.length === 0 && <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>}
+            {offered.length === 0 && knownIds !== null && (
+              <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>
+            )}
             <ul className="-mx-2">
               {offered.map((task) => (
                 <li key={task.id}>

@@ -7,21 +7,26 @@ import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dat
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
 import '../texts'
 
 interface StatsTabProps {
   tasks: readonly Task[]
-  taskStats: TaskStats
+  /** undefined: neither the server nor this device has said what there is. */
+  taskStats: TaskStats | undefined
+  hasFailed: boolean
+  onRetry(): void
   projects: readonly TaskProject[]
   habits: Habits
 }
 
 /** All tasks of the space, whatever the list showed before. */
-export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) {
+export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habits }: StatsTabProps) {
   const { t } = useTranslation()
-  const [checkins, setCheckins] = useState<readonly HabitCheckin[]>([])
+  const [checkins, setCheckins] = useState<readonly HabitCheckin[] | null>(null)
   const [isLoading, setLoading] = useState(false)
   const [ask] = useState(latest)
   const { reload } = habits
@@ -52,16 +57,28 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
     <>
       <PageHeader isBelowAnother title={t('stats.title')} detail={t('stats.subtitle')} className="max-md:hidden" />
       <div className="p-4 md:px-6 md:pt-2">
-        <TaskStatsPage
-          tasks={tasks}
-          projects={projects}
-          taskStats={taskStats}
-          habits={habits.habits}
-          habitStats={habits.stats}
-          checkins={checkins}
-          loading={isLoading}
-          onRefresh={load}
-        />
+        {!taskStats && hasFailed ? (
+          <EmptyState
+            failed
+            title={t('tasks.loadFailed')}
+            action={
+              <Button size="sm" variant="outline" onClick={onRetry}>
+                {t('tasks.reminderCenter.retry')}
+              </Button>
+            }
+          />
+        ) : (
+          <TaskStatsPage
+            tasks={tasks}
+            projects={projects}
+            taskStats={taskStats ?? null}
+            habits={habits.state === 'ready' ? habits.habits : null}
+            habitStats={habits.stats}
+            checkins={checkins}
+            loading={isLoading || !taskStats}
+            onRefresh={load}
+          />
+        )}
       </div>
     </>
   )

@@ -196,7 +196,14 @@ export function TaskCenterPage() {
             {tab === 'planner' && <TaskTimePlanner {...plan} />}
             {tab === 'habits' && <HabitsTab store={habits} />}
             {tab === 'stats' && (
-              <StatsTab tasks={tasks} taskStats={stats} projects={projects.projects} habits={habits} />
+              <StatsTab
+                tasks={tasks}
+                taskStats={areTasksKnown ? stats : undefined}
+                hasFailed={list.state === 'failed'}
+                onRetry={() => void list.reload()}
+                projects={projects.projects}
+                habits={habits}
+              />
             )}
           </div>
         )}

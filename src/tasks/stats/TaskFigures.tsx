@@ -24,9 +24,10 @@ export interface TaskStatsPageProps {
   tasks: readonly Task[]
   projects: readonly TaskProject[]
   taskStats: TaskStats | null
-  habits: readonly Habit[]
+  /** null: neither the server nor this device has said what there is. */
+  habits: readonly Habit[] | null
   habitStats: HabitStats | null
-  checkins: readonly HabitCheckin[]
+  checkins: readonly HabitCheckin[] | null
   loading: boolean
   onRefresh(): void
 }

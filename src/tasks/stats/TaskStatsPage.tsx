@@ -19,6 +19,8 @@ import '../texts'
 
 const maxEvents = 10_000
 const maxRecent = 80
+/** Only what has been read is called empty. */
+const unknown = '–'
 
 /** How tasks get done and habits are kept. */
 export function TaskStatsPage(props: TaskStatsPageProps) {
@@ -54,7 +56,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const completed = taskStats?.completed ?? tasks.filter(isDone).length
   const total = taskStats?.total ?? tasks.length
   const rate = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
-  const archived = habits.filter(({ archivedAt }) => archivedAt).length
+  const archived = habits?.filter(({ archivedAt }) => archivedAt).length ?? 0
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
   return (
     <div className="max-w-5xl space-y-6">
@@ -81,7 +83,11 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       ) : tab === 'tasks' ? (
         <TaskFigures {...props} now={now} merged={merged} recent={recent} overdue={overdue} rate={rate} />
       ) : tab === 'habits' ? (
-        <HabitFigures now={now} habits={habits} habitStats={habitStats} checkins={checkins} />
+        habits && checkins ? (
+          <HabitFigures now={now} habits={habits} habitStats={habitStats} checkins={checkins} />
+        ) : (
+          <StatsEmptyState>{t('habits.loadFailed')}</StatsEmptyState>
+        )
       ) : (
         <>
           <CardGrid>
@@ -101,15 +107,15 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
             <StatCard
               icon={Repeat2}
               label={t('stats.overview.activeHabits')}
-              value={habits.length - archived}
-              hint={t('stats.overview.archivedHabits', { count: archived })}
+              value={habits ? habits.length - archived : unknown}
+              hint={habits ? t('stats.overview.archivedHabits', { count: archived }) : undefined}
               tone="emerald"
             />
             <StatCard
               icon={Flame}
               label={t('stats.overview.currentHabitStreak')}
-              value={habitStats?.currentStreak ?? 0}
-              hint={t('stats.overview.totalCheckins', { count: habitStats?.totalCheckins ?? 0 })}
+              value={habitStats?.currentStreak ?? unknown}
+              hint={habitStats ? t('stats.overview.totalCheckins', { count: habitStats.totalCheckins }) : undefined}
               tone="amber"
             />
           </CardGrid>
@@ -129,8 +135,8 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
             <StatsItemList
               title={t('stats.overview.recentHabitActivity')}
               description={t('stats.overview.recentHabitActivityDesc')}
-              emptyText={t('stats.habit.noLogs')}
-              items={checkins.slice(0, 6).map(({ id, habitTitle = '', note, checkinDate, status }) => ({
+              emptyText={t(checkins ? 'stats.habit.noLogs' : 'habits.loadFailed')}
+              items={(checkins ?? []).slice(0, 6).map(({ id, habitTitle = '', note, checkinDate, status }) => ({
                 id,
                 title: habitTitle,
                 detail: note || t('stats.habit.emptyNote'),
