@@ -7,7 +7,7 @@ import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
-import { refusalText } from '@/workspace/workspaces'
+import { failureText } from '../failureText'
 import '../texts'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
@@ -60,7 +60,9 @@ export function useTaskMetadata() {
         await reload()
         return true
       } catch (error) {
-        toast.error(refusalText(error, t('tasks.smart.updateFailed')))
+        toast.error(failureText(error, t('tasks.smart.updateFailed')))
+        // It may have arrived all the same.
+        void read()
         return false
       }
     }
@@ -75,7 +77,6 @@ export function useTaskMetadata() {
         putLabels(taskId, labelIds)
         if (await attempt(() => api.taskMetadata.setLabels(taskId, labelIds, before))) return
         putLabels(taskId, before)
-        // It may have arrived all the same.
         await read()
       },
       toggle: async (task: Task) => {

@@ -19,9 +19,10 @@ import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { useWholeDate } from '../detail/useWholeDate'
+import { failureText } from '../failureText'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
@@ -164,7 +165,9 @@ export function TaskTimePlanner(props: PlanProps) {
       await send()
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
-      toast.error(refusalText(error, t(`timePlanner.${failure}`)))
+      toast.error(failureText(error, t(`timePlanner.${failure}`)))
+      // It may have arrived all the same.
+      if (!editedId) void load(false)
     }
     changed()
   }
@@ -233,9 +236,11 @@ export function TaskTimePlanner(props: PlanProps) {
       onToggle={toggle}
       actions={
         <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
-          <span className={clsx(chip, isOver ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
-            {`${t('timePlanner.capacity')} ${format(scheduled)} / 8h`}
-          </span>
+          {(isRead || blocks.length > 0) && (
+            <span className={clsx(chip, isOver ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
+              {`${t('timePlanner.capacity')} ${format(scheduled)} / 8h`}
+            </span>
+          )}
           {overlapping.size > 0 && (
             <span className={clsx(chip, 'bg-warning-muted text-warning')}>
               <TriangleAlert className="size-3" />
@@ -291,7 +296,13 @@ export function TaskTimePlanner(props: PlanProps) {
                   className="ui-field w-full"
                 >
                   <option value="">
-                    {t(candidates.length > 0 ? 'timePlanner.chooseTask' : 'timePlanner.noTasks')}
+                    {t(
+                      candidates.length > 0
+                        ? 'timePlanner.chooseTask'
+                        : list.state === 'ready'
+                          ? 'timePlanner.noTasks'
+                          : 'tasks.loadFailed',
+                    )}
                   </option>
                   {candidates.map((task) => (
                     <option key={task.id} value={task.id}>

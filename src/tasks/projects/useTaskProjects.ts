@@ -4,7 +4,7 @@ import { followList } from '@/api/followList'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { refusalText } from '@/workspace/workspaces'
+import { failureText } from '../failureText'
 import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
@@ -33,11 +33,11 @@ export function useTaskProjects() {
         return await work()
       } catch (error) {
         console.error(`Failed to ${what} project:`, error)
-        toast.error(refusalText(error, t(`tasks.projectFailed.${what}`)))
+        toast.error(failureText(error, t(`tasks.projectFailed.${what}`)))
         return undefined
       }
     }
-    return {
+    const actions = {
       reload: async () => {
         const loaded = await attempt('load', () => api.getTaskProjects())
         if (loaded) setProjects(loaded)
@@ -50,7 +50,9 @@ export function useTaskProjects() {
       },
       createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
-        if (project) setProjects((before) => [...before, project])
+        if (project) setProjects((before) => [...before.filter(({ id }) => id !== project.id), project])
+        // It may be there all the same.
+        else void actions.refreshCounts()
         return project
       },
       updateProject: async (id: string, fields: TaskProjectChange, opened: TaskProjectChange) => {
@@ -64,6 +66,7 @@ export function useTaskProjects() {
         setSelectedProjectId((before) => (before === id ? null : before))
       },
     }
+    return actions
   }, [])
 
   const { reload, refreshCounts } = actions

@@ -12,8 +12,9 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
+import { failureText } from '../failureText'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import '../texts'
 
@@ -35,7 +36,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   const fail = useCallback(
     (what: string, error: unknown) => {
       console.error(`Failed to ${what}:`, error)
-      toast.error(refusalText(error, t('tasks.templates.failed')))
+      toast.error(failureText(error, t('tasks.templates.failed')))
     },
     [t],
   )
