@@ -90,5 +90,8 @@ it('opens the page with the usual settings when the server answers with an error
   await expect(siteRoutes.getLatestRelease()).resolves.toEqual({ available: false, reason: 'HTTP 500' })
   server.mockRejectedValue(new TypeError('refused'))
   await expect(siteRoutes.getSiteSettingsPublic()).rejects.toThrow('connection failed')
-  await expect(siteRoutes.getLatestRelease()).resolves.toEqual({ available: false, reason: 'Network connection failed' })
+  await expect(siteRoutes.getLatestRelease()).resolves.toEqual({
+    available: false,
+    reason: 'Network connection failed',
+  })
 })
