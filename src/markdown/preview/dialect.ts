@@ -3,6 +3,7 @@ import remarkGfm from 'remark-gfm'
 import { remarkAddresses } from '@/content/remarkAddresses'
 import { remarkNoteBlocks } from './callouts'
 import { remarkHighlights } from './highlights'
+import { remarkHtmlLines } from './htmlLines'
 import { remarkLongRuns } from './longRuns'
 import { remarkWideTables } from './wideTables'
 
@@ -12,6 +13,7 @@ export function noteDialect(source: string): NonNullable<Options['remarkPlugins'
   const common = [remarkGfm, { singleTilde: false }] as const
   return [
     [...common],
+    remarkHtmlLines,
     remarkLongRuns,
     remarkWideTables,
     [remarkHighlights, { source }],

@@ -1,0 +1,21 @@
+import type { Html, Paragraph, Root } from 'mdast'
+import { visit } from 'unist-util-visit'
+
+const flows = ['root', 'blockquote', 'listItem', 'footnoteDefinition']
+const attributes = `(?:[^<>"']|"[^"]*"|'[^']*')*`
+const inline = `<(?:img\\b${attributes}>|(a|b|em|i|kbd|mark|span|strong|sub|sup|u)\\b${attributes}>(?:(?!</?\\1[\\s>])[^])*</\\1>)`
+const nothingElse = new RegExp(`^(?:\\s*${inline})+\\s*$`, 'i')
+
+/**
+ * A line that holds only a picture with a size, or other HTML that belongs into text, is a paragraph, as it is when words
+ * stand beside it: pictures below one another don't come to stand side by side.
+ */
+export function remarkHtmlLines(): (tree: Root) => void {
+  return (tree) =>
+    visit(tree, 'html', (node: Html, index, parent) => {
+      if (!parent || index === undefined || !flows.includes(parent.type) || !nothingElse.test(node.value)) return
+      const paragraph: Paragraph = { type: 'paragraph', children: [node], position: node.position }
+      parent.children[index] = paragraph
+      return index + 1
+    })
+}
