@@ -226,7 +226,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               isSplit ? 'min-w-0 overflow-y-auto px-6 pt-4' : 'mx-auto w-full max-w-[768px] px-6 max-md:px-[18px]',
             )}
           >
-            <div ref={host} className="sorna-md-editor min-h-full" />
+            <div ref={host} className={clsx('sorna-md-editor min-h-full', isOneSheet && 'printed-source')} />
           </div>
           {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
           {!isOneSheet && previewText !== null && (
