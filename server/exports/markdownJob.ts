@@ -28,7 +28,7 @@ import {
   sanitizeFileName,
 } from '@/export/archiveNames'
 import { eachAttachment, isBareAddress } from '@/export/attachmentAddresses'
-import { replaceInSteps } from '@/export/inSteps'
+import { piecesOf, replaceInSteps } from '@/export/inSteps'
 import { createPauses } from '@/lib/pauses'
 import { isOnlyNamed } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
@@ -223,23 +223,23 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const foldersOf = folderNames(user)
 
     /** Where each note will stand, in their order, and by its id. */
-    const places: { home: ArchiveFolder; path: string }[] = []
-    const linked = new Map<string, LinkedFile>()
+    const notePlaces: { home: ArchiveFolder; path: string }[] = []
+    const linkedNotes = new Map<string, LinkedFile>()
     const pause = createPauses()
     for await (const line of createInterface({ input: createReadStream(namesBeside(source)) })) {
       const { id, title, notebookName } = parseOwn<Head>(line)
       const home = isFlat ? top : folders.open(notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
       const name = home.nextNote(sanitizeFileName(title, say({ en: 'Untitled note', zh: '无标题笔记' })))
       const path = folderOf(home) + name
-      places.push({ home, path })
-      if (id && !linked.has(id)) linked.set(id, { file: path, title })
+      notePlaces.push({ home, path })
+      if (id && !linkedNotes.has(id)) linkedNotes.set(id, { file: path, title })
       await pause()
     }
 
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of notesIn(source)) {
         formats.count(note.contentFormat)
-        const { home, path } = places[shown.current] as (typeof places)[number]
+        const { home, path } = notePlaces[shown.current] as (typeof notePlaces)[number]
         const place = folderOf(home)
         const above = foldersOf(note.id)
         function lose(src: string, error: string): void {
@@ -251,35 +251,42 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           if (home.placeAsset(relPath, relPath.slice('assets/'.length)) !== relPath) lose(relPath, 'name taken')
           else yield { name: place + relPath, bytes: Buffer.from(base64, 'base64') }
         }
-        const addresses = new Map<string, string>()
-        for (const mention of eachAttachment(note.markdown)) {
-          await pause()
-          const { id } = mention
-          if (addresses.has(id) || !isBareAddress(mention)) continue
-          addresses.set(id, `/api/attachments/${id}`)
-          const known = home.pathOf(id)
-          const file = known ? undefined : await fileFor(user, id, note.id)
-          if (!known && !file) {
-            lose(`/api/attachments/${id}`, 'HTTP 404')
-            continue
+        const places = new Map<string, string>()
+        const seen = new Set<string>()
+        const texts: string[] = []
+        let forms = ''
+        for (const piece of piecesOf(note.markdown)) {
+          for (const mention of eachAttachment(piece)) {
+            await pause()
+            const { id } = mention
+            if (seen.has(id) || !isBareAddress(mention)) continue
+            seen.add(id)
+            const known = home.pathOf(id)
+            const file = known ? undefined : await fileFor(user, id, note.id)
+            if (!known && !file) {
+              lose(`/api/attachments/${id}`, 'HTTP 404')
+              continue
+            }
+            if (file && inlineImages && file.mimeType.startsWith('image/')) {
+              const bytes = await readFile(await files.localPath(id))
+              places.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
+              images.ok += 1
+              continue
+            }
+            if (file) {
+              const relPath = home.placeAsset(id, sanitizeFileName(assetName(file), id))
+              images.ok += 1
+              yield { name: place + relPath, path: await files.localPath(id) }
+            }
+            places.set(id, addressOfAsset(home.pathOf(id) as string))
           }
-          if (file && inlineImages && file.mimeType.startsWith('image/')) {
-            const bytes = await readFile(await files.localPath(id))
-            addresses.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
-            images.ok += 1
-            continue
-          }
-          if (file) {
-            const relPath = home.placeAsset(id, sanitizeFileName(assetName(file), id))
-            images.ok += 1
-            yield { name: place + relPath, path: await files.localPath(id) }
-          }
-          addresses.set(id, addressOfAsset(home.pathOf(id) as string))
+          const withFiles = await replaceInSteps(piece, eachAttachment(piece), (mention) =>
+            isBareAddress(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
+          )
+          const linked = await linkToFiles(withFiles, path, (id) => linkedNotes.get(id))
+          texts.push(linked.text)
+          forms += linked.forms
         }
-        const withFiles = await replaceInSteps(note.markdown, eachAttachment(note.markdown), (mention) =>
-          isBareAddress(mention) ? (addresses.get(mention.id) ?? null) : null,
-        )
-        const { text, forms } = await linkToFiles(withFiles, path, (id) => linked.get(id))
         archived.push({
           id: note.id,
           title: note.title,
@@ -288,7 +295,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           ...(forms && { links: forms }),
         })
         // As a stream, so that the next note is read when this one is on the disk.
-        yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + text)]) }
+        yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + texts.join(''))]) }
         shown.current += 1
       }
       const scope = { scope: 'workspace', rootNotebookId: null, rootNotebookName: null } as const

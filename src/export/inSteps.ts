@@ -4,6 +4,30 @@ import { createPauses } from '@/lib/pauses'
 
 /* A note may name half a million files or notes. They are looked at one by one, and others are heard in between. */
 
+const pieceSize = 2 ** 19
+
+/** A long text in pieces that can be read by themselves: none ends within code. */
+export function* piecesOf(markdown: string): Generator<string> {
+  if (markdown.length <= pieceSize) {
+    yield markdown
+    return
+  }
+  const code = findCodeRanges(markdown)
+  let next = 0
+  let from = 0
+  while (markdown.length - from > pieceSize) {
+    const line = markdown.indexOf('\n', from + pieceSize)
+    let end = line !== -1 && line < from + 2 * pieceSize ? line : markdown.indexOf(' ', from + pieceSize)
+    if (end === -1) break
+    while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= end) next += 1
+    const range = code[next]
+    if (range && range.from <= end) end = range.to
+    yield markdown.slice(from, end)
+    from = end
+  }
+  if (from < markdown.length) yield markdown.slice(from)
+}
+
 /** What was found in a text, in its order, but for what begins in code. */
 export function* eachOutsideCode<T extends Stretch>(markdown: string, found: Iterable<T>): Generator<T> {
   const code = findCodeRanges(markdown)

@@ -4,6 +4,7 @@ import { noImagesYet } from './archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { inlineRemoteImages } from './assets'
 import { findAttachments, rewriteAttachments } from './attachmentAddresses'
+import { piecesOf } from './inSteps'
 import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 
 it.each([
@@ -107,4 +108,13 @@ it('takes pictures into a Markdown text wherever it names their addresses, and l
   const inside = await inlineRemoteImages(text, noImagesYet(), { noteId: 'n', noteTitle: 'N' }, { isMarkdown: true })
   const data = 'data:image/png;base64,eA=='
   expect(inside).toBe(`![a](${data}) ![b][b] <img src=${data}> [link](${file}) \`![](${file})\`\n\n[b]: <${data}> "B"`)
+})
+
+it('parts a long text where no code ends up in two pieces', () => {
+  const fence = `\n\`\`\`\n${'x\n'.repeat(300_000)}\`\`\`\n`
+  const text = `${'a b\n'.repeat(130_000)}${fence}${'word '.repeat(300_000)}`
+  const pieces = [...piecesOf(text)]
+  expect(pieces.join('') === text).toBe(true)
+  expect(pieces.length).toBeGreaterThan(3)
+  expect(pieces.every((piece) => (piece.split('```').length - 1) % 2 === 0)).toBe(true)
 })
