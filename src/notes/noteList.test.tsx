@@ -4,11 +4,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
+import { personalWorkspace } from '@/api/session'
 import { startI18n } from '@/i18n'
 import { on } from '@/lib/events'
 import { setOfflineDataMode } from '@/offline/reading/reads'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { type AppActions, AppProvider, type AppState, useApp, useAppActions } from '@/shell/store'
+import { switchWorkspace } from '@/workspace/workspaces'
 import { NoteList } from './NoteList'
 import { SearchCenter } from './SearchCenter'
 
@@ -67,6 +69,17 @@ it('shows the newest view only, without the notes of locked folders', async () =
     answers[1]?.([row('late')])
   })
   expect(titles()).toEqual(['trashed'])
+})
+
+it('shows the empty list of a team without folders, whose members come from a space that has some', async () => {
+  vi.spyOn(api, 'getNotes').mockResolvedValue([])
+  vi.spyOn(api, 'getNotebooks').mockImplementation(async (id) => (id === 'team' ? [] : [notebook('open')]))
+  show(<NoteList />)
+  await waitFor(() => expect(app.state.notebooks).toHaveLength(1))
+  act(() => switchWorkspace('team'))
+  act(() => app.actions.setNotebooks([]))
+  expect(await screen.findByText('No notes')).toBeTruthy()
+  act(() => switchWorkspace(personalWorkspace))
 })
 
 it('follows the server: a shown note changes in place, unknown ones load the list once', async () => {

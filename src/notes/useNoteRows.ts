@@ -143,8 +143,8 @@ export function useNoteRows(view: NoteListView): NoteRows {
   return { rows, query, isLoading, hasFailed, reload }
 }
 
-/** Only the notebooks tell which notes a password hides, so there are no rows before them. */
-function useNotebooksAtHand(): boolean {
+/** Only the notebooks tell which notes a password hides, so there are no rows before them. A space may have none. */
+export function useNotebooksAtHand(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
   const workspaceId = useCurrentWorkspace()

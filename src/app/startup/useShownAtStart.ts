@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNoteContext } from '@/notes/commands'
 import { openNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { useNotebooksAtHand } from '@/notes/useNoteRows'
 import { isOutOfReach } from '@/offline'
 import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
 import { useAppValue } from '@/shell/store'
@@ -19,10 +20,9 @@ export function useShownAtStart(): void {
   )
   const locked = useLockedNotebookIds()
   // Only they tell whether a password hides the note.
-  const areNotebooksKnown = useAppValue(
-    ({ notebooks, sharedNotebooks }) =>
-      notebooks.length > 0 || (sharedNotebooks.length > 0 && sharedNotebooks !== joined),
-  )
+  const areOwnKnown = useNotebooksAtHand()
+  const areSharedKnown = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
+  const areNotebooksKnown = areOwnKnown || areSharedKnown
   const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
     const shown = viewMode === 'notebook' && sharedNotebooks.find(({ id }) => id === selectedNotebookId)
     return shown ? { id: shown.id, name: shown.name, icon: shown.icon, canCreate: shown.canCreate } : undefined

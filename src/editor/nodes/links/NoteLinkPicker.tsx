@@ -17,6 +17,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
+import { newNotePatience } from '@/api/routes/notes'
 import { getTokenUserId } from '@/api/session'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
@@ -149,13 +150,16 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
         title,
         updatedAt,
         notebookId: home,
-      } = await api.createNote({
-        notebookId: source.notebookId,
-        title: searchText,
-        contentFormat: 'tiptap-json',
-        content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
-        contentText: '',
-      })
+      } = await api.createNote(
+        {
+          notebookId: source.notebookId,
+          title: searchText,
+          contentFormat: 'tiptap-json',
+          content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
+          contentText: '',
+        },
+        newNotePatience,
+      )
       latestSelect.current({ id, title, notebookId: home, updatedAt }, null)
     } catch (error) {
       toast.error(messageOf(error, t('noteList.createFailed')))
