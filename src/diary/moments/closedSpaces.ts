@@ -31,7 +31,9 @@ async function moveDrafts(workspaceId: string): Promise<void> {
   const changes = ofThisWindow(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
   if (drafts.length + changes.length === 0) return
   unsentFor(workspaceId).begin()
-  for (const record of drafts) if (newMoments.takeOver(record)) newMoments.keep(record.id, inOwnSpace(record.words))
+  for (const record of drafts) {
+    if (newMoments.takeOver(record)) newMoments.keep(record.id, await inOwnSpace(newMoments, record.id, record.words))
+  }
   for (const { id } of changes) await freeChange(id, personalWorkspace)
   tell()
   toast.info(t('diary.movedOut'), 8000)

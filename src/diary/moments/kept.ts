@@ -62,12 +62,15 @@ export function ofThisWindow(shelf: Shelf<KeptMoment>): KeptWords<KeptMoment>[] 
   return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
 
-/** For what was written for a team. */
-export const inOwnSpace = (words: KeptMoment): KeptMoment => ({
-  ...words,
-  workspaceId: personalWorkspace,
-  hasMoved: true,
-})
+/** What was written for a team, with files of its own: those of the team may go with it. */
+export async function inOwnSpace(shelf: Shelf<KeptMoment>, id: string, words: KeptMoment): Promise<KeptMoment> {
+  const media: KeptMedia[] = []
+  for (const item of words.media) {
+    const file = await shelf.readFile(id, item.localKey).catch(() => null)
+    media.push(file ? { ...item, id: null } : item)
+  }
+  return { ...words, media, workspaceId: personalWorkspace, hasMoved: true }
+}
 
 /** What would be out of reach if a team were closed to its writer. */
 export const listTeams = (): string[] =>

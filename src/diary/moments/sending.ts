@@ -66,7 +66,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
   } catch (error) {
     console.error('Post failed:', error)
     if (words.workspaceId !== personalWorkspace && isClosed(error)) {
-      const own = inOwnSpace(shelf.read(id) ?? words)
+      const own = await inOwnSpace(shelf, id, shelf.read(id) ?? words)
       shelf.keep(id, own)
       toast.info(t('diary.movedOut'), 8000)
       return sendMoment(id, own)
