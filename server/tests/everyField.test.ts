@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { NoteShare } from '@/api/routes/sharing'
+import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { openDatabase } from '../data/db'
-import { type ZipPart, zipStream } from '../files/zip'
+import { openZip, type ZipPart, zipStream } from '../files/zip'
 import { lists } from '../packageFormat'
 import type { Database } from '../types'
 import { listRoutes, type Route } from './testRoutes'
@@ -404,6 +407,106 @@ it('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, 
     expect(failed, kind).toBeUndefined()
     const standstill = thread.longest()
     if (standstill > maxStandstill) found.push(`${kind} takes ${Math.round(standstill)} ms`)
+  }
+  expect(found).toEqual([])
+})
+
+/** Where the texts of a record stand, however deep. */
+function placesOfTexts(value: unknown, place: string[] = []): string[][] {
+  if (typeof value === 'string') return [place]
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([name, inner]) => placesOfTexts(inner, [...place, name]))
+}
+
+function withText(value: unknown, [name, ...rest]: string[], text: unknown): unknown {
+  if (name === undefined) return text
+  if (Array.isArray(value))
+    return value.map((inner, index) => (`${index}` === name ? withText(inner, rest, text) : inner))
+  const record = value as Fields
+  return { ...record, [name]: withText(record[name], rest, text) }
+}
+
+/** Each text of what people really send, exchanged for one that is as long as the request may be. */
+function* spoilt(record: unknown): Generator<{ what: string; record: unknown }> {
+  const worst = textsOf(isLong ? longest : 3 * 2 ** 20)
+  for (const place of placesOfTexts(record)) {
+    for (const [kind, text] of Object.entries(worst).slice(0, isLong ? undefined : 1)) {
+      yield { what: `${place.join('.')}: ${kind}`, record: withText(record, place, text) }
+    }
+  }
+}
+
+/** A team with one thing of each kind, as it leaves. */
+async function realPackage(sender: Visitor): Promise<{ name: string; bytes: string }[]> {
+  const make = async <T = { id: string }>(path: string, body: object) =>
+    (await sender.ask<T>(path, { method: 'POST', body })).body
+  const { id: workspaceId } = await make('/workspaces', { name: 'Team' })
+  const { id: notebookId } = await make('/notebooks', { name: 'Folder', workspaceId })
+  const { id: noteId } = await make('/notes', {
+    notebookId,
+    title: 'Note',
+    content: 'Words',
+    contentFormat: 'markdown',
+  })
+  const tag = await make('/tags', { name: 'red', workspaceId })
+  await make(`/tags/note/${noteId}/tag/${tag.id}`, {})
+  const form = new FormData()
+  form.append('noteId', noteId)
+  form.append('file', new File(['Words'], 'words.txt'))
+  await sender.fetch('/api/attachments', { method: 'POST', body: form })
+  const query = `workspaceId=${workspaceId}&includePermissions=true`
+  const answer = await sender.fetch(`/api/settings/import-batches/package?${query}`)
+  const path = join(server.dataFolder, 'real.zip')
+  await writeFile(path, Buffer.from(await answer.arrayBuffer()))
+  const archive = await openZip(path)
+  const parts = await Promise.all(
+    [...archive.entries].map(async ([name, entry]) => ({ name, bytes: (await entry.bytes()).toString() })),
+  )
+  archive.close()
+  return parts
+}
+
+it('no text of a real package or export holds up everybody else, as long as it may be', {
+  timeout: 3_600_000,
+}, async () => {
+  const found: string[] = []
+  const sender = await server.register('packer')
+
+  async function attempt(what: string, path: string, init: RequestInit): Promise<void> {
+    thread.longest()
+    const answer = await sender.fetch(`/api${path}`, { method: 'POST', ...init })
+    let told = (await answer.json()) as { job?: { id: string; state: string }; failed?: { code?: string } }
+    const at = path.startsWith('/export') ? path : '/jobs'
+    while (told.job && !/^(?:error|done|partial)/.test(told.job.state)) {
+      await sleep(20)
+      told = (await sender.ask<typeof told>(`${at}/${told.job.id}`)).body
+    }
+    const standstill = thread.longest()
+    if (answer.status >= 500 || told.failed?.code === 'SERVER_ERROR') found.push(`${what} fails`)
+    if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+  }
+
+  const parts = await realPackage(sender)
+  const lists = parts.filter(({ name }) => /\.jsonl?$/.test(name))
+  expect(lists.length).toBeGreaterThan(4)
+  for (const list of lists) {
+    const first = list.name.endsWith('.json') ? list.bytes : list.bytes.split('\n')[0] || '{}'
+    for (const { what, record } of spoilt(JSON.parse(first))) {
+      const bytes = JSON.stringify(record)
+      const form = new FormData()
+      const packed = zipStream(parts.map((part) => (part === list ? { name: list.name, bytes } : part)))
+      form.append('file', new Blob(await packed.toArray()), 'x.zip')
+      await attempt(`${list.name} ${what}`, '/settings/import-batches/package', { body: form })
+    }
+  }
+  const inlineAssets = [{ relPath: 'assets/a.png', base64: 'AAAA' }]
+  const [createdAt, updatedAt] = ['2026-01-02 08:00:00', '2026-01-02 08:00:00']
+  const facts = { notebookName: 'Folder', contentFormat: 'markdown' as const, createdAt, updatedAt }
+  const note: ExportNoteRecord = { id: randomUUID(), title: 'Note', markdown: 'Words', inlineAssets, ...facts }
+  const headers = { 'Content-Type': 'application/json' }
+  for (const { what, record } of spoilt({ notes: [note], filenameBase: 'notes', layout: 'flat' })) {
+    const body = JSON.stringify(record)
+    await attempt(`an export's ${what}`, '/export/markdown-package/jobs', { headers, body })
   }
   expect(found).toEqual([])
 })
