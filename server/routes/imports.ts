@@ -5,14 +5,14 @@ import { importArticle } from '../imports/article'
 import { heldTextsFolder } from '../imports/heldTexts'
 import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
 import { createLibrary } from '../notes/library'
-import { noteFieldsOf } from '../notes/noteFields'
+import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { invalid, sayTo } from '../refusal'
 import { idOf, inputOf, listOf, numberOf, pathOf, textOf } from '../requests/input'
 import type { InSpace, RouteFamily } from '../services'
 
 const maxNotes = 1_000_000
 /** Notes with their pictures in them. */
-const forLargeText = { config: { scope: 'export:import' }, bodyLimit: 128 * 2 ** 20 } as const
+const forLargeText = { config: { scope: 'export:import' }, bodyLimit: maxNoteBody } as const
 
 export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services

@@ -8,6 +8,7 @@ import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/x
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
 import { createLibrary, crossWorkspace } from '../notes/library'
+import { maxNoteBody } from '../notes/noteFields'
 import { isSameSpace } from '../notes/tree'
 import { sayTo } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
@@ -22,7 +23,7 @@ const maxFollowing = 20
 /** Notes of one job, whose list is stored with each that has come. */
 const maxNotes = 20_000
 const maxIdLength = 200
-const forLargeText = { bodyLimit: 128 * 2 ** 20 }
+const forLargeText = { bodyLimit: maxNoteBody }
 
 /** Notes from the clouds of phones: fetched by a cookie, or sent as people have copied them there. */
 export const phoneImportRoutes: RouteFamily = (app, services) => {

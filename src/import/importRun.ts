@@ -36,6 +36,8 @@ export interface PlacedNote {
   place: number
 }
 
+const maxWithWords = 10_000_000
+const maxWords = 1_000_000
 /** Notes without files travel together. */
 const maxTogether = 20
 const maxAtOnce = 3
@@ -200,6 +202,8 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     }
     const sent = notes.map(({ note, place }) => ({
       ...note,
+      // The longest texts leave little room beside them; search knows their first words.
+      ...(note.content.length > maxWithWords && { contentText: note.contentText.slice(0, maxWords) }),
       id: note.id ?? takeId(note),
       ...(start !== undefined && { sortOrder: start + place }),
     }))

@@ -161,6 +161,8 @@ export interface FolderSyncImportResult {
   isTrashed?: boolean
 }
 
+/** Of one request, in characters. */
+const maxMemosLength = 16 * 2 ** 20
 const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 
 /** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */
@@ -422,7 +424,30 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
   return rows
 }
 
-async function importMemos(path: string, notes: readonly object[], notebookId?: string): Promise<ServiceImportAnswer> {
+/** Memos with their photos may be more than a request can hold. What comes last stands above the others. */
+async function importMemos(
+  path: string,
+  notes: readonly (OppoCloudNote | ICloudNote)[],
+  notebookId?: string,
+): Promise<ServiceImportAnswer> {
   const target = withQuery(path, workspaceQuery())
-  return finishLongWork(await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId }))
+  const lists: (typeof notes)[number][][] = [[]]
+  let size = 0
+  for (const note of notes) {
+    size += note.content.length
+    if (size > maxMemosLength && lists.at(-1)?.length) {
+      lists.push([])
+      size = note.content.length
+    }
+    lists.at(-1)?.push(note)
+  }
+  const whole: ServiceImportAnswer = { success: true, count: 0 }
+  for (const notes of lists.reverse()) {
+    const sent = await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId })
+    const { success, count, errors = [] } = await finishLongWork<ServiceImportAnswer>(sent)
+    whole.success &&= success
+    whole.count += count
+    if (errors.length > 0) whole.errors = [...(whole.errors ?? []), ...errors]
+  }
+  return whole
 }
