@@ -43,6 +43,8 @@ interface MarkdownPreviewProps {
   /** Full width in place of a centred column. */
   compact?: boolean
   containerRef?: Ref<HTMLDivElement>
+  /** What scrolls the text together with what stands around it. Without it, the preview scrolls by itself. */
+  scroller?: RefObject<HTMLElement | null>
   /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
   onTaskCheckboxChange?(index: number, checked: boolean): void
   /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkLentDefinitions`). */
@@ -67,6 +69,7 @@ export function MarkdownPreview({
   className,
   compact = false,
   containerRef,
+  scroller,
   onTaskCheckboxChange,
   definitions = '',
   onAnchor,
@@ -124,7 +127,7 @@ export function MarkdownPreview({
     [anchors, canTick, onAnchor],
   )
   return (
-    <div ref={setContainer} className={clsx('sorna-md-preview h-full overflow-y-auto', className)}>
+    <div ref={setContainer} className={clsx('sorna-md-preview', !scroller && 'h-full overflow-y-auto', className)}>
       {source.trim() ? (
         <PreviewContext value={context}>
           <div
@@ -132,7 +135,13 @@ export function MarkdownPreview({
           >
             {segments ? (
               segments.map((segment) => (
-                <Segment key={segment.id} segment={segment} source={source} prepared={prepared} container={container} />
+                <Segment
+                  key={segment.id}
+                  segment={segment}
+                  source={source}
+                  prepared={prepared}
+                  scroller={scroller ?? container}
+                />
               ))
             ) : (
               <Page text={prepared.text} source={source} prepared={prepared} />
@@ -182,11 +191,11 @@ interface SegmentProps {
   segment: MarkdownSegment & { text?: string }
   source: string
   prepared: PreparedMarkdown
-  container: RefObject<HTMLDivElement | null>
+  scroller: RefObject<HTMLElement | null>
 }
 
 /** A piece of a long text. Far from the viewport it is only as high as it was when last drawn. */
-function Segment({ segment, source, prepared, container }: SegmentProps) {
+function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isText } = segment
   const element = useRef<HTMLElement>(null)
   const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
@@ -194,11 +203,11 @@ function Segment({ segment, source, prepared, container }: SegmentProps) {
 
   useEffect(() => {
     if (!element.current || typeof IntersectionObserver === 'undefined') return
-    const options = { root: container.current, rootMargin: margin }
+    const options = { root: scroller.current, rootMargin: margin }
     const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? true), options)
     observer.observe(element.current)
     return () => observer.disconnect()
-  }, [container])
+  }, [scroller])
 
   // Paper has all of it.
   useEffect(() => {

@@ -64,7 +64,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const firstMode = rightsOn(note).mayWrite ? wantedMode : 'preview'
   const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? firstMode, isNarrow)
   const isSplit = viewMode === 'split'
-  // The source scrolls together with the title; a preview scrolls by itself.
+  /** Only the source, or what it looks like. */
   const isOneSheet = viewMode === 'source' || viewMode === 'live'
   const [ratio, setRatio] = useState(50)
   const [previewText, setPreviewText] = useState<string | null>(null)
@@ -73,6 +73,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [bubble, setBubble] = useState<Place | null>(null)
   const [mediaSheet, setMediaSheet] = useState<MediaSheetRequest | null>(null)
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
+  const sheet = useRef<HTMLDivElement>(null)
   const host = useRef<HTMLDivElement>(null)
   const area = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
@@ -207,7 +208,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       ) : (
         <ViewBar {...toolbar} isCommenter={note.permission === 'comment'} />
       )}
-      <div className={clsx('flex min-h-0 flex-1 flex-col', isOneSheet && 'overflow-y-auto')}>
+      {/* A text scrolls together with its title; two beside one another each scroll by themselves. */}
+      <div ref={sheet} className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}>
         <div
           data-markdown-mobile-title
           className={clsx(
@@ -217,7 +219,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         >
           <NoteHead inputs={inputs} title={title} current={current} isCompact={isCompact} />
         </div>
-        <div ref={area} className={clsx('flex flex-1', !isOneSheet && 'min-h-0', isSplit && 'border-t')}>
+        <div ref={area} className={clsx('flex flex-1', isSplit && 'min-h-0 border-t')}>
           <div
             ref={column}
             style={isSplit ? { width: `${ratio}%` } : undefined}
@@ -235,6 +237,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
                 markdown={previewText}
                 compact={isSplit}
                 containerRef={setPreview}
+                scroller={isSplit ? undefined : sheet}
                 onTaskCheckboxChange={editable ? tick : undefined}
               />
             </div>
