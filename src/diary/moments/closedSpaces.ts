@@ -1,13 +1,10 @@
 import { api } from '@/api'
 import { personalWorkspace } from '@/api/session'
-import { t } from '@/i18n'
 import { getOfflineScope } from '@/offline'
-import { toast } from '@/shell/feedback'
 import { changedMoments, inOwnSpace, listKept, listTeams, newMoments, ofThisWindow } from './kept'
 import { freeChange } from './momentChange'
 import { unsentFor } from './newMoment'
-import { isClosed, isOnTheWay, tell } from './sending'
-import '../texts'
+import { isClosed, isOnTheWay, tell, tellOfMove } from './sending'
 
 /**
  * Somebody was put out of a team, or may only read there by now: their drafts go on in their own space. What they have posted
@@ -36,5 +33,5 @@ async function moveDrafts(workspaceId: string): Promise<void> {
   }
   for (const { id } of changes) await freeChange(id, personalWorkspace)
   tell()
-  toast.info(t('diary.movedOut'), 8000)
+  tellOfMove()
 }

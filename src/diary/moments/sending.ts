@@ -25,6 +25,7 @@ const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
 let timer: ReturnType<typeof setTimeout> | undefined
 let hearsOfWindows = false
+let toldOfMoveAt = 0
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
 
@@ -68,7 +69,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     if (words.workspaceId !== personalWorkspace && isClosed(error)) {
       const own = await inOwnSpace(shelf, id, shelf.read(id) ?? words)
       shelf.keep(id, own)
-      toast.info(t('diary.movedOut'), 8000)
+      tellOfMove()
       return sendMoment(id, own)
     }
     outcome = isForLater(error) ? 'waiting' : 'refused'
@@ -103,6 +104,12 @@ function sendLater(): void {
 
 /** The space takes nothing more from this writer. */
 export const isClosed = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
+
+/** Once for all that moves together. */
+export function tellOfMove(): void {
+  if (Date.now() - toldOfMoveAt > maxWait) toast.info(t('diary.movedOut'), 8000)
+  toldOfMoveAt = Date.now()
+}
 
 /** An answer that trying again may change. Of a broken or full server, people hear at once. */
 export const isForLater = (error: unknown): boolean => isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
