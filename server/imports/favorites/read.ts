@@ -5,7 +5,7 @@ import type { Archive } from '../../files/zip'
 import { invalid, type Refusal } from '../../refusal'
 import { createJsonMeter } from '../../requests/json'
 import type { Turns } from '../../turns/turns'
-import { type Json, listOf, textOf } from '../looseJson'
+import { type Json, listOf, nameIn, textOf } from '../looseJson'
 
 export interface FavoritePart {
   kind: string
@@ -169,8 +169,8 @@ async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTu
   }
   parser.onValue = ({ value, key }) => {
     meter.startOver()
-    if (key === 'account') list.account = textOf(value)
-    else if (key === 'username') list.username = textOf(value)
+    if (key === 'account') list.account = nameIn(value)
+    else if (key === 'username') list.username = nameIn(value)
     else if (value && typeof value === 'object') group(list.groups, value as Json, missing)
   }
   for (let at = 0; at < text.length && isSound; at += pieceSize) {
@@ -185,7 +185,7 @@ async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTu
 
 /** Each text and each file of a favorite is a message of its own. */
 function group(groups: List['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
-  const id = textOf(message.id)
+  const id = nameIn(message.id)
   const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
   if (!local) return
   const key = `${local}_${server}`
@@ -212,25 +212,26 @@ function favoriteOf({ server, local, parts, createTime, tags }: Group, account: 
 
 function partOf(message: Json, kind: string, missing: number): FavoritePart {
   const field = (name: string) => textOf(message[name])
-  const sender = field('senderDisplayName')
-  const coordinates = [field('locationLat'), field('locationLng')].filter(Boolean).join(', ')
+  const name = (key: string) => nameIn(message[key])
+  const sender = name('senderDisplayName')
+  const coordinates = [name('locationLat'), name('locationLng')].filter(Boolean).join(', ')
   return {
     kind,
     type: Number(message.type) || 0,
-    renderType: field('renderType'),
-    linkType: field('linkType'),
+    renderType: name('renderType'),
+    linkType: name('linkType'),
     title: field('title'),
     content: field('content'),
     url: /^https?:\/\//i.test(field('url')) ? field('url') : '',
-    from: field('from'),
+    from: name('from'),
     sender: /^favorite_source_\d+$/.test(sender) ? '' : sender,
-    place: [field('locationPoiname'), field('locationLabel'), coordinates].filter(Boolean).join(' · '),
+    place: [name('locationPoiname'), name('locationLabel'), coordinates].filter(Boolean).join(' · '),
     history: field('recordItem'),
     length: Number(message.voiceLength) || 0,
     media: listOf(message.offlineMedia).map((file) => ({
-      kind: textOf(file.kind),
-      path: textOf(file.path).replace(/^\.?\//, ''),
-      title: textOf(file.title),
+      kind: nameIn(file.kind),
+      path: nameIn(file.path).replace(/^\.?\//, ''),
+      title: nameIn(file.title),
     })),
     missing,
   }
@@ -273,6 +274,6 @@ function timeOf(createTime: unknown): Date | undefined {
 
 function tagsOf({ tags }: Json): string[] {
   return Array.isArray(tags)
-    ? tags.map((tag) => (typeof tag === 'string' ? tag : textOf((tag as Json | null)?.name)).trim()).filter(Boolean)
+    ? tags.map((tag) => nameIn(typeof tag === 'string' ? tag : (tag as Json | null)?.name).trim()).filter(Boolean)
     : []
 }
