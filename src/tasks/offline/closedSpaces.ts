@@ -1,10 +1,8 @@
 import type { Api } from '@/api/client'
 import { inWorkspace, personalWorkspace } from '@/api/session'
-import { t } from '@/i18n'
 import { codeOf, statusOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { areOthersOpen } from '@/offline'
-import { toast } from '@/shell/feedback'
 import { enqueue, newOp, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 import {
@@ -17,9 +15,9 @@ import {
   type TaskScope,
   waitingScopes,
 } from './state'
+import { tellOfMove } from './tellOfMove'
 import { typedCaptures, typedChild, typedLine } from './typedLines'
 import { listSpacesOfTexts, takeLeftTexts } from './typedTexts'
-import '../texts'
 
 /*
  * Somebody was put out of a team, or may only read there by now. What they had written for it without the server goes on in
@@ -80,7 +78,7 @@ export function moveToOwnSpace(scope: TaskScope): void {
   store(asOwn(closed))
   saveTaskOfflineState(scope, { ...closed, queue: closed.queue.filter(isUnderWay) }, true)
   for (const typed of halfTyped) typed.takeOut(scope.workspace, store)
-  if (hasMoved) toast.info(t('tasks.movedOut'), 8000)
+  if (hasMoved) tellOfMove()
 }
 
 /** For words that were still being typed in a task. */
@@ -108,7 +106,7 @@ function asOwn({ queue, tasks, habits, idMap }: TaskOfflineState): TaskOfflineOp
   function addHabit(habit: OfflineHabit, op: TaskOfflineOp): TaskOfflineOp {
     const { title, icon, color } = habit
     const creation = newOp('habit.create', `local-habit:${randomUuid()}`, {
-      id: `habit-op:${partOf(op)}:own`,
+      id: `habit-op:${partOf(op)}:habit`,
       data: { title, icon, color },
     })
     add(creation, habit.id)

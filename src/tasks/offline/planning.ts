@@ -1,12 +1,10 @@
 import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { t } from '@/i18n'
 import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { getOfflineScope, isServerAway, type KeptWords, openShelf, unlessServerGone } from '@/offline'
-import { toast } from '@/shell/feedback'
 import { isLocalEntityId } from './state'
-import '../texts'
+import { tellOfMove } from './tellOfMove'
 
 /*
  * Inbox and day plans without the server: what was read last is shown, and what is changed waits. Each change names a
@@ -76,7 +74,7 @@ function moveToOwnSpace({ id, words }: KeptWords<WaitingPlan>, error: unknown): 
   // By the first key, the server may know a task that is out of reach now.
   const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey: `${clientKey}:own` }
   if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return false
-  toast.info(t('tasks.movedOut'), 8000)
+  tellOfMove()
   return true
 }
 
