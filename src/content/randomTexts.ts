@@ -306,4 +306,4 @@ export function seenIn({ type, attrs = {}, content = [] }: RichTextNode): string
 }
 
 const isOwnAddress = (text: string, href: unknown) =>
-  typeof href === 'string' && [text, `https://${text}`, `mailto:${text}`].includes(href)
+  typeof href === 'string' && [text, `https://${text}`, `http://${text}`, `mailto:${text}`].includes(href)

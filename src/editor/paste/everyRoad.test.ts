@@ -8,6 +8,7 @@ import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
 import { noteToExportMarkdown } from '@/export/noteText'
 import { stormSeeds } from '@/offline/testBench'
+import { openEditor } from '../testEditor'
 
 /*
  * Notes by chance on each road that a text can take. A reader sees the same words, looks, links, pictures and ticks
@@ -25,6 +26,22 @@ function answered(document: RichTextDocument, change = (text: string) => text): 
   return new Transform(note).replaceRange(0, note.content.size, answer as Slice).doc.toJSON()
 }
 
+/** From one editor into another. `isOurs`: without its mark, the text is read as that of any page. */
+function copied(document: RichTextDocument, isOurs: boolean): RichTextDocument {
+  const source = openEditor(document).editor
+  const { view } = source
+  const { dom, text } = view.serializeForClipboard(view.state.doc.slice(0, view.state.doc.content.size))
+  const html = isOurs ? dom.innerHTML : dom.innerHTML.replace(/ data-pm-slice="[^"]*"/, '')
+  const { editor } = openEditor({ type: 'doc', content: [{ type: 'paragraph' }] })
+  const data: Record<string, string> = { 'text/html': html, 'text/plain': text }
+  const clipboardData = { files: [], getData: (type: string) => data[type] ?? '' }
+  editor.view.pasteHTML(html, { clipboardData, preventDefault() {} } as unknown as ClipboardEvent)
+  const pasted = editor.getJSON() as RichTextDocument
+  source.destroy()
+  editor.destroy()
+  return pasted
+}
+
 const roads: Record<string, (document: RichTextDocument) => RichTextDocument> = {
   'to Markdown and back': (document) => markdownToTiptapJSON(tiptapJsonToMarkdown(document), schema),
   'into a file and back': (document) => {
@@ -32,12 +49,27 @@ const roads: Record<string, (document: RichTextDocument) => RichTextDocument> = 
     return markdownToTiptapJSON(markdown, schema)
   },
   'by a model that gives it back': (document) => answered(document),
+  'by copy and paste': (document) => copied(document, true),
 }
 
 it.each(Object.keys(roads))('nothing is lost or changed %s', (road) => {
   for (const seed of seeds) {
     const document = schema.nodeFromJSON(randomRichText(seed)).toJSON()
     expect(seenIn(roads[road]?.(document) as RichTextDocument), `seed ${seed}`).toEqual(seenIn(document))
+  }
+})
+
+it('what is copied from a page says the same', () => {
+  // A single line could pass for code.
+  const edge = Array(3).fill({ type: 'paragraph', content: [{ type: 'text', text: 'edge' }] })
+  for (const seed of seeds) {
+    const { content = [] } = randomRichText(seed)
+    // Lines of a page become paragraphs, two signs what typing them would have given, and an arrow in a title is unsafe.
+    const written = JSON.stringify({ type: 'doc', content: [...edge, ...content, ...edge] })
+      .replaceAll('{"type":"hardBreak"}', '{"type":"text","text":" "}')
+      .replace(/~~x~~|==c==|-->/g, '~')
+    const document = schema.nodeFromJSON(JSON.parse(written)).toJSON()
+    expect(seenIn(copied(document, false)), `seed ${seed}`).toEqual(seenIn(document))
   }
 })
 

@@ -111,7 +111,11 @@ function pasteText(
   const content = parseInertHtml(html)
   const isSheet =
     spreadsheet.test(rawHtml) || ((text.includes('\t') || office.test(rawHtml)) && content.querySelector('table'))
-  const isStructured = isSheet || content.querySelector(structure)
+  // Code and tables with words around them are parts of a page; code alone may be the source of one.
+  const hasParts = [...content.querySelectorAll('pre, table')].some(({ textContent }) => {
+    return textContent?.trim() !== content.textContent?.trim()
+  })
+  const isStructured = isSheet || hasParts || content.querySelector(structure)
   if (text && !isStructured) {
     if (looksLikeMarkdown(text)) {
       const start = view.state.selection.from
