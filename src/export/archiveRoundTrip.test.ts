@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from 'fflate'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
@@ -180,4 +181,19 @@ it('brings back whatever people may write, with all that readers see of it', asy
       markdown.trim().replaceAll(`<${file}>`, file),
     )
   }
+})
+
+it('reads archives of before, whose links name notes by the ids that they had', async () => {
+  const place = (id: string, title: string) => ({ id, file: `All/${title}.md`, folders: ['All'] })
+  const packed = zipSync({
+    'metadata.json': strToU8(JSON.stringify({ app: 'sorna-note', places: [place(jam, 'Jam'), place(plums, 'Plums')] })),
+    'All/Jam.md': strToU8(`See [[note:${plums}|them]], ![[note:${plums}#blk:blk_123456]] and [[note:${away}]]`),
+    'All/Plums.md': strToU8('Ripe'),
+  })
+  const { files } = await readMarkdownFromZipWithMeta(new File([packed as BlobPart], 'All.zip'))
+  await importNotes(files, undefined, undefined, { targetContentFormat: 'markdown' })
+  const id = arrived.get('Plums')?.id
+  expect(arrived.get('Jam')?.content).toBe(
+    `See [[note:${id}|them]], ![[note:${id}#blk:blk_123456]] and [[note:${away}]]`,
+  )
 })
