@@ -44,11 +44,13 @@ const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPl
 
 /** Other programs may send the text alone; lists and search need its words, too. */
 function plainTextOf(content: string): string {
-  if (!content.startsWith('{')) return markdownToPlainText(content)
+  // Its marks take some room, too, but never as much as the words of a whole book.
+  const beginning = sliceText(content, 0, 2 * maxPlainTextLength)
+  if (!content.startsWith('{')) return markdownToPlainText(beginning)
   try {
     return richTextToPlainText(parseJson(content) as RichTextDocument)
   } catch {
-    return markdownToPlainText(content)
+    return markdownToPlainText(beginning)
   }
 }
 

@@ -31,6 +31,8 @@ const listedRows = `SELECT *, (
   ) AS lastNoteVersion FROM note_versions`
 
 const maxStretch = 10 * 60_000
+/** Characters. */
+const maxWellPacked = 2 ** 20
 const nameSeparator = ', '
 const maxNames = 5
 /** Whoever removes more at once may want it back. */
@@ -189,7 +191,8 @@ function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
   const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
   if (!isKept) {
     const insert = 'INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)'
-    db.prepare(insert).run(note.id, textHash, deflateSync(text))
+    // Everybody waits while it is packed.
+    db.prepare(insert).run(note.id, textHash, deflateSync(text, text.length > maxWellPacked ? { level: 1 } : {}))
   }
   db.prepare(
     `UPDATE note_versions SET title = @title, contentFormat = @contentFormat, textHash = @textHash,
