@@ -54,6 +54,19 @@ it('shows what the device has while the server keeps silent, and then what that 
   expect([page.isServerGone.get(), page.isOfflineDataMode()]).toEqual([false, false])
 })
 
+it('says that a note is not on this device only where the line is to blame', async () => {
+  const page = await openPage()
+  const open = (before: TestServer['before']) => {
+    server.before = before
+    return page.api.getNote('never opened').catch(({ message }: Error) => message)
+  }
+  expect(await open(() => ({ status: 500, body: { error: 'A fault of the server' } }))).toBe('A fault of the server')
+  const foreign = () => Promise.reject(new Error('Something else has answered'))
+  expect(await open(foreign)).toBe('Something else has answered')
+  server.isDown = true
+  expect(await open(foreign)).toMatch(/this device/)
+})
+
 describe('one writer', () => {
   it('keeps what was typed without the server, over a reload and without any question', async () => {
     const first = await openPage()

@@ -61,8 +61,8 @@ export async function readWithOfflineFallback<T>(
   const answer =
     copy ??
     (await local().catch((error) => {
-      // The server is there, and has failed: that this device lacks it, too, is no reason.
-      throw statusOf(failure) ? failure : error
+      // The server is there, and has failed, or something else has answered: that this device lacks it, too, is no reason.
+      throw failure === undefined || failure instanceof TypeError ? error : failure
     }))
   onFallback?.(answer)
   return answer
