@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vites
 import { readNoteForAssistant } from '@/ai/text/passage'
 import { api } from '@/api'
 import type { Attachment } from '@/api/records'
+import { UploadRequestError } from '@/api/upload'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { changeDocument } from '../changeDocument'
 import type { AiAssistance } from '../editorSession'
@@ -29,6 +30,8 @@ afterEach(() => vi.restoreAllMocks())
 afterAll(stop)
 
 const lastToast = () => toasts.at(-1)?.type
+
+const refusedByProxy = new UploadRequestError('Too large for the proxy.', { code: 'HTTP_ERROR', status: 413 })
 
 describe('a picture from a file', () => {
   it('comes back to its place after the upload', async () => {
@@ -62,12 +65,13 @@ describe('a picture from a file', () => {
   })
 
   it.each([
-    ['is put into the text when the upload fails', 'x', 'paragraph("x", image)'],
-    ['but not into a note that would open read-only with it', 'x'.repeat(999_000), null],
-  ])('%s', async (_, text, expected) => {
+    ['is put into the text when the upload fails', 'x', new Error('offline'), 'paragraph("x", image)'],
+    ['but not into a note that would open read-only with it', 'x'.repeat(999_000), new Error('offline'), null],
+    ['or that a proxy would then refuse as it did the picture', 'x', refusedByProxy, 'paragraph("x")'],
+  ])('%s', async (_, text, error, expected) => {
     const { editor, session } = openEditor(doc(p(text)))
     editor.commands.focus('end')
-    vi.spyOn(api.attachments, 'upload').mockRejectedValue(new Error('offline'))
+    vi.spyOn(api.attachments, 'upload').mockRejectedValue(error)
     await insertImageFromFile(session)
     if (expected) expect(outline(editor)).toBe(expected)
     else expect(editor.state.doc.firstChild?.childCount).toBe(1)

@@ -10,6 +10,7 @@ import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
+import { isTooLargeForLine, uploadFailureText } from '../media/uploads'
 import '../texts'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
@@ -43,7 +44,9 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
-      toast.error(t('tiptap.imageUploadFailed'))
+      toast.error(uploadFailureText(error, 'imageUploadFailed'))
+      // Within the text, it would keep the whole note from the server.
+      if (isTooLargeForLine(error)) return
       const src = await readAsDataUrl(file).catch(() => '')
       if (src && src.length < charactersLeft(session)) insertNode(session, anchor, 'image', { src })
     }

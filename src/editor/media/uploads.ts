@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { describeUploadError, type UploadErrorCode } from '@/api/upload'
+import { describeUploadError, type UploadErrorCode, UploadRequestError } from '@/api/upload'
 import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -93,10 +93,14 @@ export async function uploadEditorVideo({
   }
 }
 
+/** The server, or a proxy before it, takes no request of this size. */
+export const isTooLargeForLine = (error: unknown) => error instanceof UploadRequestError && error.status === 413
+
 /** What to tell of an upload that was rejected. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
+  if (!isTooLarge && isTooLargeForLine(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
