@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiProfile } from '@/api/records'
 import { on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { Select } from '@/ui/Select'
@@ -14,23 +15,36 @@ import '../texts'
 /** Which of the saved providers answers. */
 export function AiProfileSwitcher() {
   const { t } = useTranslation()
-  const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
+  /** null: not read yet. */
+  const [profiles, setProfiles] = useState<readonly AiProfile[] | null>(null)
   const [activeId, setActiveId] = useState('')
   const [isActivating, setActivating] = useState(false)
   const [ask] = useState(latest)
+  const [tries] = useState(createLaterTries)
 
   const load = useCallback(async () => {
     const isLatest = ask()
-    const answer = await aiProfilesApi.list().catch(() => ({ profiles: [], activeProfileId: '' }))
-    if (!isLatest()) return
-    setProfiles(answer.profiles ?? [])
-    setActiveId(answer.activeProfileId ?? '')
-  }, [ask])
+    try {
+      const answer = await aiProfilesApi.list()
+      if (!isLatest()) return
+      setProfiles(answer.profiles ?? [])
+      setActiveId(answer.activeProfileId ?? '')
+      tries.end()
+    } catch {
+      // Nobody waits for it: the chat itself says what is wrong.
+      if (isLatest()) tries.tryLater(load)
+    }
+  }, [ask, tries])
 
   useEffect(() => {
     void load()
-    return on('sorna:ai-profiles-changed', load)
-  }, [load])
+    const stopListening = on('sorna:ai-profiles-changed', load)
+    return () => {
+      stopListening()
+      ask()
+      tries.end()
+    }
+  }, [load, ask, tries])
 
   const choose = async (id: string) => {
     if (!id || id === activeId || isActivating) return
@@ -51,11 +65,11 @@ export function AiProfileSwitcher() {
       <Select
         aria-label={t('aiProfileSwitcher.label')}
         value={activeId}
-        disabled={isActivating || profiles.length === 0}
+        disabled={isActivating || !profiles?.length}
         options={
-          profiles.length > 0
+          profiles?.length
             ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
-            : [{ value: '', label: t('aiProfileSwitcher.empty') }]
+            : [{ value: '', label: profiles ? t('aiProfileSwitcher.empty') : t('aiSettings.reading') }]
         }
         onValueChange={choose}
         className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"

@@ -10,7 +10,8 @@ import { useFieldLayer } from '@/ui/layers'
 import '../texts'
 
 interface ConversationListProps {
-  conversations: readonly AiConversation[]
+  /** null: not read yet. */
+  conversations: readonly AiConversation[] | null
   activeId: string | undefined
   isAnswering: boolean
   onOpen(id: string): void
@@ -21,6 +22,8 @@ interface ConversationListProps {
 
 export function ConversationList({ conversations, activeId, ...rest }: ConversationListProps) {
   const { t } = useTranslation()
+  // Whoever says that there are none must have looked.
+  if (!conversations) return null
   if (conversations.length === 0) return <p className="px-4 py-2 text-tertiary">{t('aiChat.noConversations')}</p>
   return (
     <ul className="flex flex-col gap-px px-2 pb-2">

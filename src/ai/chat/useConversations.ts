@@ -10,7 +10,8 @@ export type Conversations = ReturnType<typeof useConversations>
 
 /** All conversations, and the messages of the one that is open. */
 export function useConversations() {
-  const [conversations, setConversations] = useState<readonly AiConversation[]>([])
+  /** null: this device hasn't read them yet. */
+  const [conversations, setConversations] = useState<readonly AiConversation[] | null>(null)
   const [activeId, setActiveId] = useState<string>()
   const [messages, setMessages] = useState<readonly AiChatMessage[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -109,7 +110,8 @@ export function useConversations() {
 
   const add = async (): Promise<string | undefined> => {
     const { conversation } = await api.aiConversations.create()
-    setConversations((before) => [conversation, ...before.filter(({ id }) => id !== conversation.id)])
+    setConversations((before) => before && [conversation, ...before.filter(({ id }) => id !== conversation.id)])
+    if (!conversations) void reloadList()
     return conversation.id
   }
 
@@ -130,9 +132,9 @@ export function useConversations() {
     readAgain,
     add,
     forgetError: () => setLoadError(''),
-    titleOf: (id: string | undefined) => conversations.find((one) => one.id === id)?.title,
+    titleOf: (id: string | undefined) => conversations?.find((one) => one.id === id)?.title,
     setTitle: (id: string, title: string) =>
-      setConversations((before) => before.map((one) => (one.id === id ? { ...one, title } : one))),
+      setConversations((before) => before?.map((one) => (one.id === id ? { ...one, title } : one)) ?? null),
     open: (id: string) => {
       opening.current = load(id)
     },
@@ -149,7 +151,7 @@ export function useConversations() {
     },
     /** The next one opens in the place of an open one. */
     drop: async (id: string) => {
-      const rest = conversations.filter((one) => one.id !== id)
+      const rest = (conversations ?? []).filter((one) => one.id !== id)
       setConversations(rest)
       if (current.current.activeId === id) await load(rest[0]?.id)
     },

@@ -27,7 +27,11 @@ export function AiProfileEditor() {
       <p className="mt-0.5 text-sm text-tertiary">{t('aiProfile.description')}</p>
       {isLoading ? (
         <div className="grid min-h-80 place-items-center text-tertiary">
-          <Spinner label={t('aiProfile.loading')} className="size-5" />
+          {editor.message ? (
+            <MessageLine message={editor.message} />
+          ) : (
+            <Spinner label={t('aiProfile.loading')} className="size-5" />
+          )}
         </div>
       ) : (
         <div className="mt-3 flex gap-5 max-lg:flex-col">

@@ -61,7 +61,8 @@ function StatusPanel() {
   }
 
   const known = isLoading && !status ? null : status
-  const isReading = isLoading && !status
+  const isReading = !status
+  const unread = isLoading ? t('aiSettings.reading') : '—'
   const engine = describeEngine(known)
   return (
     <section aria-labelledby="ai-status-title">
@@ -84,15 +85,15 @@ function StatusPanel() {
       <div className="mt-3 grid grid-cols-2 gap-2 max-sm:grid-cols-1">
         <Figure label={t('aiSettings.chatModel')}>
           {isReading
-            ? t('aiSettings.reading')
+            ? unread
             : `${status?.provider || t('aiSettings.noProvider')} / ${status?.model || t('aiSettings.noModel')}`}
         </Figure>
         <Figure label={t('aiSettings.embeddingModel')}>
-          {isReading ? t('aiSettings.reading') : status?.embeddingModel || t('aiSettings.noEmbedding')}
+          {isReading ? unread : status?.embeddingModel || t('aiSettings.noEmbedding')}
         </Figure>
         <Figure label={t('aiSettings.index')} tone={isReading ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
           {isReading
-            ? t('aiSettings.reading')
+            ? unread
             : status?.index.stale && waitingJobs(status) + status.index.failed > 0
               ? t('aiSettings.behind', { pending: waitingJobs(status), failed: status.index.failed })
               : t('aiSettings.inStep', {
@@ -101,7 +102,7 @@ function StatusPanel() {
                 })}
         </Figure>
         <Figure label={t('aiSettings.engine')} tone={isReading ? 'plain' : engine.tone}>
-          {isReading ? t('aiSettings.reading') : t(`aiSettings.${engine.key}`, engine.values)}
+          {isReading ? unread : t(`aiSettings.${engine.key}`, engine.values)}
         </Figure>
       </div>
       {isSwitching ? (

@@ -63,7 +63,11 @@ export function EmbeddingSettingsSection() {
 
       {isLoading ? (
         <div className="grid min-h-40 place-items-center text-tertiary">
-          <Spinner label={t('aiEmbedding.statusLoading')} className="size-5" />
+          {settings.message ? (
+            <MessageLine message={settings.message} />
+          ) : (
+            <Spinner label={t('aiEmbedding.statusLoading')} className="size-5" />
+          )}
         </div>
       ) : (
         <div className="mt-3 flex flex-col gap-3">

@@ -5,6 +5,7 @@ import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
@@ -31,6 +32,7 @@ export function useEmbeddingSettings() {
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [testResult, setTestResult] = useState<EmbeddingTest | null>(null)
   const [isLoading, setLoading] = useState(true)
+  const [tries] = useState(createLaterTries)
   const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
   const [message, setMessage] = useState<Message | null>(null)
   /** What the form was filled with. */
@@ -60,16 +62,23 @@ export function useEmbeddingSettings() {
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
         setMessage(isMissing ? { kind: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
+      setLoading(false)
+      tries.end()
     } catch (error) {
+      // No form until then: saved, its empty fields would take the place of what the server has.
       fail(error, 'loadFailed')
+      tries.tryLater(load)
     }
-    setLoading(false)
-  }, [fail])
+  }, [fail, tries])
 
   useEffect(() => {
     void load()
-    return on('sorna:ai-profiles-changed', load)
-  }, [load])
+    const stopListening = on('sorna:ai-profiles-changed', load)
+    return () => {
+      stopListening()
+      tries.end()
+    }
+  }, [load, tries])
 
   const work = async (kind: Work, failureKey: FailureKey, run: () => Promise<Message | null>) => {
     setBusy((before) => new Set(before).add(kind))

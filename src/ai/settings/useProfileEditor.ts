@@ -4,6 +4,7 @@ import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -40,6 +41,7 @@ export function useProfileEditor() {
 
   const load = useCallback(async (preferredId?: string) => {
     const answer = await aiProfilesApi.list()
+    setLoading(false)
     const list = answer.profiles ?? []
     setProfiles(list)
     setActiveProfileId(answer.activeProfileId)
@@ -52,9 +54,18 @@ export function useProfileEditor() {
   }, [])
 
   useEffect(() => {
-    load()
-      .catch(fail)
-      .finally(() => setLoading(false))
+    const tries = createLaterTries()
+    async function loadFirst(): Promise<void> {
+      try {
+        await load()
+        setMessage(null)
+      } catch (error) {
+        fail(error)
+        tries.tryLater(loadFirst)
+      }
+    }
+    void loadFirst()
+    return tries.end
   }, [load, fail])
 
   const work = async (kind: NonNullable<typeof busy>, run: () => Promise<Message | null>) => {
