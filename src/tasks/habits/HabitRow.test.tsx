@@ -1,0 +1,45 @@
+import { fireEvent, render, waitFor, within } from '@testing-library/react'
+import { expect, it, vi } from 'vitest'
+import type { Habit } from '@/api/routes/habits'
+import { startI18n } from '@/i18n'
+import { HabitRow } from './HabitRow'
+
+startI18n()
+
+const habit = { id: 'read', title: 'Read', todayNote: '', todayStatus: null } as Habit
+
+function show(fields: Partial<Habit>) {
+  const onCheckin = vi.fn(async () => {})
+  const actions = { onCheckin, onArchiveToggle: vi.fn(), onDelete: vi.fn() }
+  const { container, unmount } = render(<HabitRow habit={{ ...habit, ...fields }} {...actions} />)
+  const row = within(container)
+  return {
+    onCheckin,
+    unmount,
+    field: row.getByRole('textbox'),
+    press: () => fireEvent.click(row.getAllByRole('button')[0]!),
+  }
+}
+
+it('a note that is typed after the tick is saved once its field is left, and one before it waits for the tick', async () => {
+  const open = show({})
+  fireEvent.change(open.field, { target: { value: 'ten pages' } })
+  fireEvent.blur(open.field)
+  open.unmount()
+  expect(open.onCheckin).not.toHaveBeenCalled()
+
+  const ticked = show({ id: 'walk', todayStatus: 'partial' })
+  fireEvent.change(ticked.field, { target: { value: 'to the lake' } })
+  fireEvent.blur(ticked.field)
+  await waitFor(() => expect(ticked.onCheckin).toHaveBeenCalledOnce())
+  expect(ticked.onCheckin.mock.calls[0]?.slice(1, 3)).toEqual(['partial', 'to the lake'])
+})
+
+it('a press on another status takes the note along, and nothing is sent twice', async () => {
+  const { field, onCheckin, press } = show({ id: 'swim', todayStatus: 'partial' })
+  fireEvent.change(field, { target: { value: 'all of it' } })
+  fireEvent.blur(field)
+  press()
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(onCheckin.mock.calls.map((call) => (call as unknown[]).slice(1, 3))).toEqual([['success', 'all of it']])
+})
