@@ -1,4 +1,5 @@
-import { act, renderHook } from '@testing-library/react'
+import { act, renderHook, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
@@ -80,6 +81,26 @@ it('makes a note, and opens it in a tab without asking for it again', async () =
   expect(page.current.state.notes[0]?.id).toBe('new')
   const { version, content } = page.current.state.activeNote as Note
   expect(descendsFrom(ancestryOf('new', version), 'content', content), 'first words have a beginning').toBe(true)
+})
+
+it('makes one note for somebody who presses again before it opens, and another once they have begun to write', async () => {
+  const answers: (() => void)[] = []
+  vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => note(id, change))
+  const create = vi
+    .spyOn(api, 'createNote')
+    .mockImplementation(
+      (fields) => new Promise((resolve) => answers.push(() => resolve(note(`new ${answers.length}`, fields as Note)))),
+    )
+  const page = show()
+  const press = () => createNote(page.current.context, { notebookId: 'nb', title: 'New' })
+  const pressed = [press(), press(), press()]
+  await userEvent.keyboard('Words')
+  pressed.push(press())
+  await waitFor(() => expect(create).toHaveBeenCalledTimes(2))
+  await act(async () => {
+    for (const answer of answers) answer()
+    await Promise.all(pressed)
+  })
 })
 
 it('shows a changed flag and title wherever the note stands, and nothing of a refused one', async () => {

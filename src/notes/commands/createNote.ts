@@ -25,13 +25,32 @@ interface CreateNoteOptions {
 /** Without a folder, the note finds a place by itself. */
 type FieldsOfNew = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
+/** On its way: whoever presses again before it opens, and hasn't begun to write, asks for no other one. */
+let awaited: { wanted: string; heard: Typing; made: Promise<Note | null> } | null = null
+
 /** Makes a note, puts it into the list and opens it. null: it failed, and the user knows. */
 export async function createNote(
   context: NoteContext,
   fields: FieldsOfNew,
-  { showsFolder = false, isWritten = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions = {},
+  options: CreateNoteOptions = {},
 ): Promise<Note | null> {
-  const heard = isWritten ? null : hearTyping()
+  if (options.isWritten) return makeNote(context, fields, options, null)
+  const wanted = JSON.stringify([getCurrentWorkspace(), fields])
+  if (awaited?.wanted === wanted && !awaited.heard.value) return awaited.made
+  const heard = hearTyping()
+  const made = makeNote(context, fields, options, heard)
+  awaited = { wanted, heard, made }
+  const note = await made
+  if (awaited?.heard === heard) awaited = null
+  return note
+}
+
+async function makeNote(
+  context: NoteContext,
+  fields: FieldsOfNew,
+  { showsFolder = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
+  heard: Typing | null,
+): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
     const notebookId = fields.notebookId ?? (await findPlaceForNew(context))
@@ -39,7 +58,7 @@ export async function createNote(
       if (heard) giveBackTyping(heard)
       return null
     }
-    const created = await api.createNote({ ...fields, notebookId }, isWritten ? undefined : newNotePatience)
+    const created = await api.createNote({ ...fields, notebookId }, heard ? newNotePatience : undefined)
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
       rememberNotebook(created.notebookId)
