@@ -137,6 +137,8 @@ function Indicator() {
           'ui-panel',
           place,
           'animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm',
+          // The button for a new note is in the other corner.
+          'max-md:right-auto max-md:left-3',
         )}
       >
         {pillIcons[model.tone]}
