@@ -71,7 +71,7 @@ export async function callServer<T>(
     }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
     const response = await (isRead || isKept
-      ? askUntilAnswered(ask, controller.signal, isRead)
+      ? askUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
       : once
         ? askOnceMore(ask, controller.signal)
         : ask(controller.signal))
@@ -111,6 +111,7 @@ async function askUntilAnswered(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
   isRead: boolean,
+  isUpload: boolean,
 ): Promise<Response> {
   const attempt = new AbortController()
   const abort = () => attempt.abort()
@@ -126,13 +127,12 @@ async function askUntilAnswered(
     isOld = true
     timer = setTimeout(abort, lastAnswersDelay)
   })
-  const stopHoping = whileServerGone(
-    () => {
-      isInVain = true
-      abort()
-    },
-    isRead ? lastPatience : keptPatience,
-  )
+  // On a slow line, an upload itself may keep the page from hearing the server.
+  const patience = isRead ? lastPatience : isUpload ? null : keptPatience
+  const stopHoping = whileServerGone(() => {
+    isInVain = true
+    abort()
+  }, patience)
   try {
     const response = await ask(attempt.signal)
     answeredAt = Date.now()
@@ -146,16 +146,16 @@ async function askUntilAnswered(
     stop()
     stopHoping()
   }
-  return askUntilAnswered(ask, signal, isRead)
+  return askUntilAnswered(ask, signal, isRead, isUpload)
 }
 
 /** Calls `giveUp` after a while during which the page says that the server is away, unless it is ended before. */
-function whileServerGone(giveUp: () => void, patience: number): () => void {
+function whileServerGone(giveUp: () => void, patience: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const askedAt = Date.now()
   function follow(): void {
     clearTimeout(timer)
-    if (isServerGone.get()) timer = setTimeout(giveUp, askedAt + patience - Date.now())
+    if (isServerGone.get() && patience !== null) timer = setTimeout(giveUp, askedAt + patience - Date.now())
   }
   const stop = isServerGone.subscribe(follow)
   follow()

@@ -5,7 +5,7 @@ import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
+import { inOneWindow, isServerAway, onPageGone, type Shelf, unlessServerGone } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { inOwnSpace, type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
@@ -17,10 +17,18 @@ import '../texts'
  * one is closed. What the server refuses becomes a draft again.
  */
 
+interface StoredFile {
+  id: string
+  type: 'image' | 'video'
+  mimeType: string
+}
+
 const retryDelay = 15_000
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
 const maxWait = 60_000
 const onTheWay = new Set<string>()
+/** Those of this page that haven't failed, by their spaces and names. */
+const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -128,7 +136,7 @@ export async function withFilesSent(
     media.push(item)
     if (!file) continue
     try {
-      const stored = await uploadFile(file, localKey, mimeType, words.workspaceId)
+      const stored = await unlessServerGone(uploadFile(file, localKey, mimeType, words.workspaceId))
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
@@ -139,15 +147,19 @@ export async function withFilesSent(
   return { ...words, media }
 }
 
-export async function uploadFile(
-  file: Blob,
-  name: string,
-  mimeType: string | undefined,
-  workspaceId: string,
-): Promise<{ id: string; type: 'image' | 'video'; mimeType: string }> {
-  const named = file instanceof File ? file : new File([file], name, { type: mimeType })
-  const stored = await api.diaryImages.upload(named, workspaceId)
-  return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }
+/** On a slow line the page may take the server for gone: what is on its way goes on, and whoever asks for it again waits for that. */
+export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId: string): Promise<StoredFile> {
+  const key = `${workspaceId} ${name}`
+  const upload = uploads.get(key) ?? send()
+  uploads.set(key, upload)
+  upload.catch(() => uploads.delete(key))
+  return upload
+
+  async function send(): Promise<StoredFile> {
+    const named = file instanceof File ? file : new File([file], name, { type: mimeType })
+    const stored = await api.diaryImages.upload(named, workspaceId)
+    return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }
+  }
 }
 
 export function bodyOf({ text, mood, time, media, postedAt }: Omit<KeptMoment, 'workspaceId'>): DiaryPostBody {

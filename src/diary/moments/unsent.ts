@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { createValue } from '@/lib/value'
-import type { Shelf } from '@/offline'
+import { type Shelf, unlessServerGone } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { KeptMedia, KeptMoment } from './kept'
 import { diaryMediaUrl, type MediaKind, sortOutFiles } from './media'
@@ -110,8 +110,10 @@ export class UnsentMoment {
     })
     try {
       if (!file) throw new Error(t('diary.media.uploadFailed'))
-      const stored = await uploadFile(file, localKey, mimeType, this.workspaceId)
-      this.changeItem(localKey, { ...stored, status: 'ready' })
+      const arrived = uploadFile(file, localKey, mimeType, this.workspaceId).then((stored) =>
+        this.changeItem(localKey, { ...stored, status: 'ready' }),
+      )
+      await unlessServerGone(arrived)
     } catch (error) {
       console.error('Diary media upload failed:', error)
       const message = messageOf(error, '')
