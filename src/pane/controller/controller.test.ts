@@ -163,6 +163,18 @@ describe('writing', () => {
     expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
   })
 
+  it('says why when a proxy takes no text of this length, and sends it once it does', async () => {
+    const { pane, page } = await openNote()
+    const [{ toast }, { t }] = await Promise.all([import('@/shell/feedback'), import('@/i18n')])
+    const told = vi.spyOn(toast, 'error')
+    server.before = ({ method }) => (method === 'GET' ? undefined : { status: 413, body: {} })
+    await pane.type('a long text')
+    expect(told).toHaveBeenCalledWith(t('api.proxyLimit'))
+    server.before = () => undefined
+    await page.syncNow()
+    expect(server.notes.get('n1')?.content).toBe('a long text')
+  })
+
   it('counts for no failure while notes are switched off, and arrives once they are on again', async () => {
     const { pane, page } = await openNote()
     server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })

@@ -3,7 +3,7 @@ import { isWritableNote, type Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { baseUnder } from '@/editor/typedTitle'
 import { t } from '@/i18n'
-import { codeOf } from '@/lib/errors'
+import { codeOf, messageOf } from '@/lib/errors'
 import { joinTexts } from '@/lib/joinTexts'
 import {
   ancestryOf,
@@ -221,7 +221,9 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
   if (isSwitchedOff) markSwitchedOff(session.noteId)
   // What waits in the queue goes by itself, and the page says so once it has waited for long.
-  if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) reportFailure(session)
+  if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) {
+    reportFailure(session, error.status === 413 ? messageOf(error, '') : '')
+  }
   // Where notes are switched off, the text waits until they are on again.
   endStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
 }
@@ -247,13 +249,13 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
   }
 }
 
-/** One hiccup is not worth a word, and a long break not one after the other. */
-function reportFailure(session: NoteSession): void {
+/** One hiccup is not worth a word, and a long break not one after the other. `reason`: why another try alone won't help. */
+function reportFailure(session: NoteSession, reason: string): void {
   session.failures += 1
   const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastDelay
-  if (session.failures < 2 || isSilent || session.flags.isTextUnkept) return
+  if ((session.failures < 2 && !reason) || isSilent || session.flags.isTextUnkept) return
   session.lastFailureToast = Date.now()
-  toast.error(t('editor.saveFailedDraftKept'))
+  toast.error(reason || t('editor.saveFailedDraftKept'))
 }
 
 function checkKept(session: NoteSession): void {
