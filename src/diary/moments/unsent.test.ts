@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { DiaryPostBody } from '@/api/routes/diary'
+import { closeAllPages, openPage, signIn } from '@/offline/testBench'
+
+beforeEach(() => signIn('u1'))
+afterEach(() => closeAllPages())
+
+it('a photo that the server keeps silent about holds up no moment, and is sent once', async () => {
+  await openPage()
+  vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL: () => {} }))
+  const { api } = await import('@/api')
+  const { isServerGone } = await import('@/lib/serverGone')
+  let answer = (_: { id: string; type: 'image' }) => {}
+  const upload = vi.fn(() => new Promise((resolve) => (answer = resolve)))
+  const posted: DiaryPostBody[] = []
+  const postDiary = async (body: DiaryPostBody) => {
+    posted.push(body)
+    return { ...body, id: 'm1', createdAt: '' }
+  }
+  Object.assign(api, { postDiary, diaryImages: { upload, refreshAddresses: async () => {} } })
+
+  const { unsentFor } = await import('./newMoment')
+  const unsent = unsentFor('personal')
+  unsent.add([new File(['sea'], 'sea.png', { type: 'image/png' })], 'composer')
+  await vi.waitFor(() => expect(upload).toHaveBeenCalled())
+  expect(unsent.isReady).toBe(false)
+  isServerGone.set(true)
+  await vi.waitFor(() => expect(unsent.isReady).toBe(true))
+  isServerGone.set(false)
+  const posting = unsent.post()
+  answer({ id: 'sea', type: 'image' })
+  await posting
+  expect(posted).toMatchObject([{ images: ['sea'] }])
+  expect(upload).toHaveBeenCalledTimes(1)
+})
