@@ -6,7 +6,6 @@ import { formatBytes } from '@/lib/formatBytes'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import { freeBytes } from './data/freeBytes'
 import { timeLog } from './log'
-import { announceServer } from './network/announce'
 import { isNetwork } from './network/visitors'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
@@ -69,7 +68,8 @@ try {
   )
   greet((await server.app.inject('/api/auth/register/config')).json<Registration>())
   const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
-  const leaveNetwork = isOpen ? announceServer({ host, port, title }) : undefined
+  const { announceServer } = isOpen ? await import('./network/announce') : {}
+  const leaveNetwork = announceServer?.({ host, port, title })
   // Whoever has started it knows by this that it runs (`scripts/keepRunning.mjs`).
   process.send?.('running')
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

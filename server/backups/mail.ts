@@ -1,4 +1,3 @@
-import { createTransport } from 'nodemailer'
 import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
@@ -70,6 +69,8 @@ export function createMailer({ db, secrets }: Services) {
     if (!enabled || !host) {
       throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
     }
+    // Not before: the server is back sooner after it has ended.
+    const { createTransport } = await import('nodemailer')
     const transport = createTransport({
       host,
       port,
