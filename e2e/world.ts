@@ -36,6 +36,8 @@ const unusedFeatures = [
 interface WindowOptions extends BrowserContextOptions {
   signedIn?: boolean
   path?: string
+  /** Where the server is to be found, if a proxy stands before it. */
+  at?: string
   /** Something on the way lets no socket through: Markdown notes are saved as a whole, each on its own. */
   withoutSocket?: boolean
 }
@@ -131,19 +133,19 @@ export async function createWorld(): Promise<World> {
     startServer,
     stopServer,
     request,
-    async open({ signedIn = true, path = '/', withoutSocket = false, ...options } = {}) {
+    async open({ signedIn = true, path = '/', at = url, withoutSocket = false, ...options } = {}) {
       const isKnown = !Object.hasOwn(options, 'storageState')
       const localStorage = [...(isKnown ? usedBefore : []), ...(signedIn ? [await startSession()] : [])]
       const context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         locale: 'en-US',
         ...options,
-        storageState: { cookies: [], origins: [{ origin: url, localStorage }] },
+        storageState: { cookies: [], origins: [{ origin: at, localStorage }] },
       })
       if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
       await prepareWindows(context)
       const page = await context.newPage()
-      await page.goto(url + path)
+      await page.goto(at + path)
       const splash = page.locator('#app-boot-splash:not(.app-boot-splash--leaving)')
       if (signedIn) await splash.waitFor({ state: 'detached' })
       return page
