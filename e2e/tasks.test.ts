@@ -127,6 +127,24 @@ it('a task, the next one half typed, and half a description survive a browser th
   await rm(profile, { recursive: true, force: true })
 })
 
+it('a subtask that is half typed stays with its task over a reload, and goes on by itself when that is deleted', async () => {
+  const page = await openTasks()
+  await add(page, 'Paint the fence')
+  await row(page, 'Paint the fence').getByLabel('Add subtask').click()
+  await page.keyboard.type('Buy a')
+  const field = page.getByPlaceholder('Subtask title')
+  await page.reload()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await expect.poll(() => field.inputValue(), patient).toBe('Buy a')
+  await field.focus()
+  await page.keyboard.press('End')
+  const { id } = (await allTasks()).find(({ title }) => title === 'Paint the fence')!
+  await world.request(`/tasks/${id}`, { method: 'DELETE' })
+  await field.waitFor({ state: 'detached' })
+  await page.keyboard.type(' brush')
+  expect(await page.getByLabel('Add a new task').inputValue()).toBe('Buy a brush')
+})
+
 it('a date that is half typed keeps time and repetition; a cleared one takes them along', async () => {
   const due = { dueDate: '2027-03-05', dueAt: '2027-03-05T09:30', repeatRule: 'weekly' }
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Review', ...due } })
