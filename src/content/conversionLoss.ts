@@ -119,7 +119,8 @@ function readMarkdown(markdown: string, contents: Contents, hasComments: boolean
   let position = 0
   for (const { from, to, href, alias } of findNoteLinkMarkup(markdown)) {
     addLink(contents, href)
-    text += `${markdown.slice(position, from)} ${alias} `
+    // Its words are no Markdown.
+    text += `${markdown.slice(position, from)} ${alias.replace(/[!-/:-@[-`{-~]/g, '\\$&')} `
     position = to
   }
   const { tree, source, definitionOf, usedDefinitions } = parseNoteMarkdown(text + markdown.slice(position))

@@ -240,6 +240,7 @@ test.each([
 })
 
 test.each([
+  ['a number in a title', '![1.50](/a "007") [a](https://a.b "1.50")'],
   ['a highlight around code', 'a ==`b`== c'],
   ['bold words of a link to a note', `see [one **two**](note:${noteId})`],
   ['backticks in the names of links to notes', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],

@@ -36,11 +36,17 @@ export function parseImageFlipX(element: Element): boolean {
   return /scaleX\(\s*-1\s*\)/i.test(inlineTransform(element))
 }
 
+/** Of itself, the editor's framework makes a number of "1.50". */
+export const asWritten = (name: string) => (element: HTMLElement) => element.getAttribute(name)
+
 /** Without settings a block; the visible editor configures it as inline. */
 export const image = Image.extend({
   addAttributes() {
+    const attributes = this.parent?.() ?? {}
     return {
-      ...this.parent?.(),
+      ...attributes,
+      alt: { ...attributes.alt, parseHTML: asWritten('alt') },
+      title: { ...attributes.title, parseHTML: asWritten('title') },
       width: sizeAttribute('width'),
       height: sizeAttribute('height'),
       rotation: {

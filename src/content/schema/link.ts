@@ -1,5 +1,6 @@
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { endOfAddress, relBeside } from '../linkRule'
+import { asWritten } from './image'
 
 /** Class names that came with a link would reach the application's own styles, and lay it over the window. */
 export const link = Link.extend({
@@ -16,6 +17,7 @@ export const link = Link.extend({
     const attributes = this.parent?.() ?? {}
     return {
       ...attributes,
+      title: { ...attributes.title, parseHTML: asWritten('title') },
       rel: {
         ...attributes.rel,
         renderHTML: ({ href, target, rel }) => ({ rel: target ? relBeside(href, rel) : rel }),
