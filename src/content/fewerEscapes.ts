@@ -29,7 +29,7 @@ export function withFewerEscapes(text: string, { start = '', keeps = '' } = {}):
   const dropped = new Set<number>()
   const read = (written: string) => withSigns(markdownToHtml(start + written))
   const wanted = read(text)
-  let tries = Math.min(maxTries, 2_000_000 / text.length)
+  let tries = Math.min(maxTries, 500_000 / text.length)
 
   function write(): string {
     let written = ''

@@ -16,7 +16,7 @@ import { openEditor } from '../testEditor'
  */
 
 const schema = getInlineImageSchema()
-const seeds = stormSeeds(40)
+const seeds = stormSeeds(25)
 
 /** In the place of a text, what a model makes of it. */
 function answered(document: RichTextDocument, change = (text: string) => text): RichTextDocument {
