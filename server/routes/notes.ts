@@ -35,6 +35,8 @@ type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'>
 const maxOutlined = 2 ** 21
 const maxHeadings = 2000
 const forLargeText = { ...forWriting, bodyLimit: maxNoteBody } as const
+/** A note that has been there for long may hold dozens of pictures within its text: it can still be saved. */
+const forLargerNote = { ...forWriting, bodyLimit: 2 * maxNoteBody } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
@@ -125,7 +127,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return listHeadings(text, note.contentFormat).slice(0, maxHeadings)
   })
 
-  app.put<OneThing>('/notes/:id', forLargeText, (request) => {
+  app.put<OneThing>('/notes/:id', forLargerNote, (request) => {
     const user = auth.requireUser(request)
     const { note, saved, trashed, movedFrom } = transaction(() =>
       updateNote(library, user, request.params.id, request.body),
