@@ -199,6 +199,27 @@ it('a later change never loses to an older one that still waits', async () => {
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
 })
 
+it('a change that finds no server comes before those that were made while it was on its way', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'first' })
+  const { updateTask } = server.members
+  let breakLine = () => {}
+  server.members.updateTask = () =>
+    new Promise((_, reject) => {
+      breakLine = () => reject(new TypeError('Failed to fetch'))
+    })
+  const underWay = page.members.updateTask(id, { title: 'second', priority: 3 }, 'one value')
+  await page.members.updateTask(id, { title: 'third' }, 'one value')
+  server.members.updateTask = updateTask
+  breakLine()
+  await underWay
+  server.state.isDown = true
+  expect(await page.members.getTasks()).toMatchObject([{ title: 'third', priority: 3 }])
+  server.state.isDown = false
+  await page.flush()
+  expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
+})
+
 it('what waits keeps what it first grew from, also for a later window, and words of another field stay apart', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })

@@ -136,8 +136,10 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return answer
       } catch (error) {
-        change(scope, without)
-        if (!isServerAway(error) && !isNotAboutTheChange(error)) throw error
+        if (!isServerAway(error) && !isNotAboutTheChange(error)) {
+          change(scope, without)
+          throw error
+        }
         // It may be stored all the same: the next attempt brings the same key.
         waiting = { ...waiting, ...(isCreation ? { sent: true } : { isTried: true }) }
       }
@@ -151,7 +153,12 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
           tasks: tasksAfter(fresh.tasks, waiting, { ...known, known: fresh.tasks }),
           habits: habitsAfter(fresh.habits, waiting, { ...known, known: fresh.habits }),
         }
-        return { ...applied, queue: enqueue(fresh.queue, waiting, !areOthersOpen()) }
+        // One that was on its way keeps its place: what was changed since comes after it.
+        const place = fresh.queue.findIndex((one) => one.id === op.id)
+        const [earlier, later] =
+          place === -1 ? [fresh.queue, []] : [fresh.queue.slice(0, place), fresh.queue.slice(place + 1)]
+        const queue = [...enqueue(earlier, waiting, !areOthersOpen()), ...later]
+        return later.length > 0 ? withWaiting({ ...applied, queue }, scope.workspace) : { ...applied, queue }
       },
       true,
     )
