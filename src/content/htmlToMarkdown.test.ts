@@ -37,6 +37,10 @@ test.each([
     '<ul><li>a</li></ul><ul data-type="taskList"><li data-type="taskItem" data-checked="true">b</li></ul>',
     '- a\n\n* [x] b',
   ],
+  [
+    '<ul><li>a\u2028b</li></ul><blockquote><p>c\u2029d</p></blockquote><ul><li>e</li><ul><li>f\u2028g</li></ul></ul>',
+    '- a\u2028b\n\n> c\u2029d\n\n- e\n  - f\u2028g',
+  ],
   ['<ul><li>a<br>b<ul><li>c</li></ul></li></ul>', '- a  \n  b\n  - c'],
   [
     '<blockquote data-block-id="blk_q"><p data-block-id="blk_1">a</p><p data-block-id="blk_2">b</p></blockquote>',

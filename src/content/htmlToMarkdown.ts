@@ -277,7 +277,10 @@ function writeQuote(element: HTMLElement, marker: string): string {
     if (last.kind === 'text') last.text = last.text.replace(markerPattern, '') + marker
     else blocks.push({ text: marker.trim(), kind: 'other' })
   }
-  return joinBlocks(blocks).replace(/^/gm, '> ').replace(/^> $/gm, '>')
+  return joinBlocks(blocks)
+    .split('\n')
+    .map((line) => (line ? `> ${line}` : '>'))
+    .join('\n')
 }
 
 function writeList(list: HTMLElement): string {
@@ -293,7 +296,7 @@ function writeList(list: HTMLElement): string {
       items.push(writeItem(item, isOrdered ? `${number}${isSecond ? ')' : '.'}` : isSecond ? '*' : '-'))
     } else {
       // Some writers put an inner list beside its item.
-      const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/^(?=.)/gm, '  ')
+      const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/(?<=^|\n)(?=[^\n])/g, '  ')
       if (inner) items.push(`${items.pop() ?? '-'}\n${inner}`)
     }
   }
@@ -315,12 +318,12 @@ function writeItem(item: HTMLElement, bullet: string): string {
   if (blocks[0]?.kind !== 'text' && (box || blockId)) blocks.unshift({ text: '', kind: 'text' })
   const [first, ...others] = blocks
   const [firstLine = '', ...lines] = (first?.text ?? '').split('\n')
-  const [, text = '', hardBreak = ''] = /^(.*?)( {2})?$/.exec(firstLine) ?? []
+  const [, text = '', hardBreak = ''] = /^([^\n]*?)( {2})?$/.exec(firstLine) ?? []
   const marked =
     [box, text.replace(markerPattern, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
   const own: Block = { text: [marked, ...lines].join('\n'), kind: first?.kind ?? 'text' }
   const indent = ' '.repeat(bullet.length + 1)
-  return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=.)/g, `\n${indent}`)}`
+  return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`
 }
 
 /** Merged and many-blocked cells, cells aligned by themselves, and tables with titles elsewhere than in their first row stay HTML. */
