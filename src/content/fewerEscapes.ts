@@ -6,11 +6,11 @@ import { markdownToHtml } from './markdownToHtml'
  */
 
 /** Backslashes, and entities that stand for a sign. */
-const escapes = /\\(?=[!-/:-@[-`{-~])|&#(?:46|58|64|96);/g
+const escapes = /\\[!-/:-@[-`{-~]|&#(?:46|58|64|96);/g
 /** What begins a tag or a footnote stays, whatever stands around it: other programs hide tags, and a footnote lies elsewhere. */
 const always = /^\\(?:`|<[a-z/!?]|!\[|\[\^[^\]\s]+\]|\^blk_)/i
-/** What begins a heading, a list, a quote or a formula of several lines at the start of a line. */
-const atLineStart = /^\\(?:[-+*]\s|#{1,6}\s|>|\$\\?\$)/
+/** What begins a heading, a list, a quote, a formula of several lines or the address of links at the start of a line. */
+const atLineStart = /^\\(?:[-+*]\s|#{1,6}\s|>|\$\\?\$|\[[^\]]+\]:)/
 const maxTries = 200
 
 const withSigns = (text: string) => text.replace(/&#(46|58|64|96);/g, (_, code) => String.fromCharCode(Number(code)))
@@ -18,11 +18,13 @@ const withSigns = (text: string) => text.replace(/&#(46|58|64|96);/g, (_, code) 
 /** `start`: what stands before the text in its file. `keeps`: signs whose escapes stay. */
 export function withFewerEscapes(text: string, { start = '', keeps = '' } = {}): string {
   const found = [...text.matchAll(escapes)].filter(({ 0: written, index }) => {
-    if (written !== '\\') return true
+    if (!written.startsWith('\\')) return true
     const rest = text.slice(index, index + 100)
+    // Without its own, a backslash would take the next one's place.
+    if (rest.startsWith('\\\\\\')) return false
     const lineStart = /(?:^|\n)([^\n]{0,12})$/.exec(text.slice(Math.max(0, index - 13), index))?.[1]
     const isNumber = /^\s{0,3}\d+$/.test(lineStart ?? '') && /^\\[.)]\s/.test(rest)
-    const isStart = lineStart !== undefined && !lineStart.trim() && atLineStart.test(rest)
+    const isStart = lineStart !== undefined && !lineStart.trim() && atLineStart.test(text.slice(index, index + 1000))
     return !always.test(rest) && !keeps.includes(rest.charAt(1)) && !(start !== '# ' && (isNumber || isStart))
   })
   if (found.length === 0) return text
@@ -36,9 +38,10 @@ export function withFewerEscapes(text: string, { start = '', keeps = '' } = {}):
     let position = 0
     for (const at of [...dropped].sort((a, b) => a - b)) {
       const { 0: mark, index } = found[at] as RegExpExecArray
-      const sign = mark === '\\' ? '' : withSigns(mark)
+      const isBackslash = mark.startsWith('\\')
+      const sign = isBackslash ? '' : withSigns(mark)
       written += text.slice(position, index) + (sign === '`' ? '\\`' : sign)
-      position = index + mark.length
+      position = index + (isBackslash ? 1 : mark.length)
     }
     return written + text.slice(position)
   }

@@ -60,3 +60,9 @@ test.each([
   ],
   ['<div>a<p>b</p><section>c <del>d</del></section></div><p> </p><style>e</style>', 'a\n\nb\n\nc ~~d~~'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
+
+test('who said what is text in a file, too, and no address of links', () => {
+  const html = '<p>[Anna] and [Ben] met</p><p>[Anna]: Hello</p><ul><li>[张三]: 你好</li></ul><p>C:\\[^1]</p>'
+  const written = '[Anna] and [Ben] met\n\n\\[Anna]: Hello\n\n- \\[张三]: 你好\n\nC:\\\\\\[^1]'
+  expect(htmlToMarkdown(html, { isForFiles: true })).toBe(written)
+})

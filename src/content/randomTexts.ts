@@ -17,7 +17,7 @@ const signs = [
   '$ $5 $x$ $$ $$y$$ US$ a^2 ^ \\ \\\\ \\* C:\\dir\\ \\( \\[ { } {x} {:.x} | || a|b ! !! ![ [ ] [] [x] [ ] [1] [a][b] [a](b) [[ ]] [[x]]',
   '< > <- -> <b> </div> <br> <a> <title> <T> a<b <!-- --> <?php & &amp; &lt; &copy; &nbsp; &#42; AT&T @ a@b.org @me :smile: [^1] [^x] :',
   'www.a.org https://a.org/b_c_d https://a.org/x?y=1&z=*2* https://a.org/中文。 (https://a.org) 100% ... ' +
-    '。 ， ！ （ ） 「 」 " \' ^blk_a [!note] ^^ %% // /* */ ---- | - : ⟦1⟧ ',
+    '。 ， ！ （ ） 「 」 " \' ^blk_a [!note] ^^ %% // /* */ ---- | - : ⟦1⟧ red\u2028bicycle red\u2029bicycle ',
 ].flatMap((words) => words.split(' ').filter(Boolean))
 
 const noteIds = ['0a1b2c3d-1111-4222-8333-444455556666', '1a1b2c3d-1111-4222-8333-444455556666']
@@ -174,7 +174,9 @@ function line(hand: Hand, footnotes: string[]): RichTextNode[] {
   const parts = many(5, part).flatMap((part) =>
     rarely(3) && part.text !== noteLinkLabel ? [part] : [part, { type: 'text', text: ' ' }],
   )
-  return [{ type: 'text', text: plain(2) }, { type: 'text', text: one(['', ' ', ' ']) }, ...parts].filter(
+  // As people write down who said what.
+  const start = rarely(8) ? `[${one(['1', 'a', '张三'])}]: ${plain(1)}` : plain(2)
+  return [{ type: 'text', text: start }, { type: 'text', text: one(['', ' ', ' ']) }, ...parts].filter(
     ({ text }) => text !== '',
   )
 }
