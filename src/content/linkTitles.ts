@@ -26,9 +26,16 @@ export async function readLinkTitles(links: readonly string[]): Promise<Readonly
 }
 
 /** Whether the stored text may have links that `withLinkTitles` gives a name. */
-export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel) || content.includes('[[note:')
+export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel)
 
-export async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
+/**
+ * Footnotes are Markdown within rich text: a title written into them would be words of their own from then on, so only what
+ * leaves `forReaders` has it.
+ */
+export async function withLinkTitles(
+  document: RichTextDocument,
+  { forReaders = false } = {},
+): Promise<RichTextDocument> {
   const links: UnnamedLink[] = []
   function collect(node: RichTextNode): void {
     for (const { type, attrs } of node.marks ?? []) {
@@ -41,7 +48,7 @@ export async function withLinkTitles(document: RichTextDocument): Promise<RichTe
       })
     }
     const { attrs } = node
-    if (node.type === 'footnoteDefinition' && attrs) {
+    if (forReaders && node.type === 'footnoteDefinition' && attrs) {
       links.push(
         ...linksOfFootnote(String(attrs.content ?? ''), (content) => {
           attrs.content = content
@@ -57,7 +64,7 @@ export async function withLinkTitles(document: RichTextDocument): Promise<RichTe
 
 /** The same for HTML, which may lose the addresses of these links later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
-  if (!hasUnnamedLinks(html)) return html
+  if (!hasUnnamedLinks(html) && !html.includes('[[note:')) return html
   const body = parseInertHtml(html)
   const links = [...body.querySelectorAll('a')]
     .filter(({ textContent, rel }) => isUnnamed(textContent, rel))

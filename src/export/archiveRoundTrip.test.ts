@@ -112,7 +112,10 @@ it('brings links of rich text back, to the very blocks, from footnotes too; and 
     type: 'doc',
     content: [
       line(link(`note:${plums}`, '关联笔记', 'auto'), link(`note:${plums}#blk:${heading?.blockId}`, 'there', 'alias')),
-      { type: 'footnoteDefinition', attrs: { identifier: '1', content: `see [[note:${plums}|this]]` } },
+      {
+        type: 'footnoteDefinition',
+        attrs: { identifier: '1', content: `see [[note:${plums}|this]], [[note:${plums}]]` },
+      },
     ],
   }
   const other =
@@ -132,7 +135,7 @@ it('brings links of rich text back, to the very blocks, from footnotes too; and 
   expect(found).toMatchObject({ blockType: 'heading', blockId: heading?.blockId })
   expect(hrefs('Jam')).toEqual([`note:${id}`, `note:${id}#blk:${heading?.blockId}`])
   expect(arrived.get('Jam')?.content).toMatch(/sorna-title-auto.*"text":"Plums".*sorna-title-alias.*"text":"there"/)
-  expect(arrived.get('Jam')?.content).toContain(`see [[note:${id}|this]]`)
+  expect(arrived.get('Jam')?.content).toContain(`see [[note:${id}|this]], [[note:${id}]]`)
   expect(hrefs('Other')).toEqual([
     `note:${id}#blk:${heading?.blockId}`,
     `note:${id}#blk:${heading?.blockId}`,

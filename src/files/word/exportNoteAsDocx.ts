@@ -19,7 +19,7 @@ export async function exportNoteAsDocx(
     ...options
   }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> = {},
 ): Promise<Blob> {
-  const text = await withLinkTitles(documentOf(content, contentFormat))
+  const text = await withLinkTitles(documentOf(content, contentFormat), { forReaders: true })
   const document = await richTextToWordIr(text, { title, author, ...options })
   return irToDocx(document, { title, author })
 }
