@@ -109,3 +109,13 @@ test('every marker gives its id to its own block and leaves no trace', () => {
   ])
   expect(page.textContent?.match(/\^blk_.{6}/g)).toEqual(['^blk_nocode'])
 })
+
+test.each([
+  ['标签: 花园\n作者: 安娜\n', true],
+  ['Date read: 2024-05-01\ntags:\n  - a\n- b\n', true],
+  ['# from the shelf\nauthor: Anna\n', true],
+  ['# Shopping\n\nDon’t forget: milk\n', false],
+  ['What I said: go home\nand he went\n', false],
+])('what stands between rules above a text is code if it is settings: %s', (settings, isCode) => {
+  expect(markdownToHtml(`---\n${settings}---\n\nText`).startsWith('<pre>')).toBe(isCode)
+})
