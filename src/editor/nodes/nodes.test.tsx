@@ -5,6 +5,7 @@ import { EditorContent } from '@tiptap/react'
 import { StarterKit } from '@tiptap/starter-kit'
 import type { ComponentProps } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { api } from '@/api'
 import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
@@ -40,6 +41,19 @@ it('numbers footnotes by their first reference, and again when one moves', () =>
   expect(numbers()).toEqual([3, 2, 1])
   editor.commands.setContent({ type: 'doc', content: [paragraph(reference('c'))] })
   expect(numbers()).toEqual([0, 0, 1])
+})
+
+it('shows what a link within a footnote is called by now', async () => {
+  const answer = { note: { id: 'n', title: 'Plum jam' }, block: null }
+  vi.spyOn(api, 'resolveNoteLink').mockResolvedValue(answer as never)
+  const attrs = { identifier: '1', content: 'see [[note:0a1b2c3d-1111-4222-8333-444455556666]]' }
+  const editor = openEditor({
+    extensions: [StarterKit, footnoteDefinition],
+    content: { type: 'doc', content: [{ type: 'footnoteDefinition', attrs }] },
+  })
+  const { container } = show(editor)
+  await vi.waitFor(() => expect(container.querySelector('.footnote-def-content')?.textContent).toBe('see Plum jam'))
+  expect(editor.getJSON().content?.[0]?.attrs).toEqual(attrs)
 })
 
 it('chooses a language without the mouse', async () => {

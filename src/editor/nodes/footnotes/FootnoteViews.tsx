@@ -1,7 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import clsx from 'clsx'
-import { type MouseEvent, useEffect, useMemo, useRef } from 'react'
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { withLinkTitlesInHtml } from '@/content/linkTitles'
 import { footnoteToHtml } from '@/content/markdownToHtml'
 import { sanitizeDisplayHtml } from '@/content/sanitize'
 import { renderLatex } from '@/content/typesetter'
@@ -133,10 +134,19 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
 function FootnoteText({ editor, content }: { editor: Editor; content: string }) {
   const place = useRef<HTMLSpanElement>(null)
   const numbers = useFootnoteNumbers(editor)
-  const html = useMemo(
-    () => sanitizeDisplayHtml(footnoteToHtml(content, (identifier) => numbers?.get(identifier))),
-    [content, numbers],
-  )
+  const written = useMemo(() => footnoteToHtml(content, (identifier) => numbers?.get(identifier)), [content, numbers])
+  const [named, setNamed] = useState({ written, html: written })
+  useEffect(() => {
+    let isCurrent = true
+    void withLinkTitlesInHtml(written).then((html) => {
+      if (isCurrent && html !== written) setNamed({ written, html })
+    })
+    return () => {
+      isCurrent = false
+    }
+  }, [written])
+  const shown = named.written === written ? named.html : written
+  const html = useMemo(() => sanitizeDisplayHtml(shown), [shown])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the formulas are those of this text
   useEffect(() => {
     for (const formula of place.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {
