@@ -75,6 +75,32 @@ export function aboutText(instruction: string, text: string): ModelMessage[] {
 /** No text can close a mark that it doesn't know. */
 const quotation = () => `text-${randomBytes(4).toString('hex')}`
 
+/** The answer to `messages`. Some models repeat the marks around the text however often they are told not to. */
+export async function* withoutQuotation(
+  messages: readonly ModelMessage[],
+  pieces: AsyncIterable<string>,
+): AsyncGenerator<string, void, undefined> {
+  const quote = /^<(text-[0-9a-f]{8})>\n/.exec(messages.at(-1)?.content ?? '')?.[1]
+  if (!quote) {
+    yield* pieces
+    return
+  }
+  const marks = new RegExp(`<${quote}>(?:\\n|(?=[^\\n]))|\\n?</${quote}>`, 'g')
+  const starts = [`<${quote}>\n`, `\n</${quote}>`, `</${quote}>`]
+  let waiting = ''
+  for await (const piece of pieces) {
+    const text = (waiting + piece).replace(marks, '')
+    // The rest of a mark may come with the next piece.
+    const beginsMark = (from: number) => starts.some((mark) => mark.startsWith(text.slice(from)))
+    let end = Math.max(0, text.length - quote.length - 4)
+    while (end < text.length && !beginsMark(end)) end += 1
+    waiting = text.slice(end)
+    if (end > 0) yield text.slice(0, end)
+  }
+  const rest = waiting.replace(`<${quote}>`, '')
+  if (rest) yield rest
+}
+
 interface QuotedSource {
   title: string
   text: string

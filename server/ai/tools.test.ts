@@ -119,6 +119,18 @@ it('a model reads what links say, and leaves them as they were', async () => {
   expect(JSON.stringify(provider.lastMessages())).toContain('First we cook Plum jam')
 })
 
+it('leaves out the marks around the text when a model repeats them', async () => {
+  const note = await write('Marks', 'Milk <3\nTwo eggs')
+  // Half of them comes with the next piece.
+  provider.otherwise = (messages) => ({ pieces: messages.at(-1)?.content.match(/[\s\S]{1,7}/g) ?? [] })
+  expect(await format(note)).toEqual({ success: 1, failed: 0 })
+  expect((await read(note.id)).content).toBe('Milk <3\nTwo eggs')
+  const body = JSON.stringify({ action: 'polish', text: 'Milk' })
+  const headers = { 'Content-Type': 'application/json' }
+  const answer = await (await admin.fetch('/api/ai/chat', { method: 'POST', headers, body })).text()
+  expect(Array.from(answer.matchAll(/"t":"([^"]*)"/g), ([, text]) => text).join('')).toBe('Milk')
+})
+
 it('keeps the names of blocks that other notes link to', async () => {
   const id = 'blk_0b3e8c1a-1111-4111-8111-111111111111'
   const target = await write('Target', `First line\n\nSecond line ^${id}\n\nThird line`)

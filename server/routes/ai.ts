@@ -4,7 +4,7 @@ import { streamAnswer } from '../ai/answerStream'
 import { createConfiguration } from '../ai/configuration'
 import { answerQuestion } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
-import { writingMessages } from '../ai/prompts'
+import { withoutQuotation, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
 import { invalid, Refusal } from '../refusal'
 import { anyLength, type Input, inputOf, listOf, textOf } from '../requests/input'
@@ -36,7 +36,9 @@ export const aiRoutes: RouteFamily = (app, services) => {
       textOf(input, 'context', anyLength),
       textOf(input, 'customPrompt', anyLength),
     )
-    return streamAnswer(request, reply, (signal) => sayingTooLong(askModel(user, messages, { signal })))
+    return streamAnswer(request, reply, (signal) =>
+      withoutQuotation(messages, sayingTooLong(askModel(user, messages, { signal }))),
+    )
   })
 
   /** What both questions have in common. */

@@ -11,7 +11,7 @@ import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
 import { followingTitles, nameBlocks, plainMarkdown, saysAll, unwrapFence, withNamedLinks } from '../ai/formatting'
 import { textForModels, titlesFor } from '../ai/noteText'
-import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
+import { aboutText, diagramInstructions, withoutQuotation, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
 import { documentMarkdown, documentWords } from '../files/documentText'
@@ -77,7 +77,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const placeFor = createPlaces(2)
 
   function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
-    return wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
+    const messages = aboutText(instruction, text)
+    return wholeAnswer(withoutQuotation(messages, askModel(user, messages, { signal: leaving(reply) })))
   }
 
   /** Which folder a note belongs in, of those where the user may write. */
@@ -339,7 +340,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const text = stripBlockMarkers(markdown)
     if (estimateTokens(text) > maxFormattedLength) return tooLong
     const messages = writingMessages('format_markdown', text, undefined, undefined)
-    const answer = unwrapFence(await wholeAnswer(askModel(user, messages)))
+    const answer = unwrapFence(await wholeAnswer(withoutQuotation(messages, askModel(user, messages))))
     const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
     const formatted = nameBlocks(markdown, answer, new Set(linked))
     if (!answer.trim()) return silent
