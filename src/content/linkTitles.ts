@@ -1,7 +1,10 @@
 import { api } from '@/api'
+import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import type { RichTextDocument, RichTextNode } from './formats'
+import { markdownToPlainText } from './markdownToPlainText'
+import { nameLinks } from './namedLinks'
 import { findNoteLinkMarkup, formatNoteLink, noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
 import { parseInertHtml } from './richTextHtml'
 
@@ -23,6 +26,19 @@ export async function readLinkTitles(links: readonly string[]): Promise<Readonly
     }
   })
   return titles
+}
+
+/** A note's plain text, as a model reads it. Its links say what people read there. */
+export async function textWithTitles({
+  content,
+  contentText,
+  contentFormat,
+}: Pick<Note, 'content' | 'contentText' | 'contentFormat'>): Promise<string> {
+  const links = contentFormat === 'markdown' ? findNoteLinkMarkup(content) : []
+  const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
+  if (unnamed.length === 0) return (contentText ?? '').trim()
+  const titles = await readLinkTitles(unnamed)
+  return markdownToPlainText(nameLinks(content, ({ href }) => titles.get(href)))
 }
 
 /** Whether the stored text may have links that `withLinkTitles` gives a name. */
@@ -58,7 +74,7 @@ export async function withLinkTitles(
     node.content?.forEach(collect)
   }
   collect(document)
-  await nameLinks(links)
+  await setNames(links)
   return document
 }
 
@@ -79,7 +95,7 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
       }),
     )
   }
-  await nameLinks(links)
+  await setNames(links)
   return body.innerHTML
 }
 
@@ -88,7 +104,7 @@ interface UnnamedLink {
   setName(name: string): void
 }
 
-async function nameLinks(links: readonly UnnamedLink[]): Promise<void> {
+async function setNames(links: readonly UnnamedLink[]): Promise<void> {
   const titles = await readLinkTitles(links.map(({ href }) => href))
   for (const { href, setName } of links) setName(titles.get(href) ?? t('links.defaultLabel'))
 }

@@ -2,6 +2,7 @@ import { aiFailureText } from '@/ai/failure'
 import { parseTagList } from '@/ai/text/answers'
 import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
+import { textWithTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { sliceText } from '@/lib/sliceText'
@@ -33,8 +34,8 @@ export async function generateTags(
     (count) => onProgress(count, notes.length),
     async (note) => {
       // The list holds the beginning only.
-      const { contentText } = await api.getNoteSlim(note.id)
-      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, maxTaggedLength)))
+      const text = await textWithTitles(await api.getNote(note.id))
+      const names = parseTagList(await api.aiChat('tags', sliceText(text, 0, maxTaggedLength)))
       if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
       noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
       return true

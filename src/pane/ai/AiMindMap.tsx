@@ -34,7 +34,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
         setSource('')
         setSilent(false)
         try {
-          const contentText = noteText({ note, controller })
+          const contentText = await noteText({ note, controller })
           if (!contentText) throw new Error(t('editor.aiSummaryEmptyContent'))
           const { promptText } = promptFor('mermaid_mindmap', { title: note.title, contentText }, 3000)
           const answer = await api.aiChat('mermaid_mindmap', promptText, undefined, onPiece, undefined, signal)

@@ -28,7 +28,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
         setSummary('')
         setSilent(false)
         try {
-          const content = noteText({ note, controller })
+          const content = await noteText({ note, controller })
           if (!content) throw new Error(t('editor.aiSummaryEmptyContent'))
           const result = await summarise(note.title, content, writing)
           setSummary(result)

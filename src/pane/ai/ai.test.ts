@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { api } from '@/api'
 import { cleanMermaid } from './mermaidText'
+import { noteText } from './noteText'
 
 it.each([
   [
@@ -10,4 +12,13 @@ it.each([
   ['I cannot draw this.', ''],
 ])('only the diagram is left of %j', (answer, source) => {
   expect(cleanMermaid(answer)).toBe(source)
+})
+
+it('a model reads the titles that links of a Markdown note show', async () => {
+  const answer = { note: { id: 'n', title: 'Plum jam' }, block: null }
+  vi.spyOn(api, 'resolveNoteLink').mockResolvedValue(answer as never)
+  const content = 'First we **cook** [[note:0a1b2c3d-1111-4222-8333-444455556666]]'
+  const editor = { getSnapshot: () => ({ content, contentText: 'First we cook Linked note' }) }
+  const panel = { note: { contentFormat: 'markdown' }, controller: { editorRef: { current: editor } } }
+  expect(await noteText(panel as never)).toBe('First we cook Plum jam')
 })

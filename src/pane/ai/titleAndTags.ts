@@ -3,6 +3,7 @@ import { extractFinalAnswer, parseTagList } from '@/ai/text/answers'
 import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { textWithTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { tagNote } from '@/notes/ai/tagNote'
 import type { NoteContext } from '@/notes/commands'
@@ -26,7 +27,9 @@ export function promptFor(
 export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {
   try {
     const before = await readNote(noteId)
-    const answer = await api.aiChat('title', promptFor('title', before, 1500).promptText)
+    const contentText = await textWithTitles(before)
+    const { promptText } = promptFor('title', { title: before.title, contentText }, 1500)
+    const answer = await api.aiChat('title', promptText)
     const [line = ''] = extractFinalAnswer(answer).split('\n')
     const title = line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
     if (!title) throw new Error(t('editor.aiTitleFailed'))
@@ -43,17 +46,17 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
   }
 }
 
-type Known = Omit<Note, 'content'>
-
 /** The note with all that was typed by now, whether or not it is still on screen. */
-async function readNote(noteId: string): Promise<Known> {
-  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
+async function readNote(noteId: string): Promise<Note> {
+  return (await openNotes.settle(noteId))?.note ?? (await api.getNote(noteId))
 }
 
 export async function applyAiTags(context: NoteContext, noteId: string): Promise<void> {
   try {
     const note = await readNote(noteId)
-    const names = parseTagList(await api.aiChat('tags', promptFor('tags', note, 1800).promptText), 5)
+    const contentText = await textWithTitles(note)
+    const { promptText } = promptFor('tags', { title: note.title, contentText }, 1800)
+    const names = parseTagList(await api.aiChat('tags', promptText), 5)
     if (names.length === 0) throw new Error(t('editor.aiTagsFailed'))
     noteChanged(context, { id: noteId, tags: await tagNote(note, names) })
     context.app.setTags(await api.getTags())
