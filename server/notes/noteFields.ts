@@ -33,10 +33,17 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
     isLocked: flagOf(input, 'isLocked'),
     isArchived: flagOf(input, 'isArchived'),
     isTrashed: flagOf(input, 'isTrashed'),
+    ...orderFieldsOf(input),
+    version: numberOf(input, 'version'),
+  }
+}
+
+/** What folders have, too. */
+export function orderFieldsOf(input: Input): Pick<NoteFields, 'sortOrder' | 'createdAt' | 'updatedAt'> {
+  return {
     sortOrder: numberOf(input, 'sortOrder'),
     createdAt: timeOf(input, 'createdAt'),
     updatedAt: timeOf(input, 'updatedAt'),
-    version: numberOf(input, 'version'),
   }
 }
 

@@ -372,9 +372,15 @@ it('keeps nothing of what a package says at length, and names the note that is l
     .trim()
     .split('\n')
     .map((line) => JSON.parse(line))
-  const long = notes.map((note) => (note.title === 'First' ? { ...note, content: 'x'.repeat(20_000_001) } : note))
-  const { errors } = await send(packed({ 'notes.jsonl': long.map((note) => JSON.stringify(note)).join('\n') }), {
-    dryRun: '1',
-  })
+  const first = (change: object) =>
+    packed({
+      'notes.jsonl': notes
+        .map((note) => JSON.stringify(note.title === 'First' ? { ...note, ...change } : note))
+        .join('\n'),
+    })
+  const { errors } = await send(first({ content: 'x'.repeat(20_000_001) }), { dryRun: '1' })
   expect(errors).toEqual([expect.stringMatching(/^“First” is longer than a note can be: 20 million characters/)])
+  const titled = first({ title: 'x'.repeat(300_000) })
+  expect((await send(titled, { dryRun: '1' })).errors).toContain('The package holds a damaged record.')
+  await expect(send(titled, {})).rejects.toThrow('damaged record')
 })

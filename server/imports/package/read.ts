@@ -16,7 +16,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { maxShortIcon } from '../../notes/folders'
-import { noteFieldsOf } from '../../notes/noteFields'
+import { noteFieldsOf, orderFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
@@ -383,8 +383,8 @@ function sizeOf(value: unknown): number {
 }
 
 function notebookOf(input: Input): PackageNotebook {
-  const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = noteFieldsOf(input)
-  const [name, icon] = [shortName(textOf(input, 'name', anyLength) || '—'), iconOf(input) ?? '']
+  const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = orderFieldsOf(input)
+  const [name, icon] = [shortName(textOf(input, 'name') || '—'), iconOf(input) ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
     id: textOf(input, 'id') ?? '',
@@ -419,14 +419,14 @@ function fileOf(input: Input): PackageFile {
     sha256: textOf(input, 'sha256') ?? '',
     noteId: textOf(input, 'noteId')?.toLowerCase() ?? null,
     isDirect: flagOf(input, 'isDirect') ?? 0,
-    createdAt: noteFieldsOf(input).createdAt ?? serverTimestamp(),
+    createdAt: orderFieldsOf(input).createdAt ?? serverTimestamp(),
     ...(input.isMissing === true && { isMissing: true }),
   }
 }
 
 function noteOf(input: Input): PackageNote {
   const fields = noteFieldsOf(input)
-  const { title = '', content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
+  const { content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = fields
   const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
   const tagIds = (textsOf(input, 'tagIds') ?? [])
@@ -435,7 +435,8 @@ function noteOf(input: Input): PackageNote {
     .map((id) => id.toLowerCase())
   return {
     id: textOf(input, 'id') ?? '',
-    title,
+    // It stays in memory with all others, so it has a limit here.
+    title: textOf(input, 'title') ?? '',
     parent: parentOf(input),
     sortOrder,
     createdAt,
