@@ -171,6 +171,32 @@ it('a habit ticked and a thought captured stand there at once, though the server
   await page.getByRole('listitem').getByText('Buy goggles').waitFor({ timeout: 2000 })
 })
 
+it("a habit's note is sent behind its tick, and by the next visit when the window was closed with the caret in it", async () => {
+  const { id } = await world.request<Habit>('/habits', { method: 'POST', body: { title: 'Draw' } })
+  const noted = async () => (await world.request<{ note: string }[]>(`/habits/${id}/checkins`)).map(({ note }) => note)
+  const page = await openTasks()
+  await page.getByRole('button', { name: 'Habits' }).click()
+  const draw = page.getByRole('article').filter({ hasText: 'Draw' })
+  await page.route('**/checkins', async (route) => {
+    await page.waitForTimeout(3000)
+    await route.continue()
+  })
+  await draw.getByRole('button', { name: 'Success', exact: true }).click()
+  await draw.getByRole('textbox').fill('a tree')
+  await page.keyboard.press('Tab')
+  await expect.poll(noted, patient).toEqual(['a tree'])
+  await expect.poll(() => draw.getByRole('textbox').inputValue()).toBe('a tree')
+  await page.unroute('**/checkins')
+  await page.waitForTimeout(4000)
+  await draw.getByRole('textbox').focus()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' and a bird')
+  const next = await page.context().newPage()
+  await page.close()
+  await next.goto(world.url)
+  await expect.poll(noted, patient).toEqual(['a tree and a bird'])
+})
+
 it('what was typed for the inbox of one space is offered in no other', async () => {
   await world.request('/workspaces', { method: 'POST', body: { name: 'Garden club' } })
   const page = await world.open()

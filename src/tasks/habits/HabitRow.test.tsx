@@ -43,3 +43,28 @@ it('a press on another status takes the note along, and nothing is sent twice', 
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(onCheckin.mock.calls.map((call) => (call as unknown[]).slice(1, 3))).toEqual([['success', 'all of it']])
 })
+
+it('a note that is typed and left while its tick is on the way follows it', async () => {
+  let answer = () => {}
+  const onCheckin = vi.fn(
+    () =>
+      new Promise<void>((resolve) => {
+        answer = resolve
+      }),
+  )
+  const row = (fields: Partial<Habit>) => (
+    <HabitRow
+      habit={{ ...habit, id: 'draw', ...fields }}
+      {...{ onCheckin, onArchiveToggle: vi.fn(), onDelete: vi.fn() }}
+    />
+  )
+  const { container, rerender } = render(row({}))
+  const field = within(container).getByRole('textbox')
+  fireEvent.click(within(container).getAllByRole('button')[0]!)
+  rerender(row({ todayStatus: 'success' }))
+  fireEvent.change(field, { target: { value: 'a tree' } })
+  fireEvent.blur(field)
+  await waitFor(() => expect(onCheckin).toHaveBeenCalledTimes(2))
+  expect((onCheckin.mock.calls[1] as unknown[]).slice(1, 3)).toEqual(['success', 'a tree'])
+  answer()
+})

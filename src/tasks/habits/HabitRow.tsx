@@ -3,6 +3,7 @@ import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
+import { dateKeyFromToday } from '@/lib/dateKeys'
 import { messageOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { toast } from '@/shell/feedback'
@@ -11,8 +12,9 @@ import { Button } from '@/ui/Button'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { taskOffline } from '../offline/install'
 import { checkinStatusClass } from '../planning/stats'
-import { openTypedNote, type TypedNote } from './typedNotes'
+import { isBygone, openTypedNote, type Tick, type TypedNote } from './typedNotes'
 import '../texts'
 
 interface HabitRowProps {
@@ -29,16 +31,16 @@ const statuses = ['success', 'partial', 'failure'] as const
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [kept] = useState(() => openTypedNote(habit.id))
+  const [kept] = useState(() => openTypedNote(habit))
   /** null: the field shows what is stored, whoever changes it. */
   const [typed, setTyped] = useState(kept.typed)
   const note = typed?.note ?? stored
+  /** The note that is on its way: nobody sends it a second time. */
+  const underWay = useRef<string | null>(null)
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
 
   const act = async (name: NonNullable<typeof running>, action: () => Promise<void>) => {
     if (running || habit.canManage === false) return
-    clearTimeout(leaving.current)
-    leaving.current = undefined
     setRunning(name)
     try {
       await action()
@@ -50,26 +52,44 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   }
 
   const type = (next: string) => {
-    const { base, writer } = typed ?? { base: stored, writer: randomUuid() }
-    const now = next === base ? null : { note: next, base, writer }
+    const { base, writer, tick } = typed ?? { base: stored, writer: randomUuid(), tick: null }
+    const isAsBefore = next === base && underWay.current === null
+    const now = isAsBefore ? null : { note: next, base, writer, tick: tick ?? tickOf(habit) }
     setTyped(now)
     if (now) kept.keep(now)
     else kept.drop()
   }
 
   const checkIn = async (status: CheckinStatus) => {
-    await onCheckin(habit, status, note, typed ?? undefined)
-    kept.drop(note)
+    clearTimeout(leaving.current)
+    // What was typed for yesterday's check-in stays there.
+    const own = leaveBygone() ? null : typed
+    const sent = own?.note ?? stored
+    underWay.current = sent
+    try {
+      await onCheckin(habit, status, sent, own ?? undefined)
+    } finally {
+      if (underWay.current === sent) underWay.current = null
+    }
+    kept.drop(sent)
     // What was typed since goes on from what has been sent.
-    setTyped((now) => (!now || now.note === note ? null : { ...now, base: note, writer: randomUuid() }))
+    setTyped((now) => (!now || now.note === sent ? null : { ...now, base: sent, writer: randomUuid() }))
+  }
+
+  const leaveBygone = (): boolean => {
+    if (!typed || !isBygone(typed)) return false
+    setTyped(null)
+    void taskOffline()?.then(({ flush }) => flush())
+    return true
   }
 
   const isArchived = !!habit.archivedAt
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
+  // It doesn't wait for a check-in that is still on its way: what is sent later arrives later.
   const saveNote = useEffectEvent(async () => {
     clearTimeout(leaving.current)
-    leaving.current = undefined
-    if (!typed || !habit.todayStatus || running || isArchived || habit.canManage === false) return
+    if (!typed || typed.note === underWay.current || habit.canManage === false || leaveBygone()) return
+    if (!habit.todayStatus || isArchived) return
     try {
       await checkIn(habit.todayStatus)
     } catch (error) {
@@ -81,7 +101,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   // A note that was typed after the tick, in this visit or before it.
   useEffect(() => {
     void saveNote()
-    return () => void (leaving.current && saveNote())
+    return () => void saveNote()
   }, [])
 
   const isBusy = running !== null
@@ -148,4 +168,8 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
       )}
     </article>
   )
+}
+
+function tickOf({ todayStatus, todayCheckinDate }: Habit): Tick | null {
+  return todayStatus ? { status: todayStatus, checkinDate: todayCheckinDate ?? dateKeyFromToday() } : null
 }

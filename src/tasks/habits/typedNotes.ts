@@ -1,52 +1,87 @@
-import { dateKeyFromToday } from '@/lib/dateKeys'
+import type { CheckinStatus, Habit } from '@/api/routes/habits'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
 import { joinLeft } from '@/lib/joinLeft'
-import { randomUuid } from '@/lib/randomUuid'
-import { openShelf } from '@/offline'
+import { type KeptWords, openShelf, pageId } from '@/offline'
+
+/** A check-in: what it says, and of which day. */
+export interface Tick {
+  checkinDate: string
+  status: CheckinStatus
+}
 
 export interface TypedNote {
   note: string
   /** The note that it was made of, and what tells it from what is typed later (`server/requests/lastSent.ts`). */
   base: string
   writer: string
+  /** The check-in that it belongs to. null: it waits for the next one. */
+  tick: Tick | null
 }
 
-/** What is typed for a day, until it is ticked. Notes of earlier versions have no base. */
-const shelf = openShelf<Pick<TypedNote, 'note'> & Partial<TypedNote> & { day: string }>('habit-notes')
+type KeptNote = TypedNote & { habitId: string; workspace: string }
+
+/** What is typed, until the server has it: of each habit one for each day, and one that waits for a check-in. */
+const shelfOf = (owner?: string) => openShelf<KeptNote>('habit-notes', owner === undefined ? undefined : () => owner)
+const keyOf = (habitId: string, tick: Tick | null) => `${habitId} ${tick?.checkinDate ?? ''}`
+
+/** Its day is over: it is sent by itself, and no field shows it. */
+export const isBygone = ({ tick }: TypedNote) => !!tick && tick.checkinDate !== dateKeyFromToday()
 
 /**
  * A habit's note as it stands in a window. What closed windows have left is only shown: the list shows every habit, and
  * whoever wrote may look in another window. It goes once somebody has gone on with it, or ticked.
  */
-export function openTypedNote(habitId: string) {
-  const today = dateKeyFromToday()
-  let left = shelf.listLeft(habitId)
-  for (const record of left) if (record.words.day !== today) shelf.drop(habitId, record)
-  left = left.filter(({ words }) => words.day === today)
-  const own = shelf.read(habitId)
-  if (own && own.day !== today) shelf.drop(habitId)
-  const typed = [...left.map(({ words }) => words), ...(own?.day === today ? [own] : [])]
-  const [first] = typed
+export function openTypedNote({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
+  const shelf = shelfOf()
+  // One that has waited since another day is for a check-in that is still to come.
+  const isOfToday = ({ words, keptAt }: KeptWords<KeptNote>) =>
+    words.tick ? !isBygone(words) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
+  const isShown = (record: KeptWords<KeptNote>) => record.words.habitId === habitId && isOfToday(record)
+  const listOwn = () => shelf.list().filter((record) => record.page === pageId && isShown(record))
+  let left = shelf.listLeft().filter(isShown)
 
   function dropLeft(): void {
-    for (const record of left) shelf.drop(habitId, record)
+    for (const record of left) shelf.drop(record.id, record)
     left = []
   }
   return {
     /** null: nothing was typed. */
-    typed: first
-      ? {
-          note: typed.map(({ note }) => note).reduce((one, other) => joinLeft(one, other, ' ')),
-          base: first.base ?? '',
-          writer: first.writer ?? randomUuid(),
-        }
-      : null,
+    typed: joined([...left, ...listOwn()]) as TypedNote | null,
     keep(note: TypedNote) {
-      if (shelf.keep(habitId, { ...note, day: dateKeyFromToday() })) dropLeft()
-    },
-    /** The server has `note`. Somebody may have typed on since. */
-    drop(note = shelf.read(habitId)?.note) {
-      if (shelf.read(habitId)?.note === note) shelf.drop(habitId)
+      const workspace = getCurrentWorkspace() || personalWorkspace
+      if (!shelf.keep(keyOf(habitId, note.tick), { ...note, habitId, workspace })) return
+      if (note.tick) shelf.drop(keyOf(habitId, null))
       dropLeft()
     },
+    /** The server has `sent`, or all. Somebody may have typed on since. */
+    drop(sent?: string) {
+      for (const { id, words } of listOwn()) if (sent === undefined || words.note === sent) shelf.drop(id)
+      dropLeft()
+    },
+  }
+}
+
+function joined(records: readonly KeptWords<KeptNote>[]): KeptNote | null {
+  const typed = records.map(({ words }) => words)
+  const [first] = typed
+  if (!first) return null
+  const note = typed.map(({ note }) => note).reduce((one, other) => joinLeft(one, other, ' '))
+  return { ...first, note, tick: typed.findLast(({ tick }) => tick)?.tick ?? null }
+}
+
+/** Notes of check-ins that no window looks after any more: each is a change that waits, once `keep` has it. */
+export function takeLeftNotes(
+  owner: string,
+  keep: (workspace: string, habitId: string, note: TypedNote) => void,
+): void {
+  const shelf = shelfOf(owner)
+  const ownBygone = shelf.list().filter(({ page, words }) => page === pageId && isBygone(words))
+  const left = [...shelf.listLeft(), ...ownBygone].filter(({ words }) => words.tick)
+  for (const id of new Set(left.map((record) => record.id))) {
+    const records = left.filter((record) => record.id === id)
+    const note = joined(records)
+    if (note) keep(note.workspace, note.habitId, note)
+    for (const record of records) shelf.drop(id, record)
   }
 }

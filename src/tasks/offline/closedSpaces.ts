@@ -81,12 +81,12 @@ export function moveToOwnSpace(scope: TaskScope): void {
   if (hasMoved) tellOfMove()
 }
 
-/** For words that were still being typed in a task. */
-export function keepUpdateIn(scope: TaskScope) {
-  return (workspace: string, taskId: string, change: Partial<TaskOfflineOp>): void => {
+/** For words that were still being typed in a task, or in a habit's note. */
+export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.checkin' = 'task.update') {
+  return (workspace: string, id: string, change: Partial<TaskOfflineOp>): void => {
     const space = { ...scope, workspace }
     const state = loadTaskOfflineState(space)
-    const op = newOp('task.update', resolveMappedId(state.idMap, taskId), change)
+    const op = newOp(kind, resolveMappedId(state.idMap, id), change)
     const queue = enqueue(state.queue, op, !areOthersOpen())
     saveTaskOfflineState(space, withWaiting({ ...state, queue }, workspace), true)
   }

@@ -77,7 +77,7 @@ export function installTaskOfflineApi(
 
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
 export function hasWaited(): boolean {
-  const shelves = ['tasks', 'task-texts', 'task-plans']
+  const shelves = ['tasks', 'task-texts', 'task-plans', 'habit-notes']
   return shelves.some((name) => openShelf(name).list().length > 0) || hasQueueAmongTasks()
 }
 

@@ -13,7 +13,7 @@ export interface RefusedChange {
   kind: TaskOfflineOp['kind']
   title: string
   message: string
-  /** The description that it brings. */
+  /** The description, or the check-in's note, that it brings. */
   text: string
   /** Others have deleted the task: trying again makes a new one. */
   isOrphan: boolean
@@ -35,7 +35,7 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
           data?.title || titles.get(resolveMappedId(idMap, entityId)) || titles.get(entityId) || name || '',
         ),
         message: isOrphan ? t('tasks.deletedMeanwhile') : lastError,
-        text: String(data?.description ?? ''),
+        text: String(data?.description ?? data?.note ?? ''),
         isOrphan,
       }))
   }

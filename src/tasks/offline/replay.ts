@@ -2,10 +2,12 @@ import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask } from '@/api/routes/tasks'
 import { isSessionOver, personalWorkspace } from '@/api/session'
+import { nextStep } from '@/api/steps'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { takeLeftNotes } from '../habits/typedNotes'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, remap, withoutGone, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
@@ -63,6 +65,13 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
     if (isCurrent()) {
       takeOverLeftChanges(scope)
       takeLeftTexts(scope.owner, keepUpdateIn(scope))
+      const keepCheckin = keepUpdateIn(scope, 'habit.checkin')
+      takeLeftNotes(scope.owner, (workspace, habitId, { note, base, writer, tick }) =>
+        keepCheckin(workspace, habitId, {
+          data: { ...tick, note, writer, step: nextStep() },
+          base: { status: tick?.status, note: base },
+        }),
+      )
     }
     let hasMoved = false
     for (const space of waitingScopes(scope)) {

@@ -50,6 +50,13 @@ export function useHabits() {
   useEffect(() => followList('habits', reload), [reload])
 
   const actions = useMemo(() => {
+    const checkinsOf = new Map<string, ReturnType<typeof latest>>()
+    /** A note may follow its check-in before that is answered. */
+    const beginCheckin = (habitId: string) => {
+      const begin = checkinsOf.get(habitId) ?? latest()
+      checkinsOf.set(habitId, begin)
+      return begin()
+    }
     /** An answer that was asked for before the change no longer counts. */
     const settle = (change: (habits: readonly Habit[]) => Habit[]) => {
       ask()
@@ -75,6 +82,7 @@ export function useHabits() {
         const { todayStatus, todayNote, todayCheckinDate } = habit
         const base = { ...(todayStatus && { status: todayStatus }), note: typed?.base ?? todayNote ?? '' }
         ask()
+        const isLatest = beginCheckin(habit.id)
         // It stands there at once, however long the server takes.
         put({ todayStatus: status, todayNote: note, todayCheckinDate: checkinDate })
         try {
@@ -82,7 +90,7 @@ export function useHabits() {
           const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate, ...writer }, base)
           settle((known) =>
             known.map((one) =>
-              one.id === habit.id
+              one.id === habit.id && isLatest()
                 ? {
                     ...one,
                     todayStatus: checkin.status,
@@ -93,7 +101,8 @@ export function useHabits() {
             ),
           )
         } catch (error) {
-          put({ todayStatus, todayNote, todayCheckinDate })
+          if (isLatest()) put({ todayStatus, todayNote, todayCheckinDate })
+          else void reload()
           throw error
         }
         toast.success(t('habits.toast.checkinUpdated'))
@@ -117,7 +126,7 @@ export function useHabits() {
         toast.success(t('habits.toast.deleted'))
       },
     }
-  }, [reloadStats, ask])
+  }, [reload, reloadStats, ask])
 
   return { habits, state, stats, reload, ...actions }
 }
