@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
+import { adaptForeignHtml } from './foreignHtml'
 import { seenIn } from './randomTexts'
+import { parseInertHtml } from './richTextHtml'
 import { runConversion } from './runConversion'
 
 /** What pages say in their own way, and how a note says it, whichever format it has. */
@@ -18,6 +20,10 @@ it.each([
     'is <span class="katex"><math><mi>x</mi><annotation encoding="application/x-tex">x^2</annotation></math><i>x2</i></span>',
     ['is ƒ(x^2)'],
   ],
+  [
+    'So <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of <mjx-container><svg></svg><math><msup><mi>x</mi><mi>k</mi></msup></math></mjx-container>',
+    ['So ƒ(\\frac{1}{2}) of ƒ(x^{k})'],
+  ],
 ])('%s loses nothing', (html, expected) => {
   const rich = runConversion({ text: html, from: 'html', to: 'tiptap-json' }).content
   const markdown = runConversion({ text: html, from: 'html', to: 'markdown' }).content
@@ -33,3 +39,21 @@ const shortened = (line: string) =>
     .replace(/orderedList (\d+): listItem: /, '$1. ')
     .replace(/table: tableRow: table(Header|Cell): /, (_, kind) => (kind === 'Header' ? 'th ' : 'td '))
     .replace(/\{link [^{}]*\}/, '{link}')
+
+it.each([
+  [
+    '10<sup>0.5</sup>, 100<sup>2/3</sup>, 100<sup>(2/3)</sup>, 10<sup>−k</sup>x',
+    '10^0.5, 100^(2/3), 100^(2/3), 10^(-k)x',
+  ],
+  ['2<sup>k</sup> and 2<sup>n+1</sup>, x<sub>i+1</sub>', '2^k and 2ⁿ⁺¹, x_(i+1)'],
+  ['1969<sup><a href="#3">3</a></sup>, 1970<a href="#4"><sup>4</sup></a>', '1969[3], 1970[4]'],
+  ['1969<sup><a href="#3">[3]</a></sup> <a href="#a">10<sup>8</sup> stars</a>', '1969[3] 10⁸ stars'],
+  ['2<sup>nd</sup>, 2<sup>e</sup>, M<sup>c</sup>Donald, $19<sup>.99</sup>', '2nd, 2e, McDonald, $19.99'],
+  [
+    'PM<sub>2.5</sub>, CO<sub>2e</sub>, SO<sub>4</sub><sup>2−</sup>, Smith<sup>1,2</sup>',
+    'PM2.5, CO2e, SO₄²⁻, Smith¹,²',
+  ],
+])('%s keeps its numbers apart', (html, expected) => {
+  const body = adaptForeignHtml(parseInertHtml(html))
+  expect(adaptForeignHtml(body).textContent).toBe(expected)
+})

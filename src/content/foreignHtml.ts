@@ -1,3 +1,5 @@
+import { latexOf } from './mathMl'
+import { raiseDigits } from './raisedText'
 import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
 import { videoElementHtml } from './schema/video'
 
@@ -6,7 +8,9 @@ import { videoElementHtml } from './schema/video'
  * notes before anything sanitises or reads it, so that nobody misses a power, a tick or a sound afterwards.
  */
 
-const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
+/** From the outermost, which holds all ways in which a formula is drawn. */
+const drawnFormulas = ['.katex-display', '.katex', '.MathJax_Display', '.MathJax', 'mjx-container', 'math']
+const displayed = '.katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
 /** Where these go and leave their words, those of two of them would stick together. */
 const foreignBlocks =
   'header, main, footer, nav, aside, center, form, fieldset, legend, hgroup, dialog, menu, search, summary, dt, option'
@@ -14,7 +18,10 @@ const foreignBlocks =
 /** Changes the body, and gives it back. What is in the words of notes already stays as it is. */
 export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   raiseDigits(body)
-  for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) showFormula(source)
+  for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) {
+    showFormula(source, source.textContent?.trim())
+  }
+  for (const formula of body.querySelectorAll('math')) showFormula(formula, latexOf(formula).trim())
   for (const sound of body.querySelectorAll('audio')) linkSound(sound)
   for (const frame of body.querySelectorAll('iframe')) keepPlayer(frame)
   for (const item of body.querySelectorAll('li')) readTick(item)
@@ -36,31 +43,15 @@ function renamed(element: Element, name: string): Element {
   return next
 }
 
-/**
- * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. Word processors
- * write a style in place of the tags, or more tags within them.
- */
-export function raiseDigits(body: HTMLElement): HTMLElement {
-  for (const element of body.querySelectorAll<HTMLElement>('sup, sub, [style*="vertical-align"]')) {
-    const side = /^(?:sup|sub)/.exec(element.style.verticalAlign || element.localName)?.[0]
-    const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
-    if (!side || !/^[\d+\-=()n]+$/.test(text) || element.hasAttribute('data-footnote-ref')) continue
-    // A link or picture in there is the mark of a footnote.
-    if (element.closest('a') || element.querySelector('a, img, p, div')) continue
-    const raised = digits[side === 'sup' ? 'sup' : 'sub']
-    element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
-  }
-  return body
-}
-
-/** Pages write a formula several times over, for eyes and for ears, and its source beside. */
-function showFormula(source: Element): void {
-  const formula = source.closest('.katex-display') ?? source.closest('.katex') ?? source.closest('math')
-  const isBlock = formula?.matches('.katex-display, math[display="block"]')
-  const shown = source.ownerDocument.createElement(isBlock ? 'div' : 'span')
+/** Pages write a formula several times over, for eyes and for ears, and perhaps its source beside. */
+function showFormula(part: Element, latex: string | undefined): void {
+  const formula = drawnFormulas.map((kind) => part.closest(kind)).find(Boolean)
+  if (!formula || !latex) return
+  const isBlock = formula.matches(displayed) || formula.querySelector(displayed) !== null
+  const shown = part.ownerDocument.createElement(isBlock ? 'div' : 'span')
   shown.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
-  shown.setAttribute('data-latex', source.textContent?.trim() ?? '')
-  formula?.replaceWith(shown)
+  shown.setAttribute('data-latex', latex)
+  formula.replaceWith(shown)
 }
 
 function linkSound(sound: HTMLElement): void {

@@ -1,5 +1,6 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { adaptForeignHtml, raiseDigits } from '@/content/foreignHtml'
+import { adaptForeignHtml } from '@/content/foreignHtml'
+import { raiseDigits } from '@/content/raisedText'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
 import { findSingleCell } from './singleCell'

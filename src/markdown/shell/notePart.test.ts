@@ -88,6 +88,25 @@ it.each([
   await expect.poll(() => view.state.doc.toString()).toBe(expected)
 })
 
+it.each([
+  ['', '2×10¹¹ stars,\n40 km² (10^0.5), since 1969[3]'],
+  ['```\n', '```\n2×1011 stars,\n40 km2 (100.5), since 19693'],
+])('powers of a page stay powers, unless they become code: %j', (doc, expected) => {
+  const places = createInsertPlaces()
+  const extensions = [places.extension, notePartHandlers(places)]
+  const view = new EditorView({ doc, selection: { anchor: doc.length }, extensions, parent: document.body })
+  onTestFinished(() => view.destroy())
+  const html =
+    '<p>2×10<sup>11</sup> stars,</p><p>40 km<sup>2</sup>\n(10<sup>0.5</sup>), since 1969<sup><a href="#3">3</a></sup></p>'
+  const data: Record<string, string> = {
+    'text/html': html,
+    'text/plain': '2×1011 stars,\n40 km2 (100.5), since 19693',
+  }
+  const clipboardData = { getData: (type: string) => data[type] ?? '' }
+  view.contentDOM.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  expect(view.state.doc.toString()).toBe(expected)
+})
+
 it('line breaks at the ends of what was copied part it from the words around', () => {
   expect(writeNotePart(copy('one', 'three', 2), 'a', 'b')).toBe('\n\none **two** three\n\n')
 })

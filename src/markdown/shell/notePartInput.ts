@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findCodeRanges } from '@/content/codeRanges'
 import { numberPassage } from '@/content/passageFootnotes'
+import { withRaisedText } from '@/content/raisedText'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
@@ -14,25 +15,44 @@ const loadTimeout = 5000
 
 /**
  * What is pasted or dropped out of a rich-text note becomes Markdown. Words without any formatting, and whatever comes from
- * elsewhere, are left to the editor, and so is all that goes into code.
+ * elsewhere, are left to the editor, and so is all that goes into code. A page's 10² is no 102 there, either.
  */
 export function notePartHandlers(places: InsertPlaces): Extension {
-  return EditorView.domEventHandlers({
+  /** Of the text that the editor takes next. */
+  let page = ''
+  const handlers = EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
       const { main, ranges } = view.state.selection
-      return ranges.length === 1 && takeNotePart(view, places, clipboardData, main)
+      if (ranges.length === 1 && takeNotePart(view, places, clipboardData, main)) return true
+      page = raisingPage(view, clipboardData, main.from)
+      return false
     },
     drop(event, view) {
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
       if (position === null) return false
       const place = { from: position, to: position }
-      if (!takeNotePart(view, places, event.dataTransfer, place)) return false
+      if (!takeNotePart(view, places, event.dataTransfer, place)) {
+        page = raisingPage(view, event.dataTransfer, position)
+        return false
+      }
       event.preventDefault()
       view.focus()
       view.dispatch({ selection: { anchor: position } })
       return true
     },
   })
+  const raised = EditorView.clipboardInputFilter.of((text) => {
+    const html = page
+    page = ''
+    return html ? withRaisedText(text, new DOMParser().parseFromString(html, 'text/html').body) : text
+  })
+  return [handlers, raised]
+}
+
+/** The HTML that comes along with a text, if something is raised or lowered there. */
+function raisingPage(view: EditorView, data: DataTransfer | null, position: number): string {
+  const html = data?.getData('text/html') ?? ''
+  return /<su[bp]\b|vertical-align/i.test(html) && !isInCode(view, position) ? html : ''
 }
 
 function takeNotePart(view: EditorView, places: InsertPlaces, data: DataTransfer | null, place: InsertPlace): boolean {
