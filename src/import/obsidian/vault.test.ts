@@ -101,6 +101,11 @@ describe('a vault', () => {
       '![p.png](/api/attachments/0) <video controls src="/api/attachments/2"></video>',
     ],
     ['| ![[p.png\\|300]] |', '| ![p.png](/api/attachments/0) |'],
+    [
+      '![boat|200](p.png) ![The *old* pier | 320x200](p.png) ![|150](p.png) ![a|b](p.png)',
+      '![boat](/api/attachments/0) ![The *old* pier](/api/attachments/0) ![p.png](/api/attachments/0) ![a|b](/api/attachments/0)',
+    ],
+    ['| ![pier\\|300](p.png) |', '| ![pier](/api/attachments/0) |'],
     ['![](img (1).png "title") ![x](img%20(1).png)', '![](/api/attachments/1) ![x](/api/attachments/1)'],
     [
       '[see \\[it\\]](<My File.pdf> "t") [](My%20File.pdf)',

@@ -38,6 +38,7 @@ export interface VaultAttachmentIndex {
 }
 
 const maxTargetLength = 2000
+const sizeOfPicture = /^\d{1,5}(?:x\d{1,5})?$/
 
 export function buildAttachmentIndex(
   entries: readonly VaultEntry[],
@@ -195,10 +196,12 @@ export function rewriteVaultReferences(
         case 'markdown-link':
           if (words !== null) return `[${address}${words}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
-        case 'markdown-image':
-          return entry.kind === 'image'
-            ? `![${label}](${address})`
-            : attachmentMarkdown(entry, address, label || escapeMarkdownLabel(entry.fileName), linksSounds)
+        case 'markdown-image': {
+          const description = index.archived?.has(notePath) ? label : withoutSize(label)
+          return entry.kind === 'image' && !label
+            ? `![](${address})`
+            : attachmentMarkdown(entry, address, description || escapeMarkdownLabel(entry.fileName), linksSounds)
+        }
         case 'obsidian-embed':
           return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), linksSounds)
       }
@@ -331,9 +334,15 @@ function* findEmbeds(text: string): Generator<Written> {
 function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label'> {
   // In a table a bar has a backslash before it, which belongs to neither side.
   const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
-  const isSize = /^\d{1,5}(?:x\d{1,5})?$/.test(rest.at(-1) ?? '')
-  const label = (isSize ? rest.slice(0, -1) : rest).join('|')
+  const label = (sizeOfPicture.test(rest.at(-1) ?? '') ? rest.slice(0, -1) : rest).join('|')
   return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written }
+}
+
+/** The same in Markdown: `![boat|200](boat.png)`. */
+function withoutSize(label: string): string {
+  const bar = label.lastIndexOf('|')
+  if (bar === -1 || !sizeOfPicture.test(label.slice(bar + 1).trim())) return label
+  return label.slice(0, bar).replace(/\\$/, '').trim()
 }
 
 /** The address may have blanks and balanced brackets in it, and a title behind it. */
