@@ -145,6 +145,30 @@ it('a subtask that is half typed stays with its task over a reload, and goes on 
   expect(await page.getByLabel('Add a new task').inputValue()).toBe('Buy a brush')
 })
 
+it('a subtask that is half typed stays with its task while another one gets one', async () => {
+  const page = await openTasks()
+  for (const title of ['Roof', 'Door']) {
+    await add(page, title)
+    await row(page, title).waitFor()
+  }
+  const addBelow = (title: string) => row(page, title).getByLabel('Add subtask').click()
+  await addBelow('Roof')
+  await page.keyboard.type('Count the')
+  await addBelow('Door')
+  await page.keyboard.type('Oil the hinge')
+  await page.keyboard.press('Enter')
+  await row(page, 'Oil the hinge').waitFor()
+  await addBelow('Roof')
+  await page.keyboard.type(' tiles')
+  await page.keyboard.press('Enter')
+  const parentOf = async (title: string) => {
+    const tasks = await allTasks()
+    return tasks.find(({ id }) => id === tasks.find((task) => task.title === title)?.parentId)?.title
+  }
+  await expect.poll(() => parentOf('Count the tiles'), patient).toBe('Roof')
+  expect(await parentOf('Oil the hinge')).toBe('Door')
+})
+
 it('a date that is half typed keeps time and repetition; a cleared one takes them along', async () => {
   const due = { dueDate: '2027-03-05', dueAt: '2027-03-05T09:30', repeatRule: 'weekly' }
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Review', ...due } })

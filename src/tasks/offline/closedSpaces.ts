@@ -16,7 +16,7 @@ import {
   waitingScopes,
 } from './state'
 import { tellOfMove } from './tellOfMove'
-import { typedCaptures, typedChild, typedLine } from './typedLines'
+import { typedCaptures, typedChildren, typedLine } from './typedLines'
 import { listSpacesOfTexts, takeLeftTexts } from './typedTexts'
 
 /*
@@ -24,7 +24,7 @@ import { listSpacesOfTexts, takeLeftTexts } from './typedTexts'
  * their own space: new tasks and habits as they are, words in tasks of others as tasks of their own.
  */
 
-const halfTyped = [typedLine, typedChild, typedCaptures]
+const halfTyped = [typedLine, typedChildren, typedCaptures]
 
 type AsksForStats = Pick<Api, 'getTaskStats'>
 

@@ -83,7 +83,7 @@ export function hasWaited(): boolean {
 
 function hasWordsForTeams(): boolean {
   const isOfTeam = ({ id }: { id: string }) => id !== personalWorkspace
-  const spaces = ['tasks', 'task-line', 'task-child-line'].some((name) => openShelf(name).list().some(isOfTeam))
+  const spaces = ['tasks', 'task-line', 'task-child-lines'].some((name) => openShelf(name).list().some(isOfTeam))
   return spaces || ['task-texts', 'task-captures'].some((name) => openShelf(name).list().length > 0)
 }
 

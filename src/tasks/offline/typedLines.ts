@@ -6,21 +6,25 @@ import { newOp } from './changes'
 import type { TaskOfflineOp } from './changesHere'
 
 /*
- * New tasks that are still being typed: in each space a line for the list, and one below the task that gets a subtask. They
+ * New tasks that are still being typed: in each space a line for the list, and one below each task that gets a subtask. They
  * are there again after a look at another page, and after a crash.
  */
 
 export interface TypedChild {
+  /** Of the field, which stays the same when its task gets the server's id. */
+  id: string
   text: string
-  /** null: no task gets one. */
-  parentId: string | null
+  parentId: string
 }
 
-export const typedLine = openTyped('task-line', '', (text) => text)
-export const typedChild = openTyped<TypedChild>('task-child-line', { text: '', parentId: null }, ({ text }) => text)
+export const typedLine = openTyped('task-line', '', (text) => [text])
+export const typedChildren = openTyped<readonly TypedChild[]>('task-child-lines', [], (lines) =>
+  lines.map(({ text }) => text),
+)
 
 /** Gives the words of a space to whoever shows them. */
-function openTyped<T>(name: string, nothing: T, textOf: (words: T) => string) {
+function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[]) {
+  const hasText = (words: T) => textsOf(words).some(Boolean)
   const values = new Map<string, Value<T>>()
 
   function shown(space = getCurrentWorkspace() || personalWorkspace): Value<T> {
@@ -31,12 +35,12 @@ function openTyped<T>(name: string, nothing: T, textOf: (words: T) => string) {
     if (!known) {
       values.set(`${scope} ${space}`, value)
       value.subscribe(() => {
-        if (textOf(value.get())) shelf.keep(space, value.get())
+        if (hasText(value.get())) shelf.keep(space, value.get())
         else shelf.drop(space)
       })
     }
     // What a window has left that is gone.
-    if (!textOf(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
+    if (!hasText(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
       value.set(shelf.read(space) ?? nothing)
     }
     return value
@@ -45,7 +49,10 @@ function openTyped<T>(name: string, nothing: T, textOf: (words: T) => string) {
   const { listSpaces, takeOut } = openLeft<T>(
     name,
     ({ id }) => id,
-    (words) => ({ title: textOf(words) }),
+    (words) =>
+      textsOf(words)
+        .filter(Boolean)
+        .map((title) => ({ title })),
   )
   return Object.assign(shown, {
     listSpaces,
@@ -60,11 +67,11 @@ function openTyped<T>(name: string, nothing: T, textOf: (words: T) => string) {
 export const typedCaptures = openLeft<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
   ({ words }) => words.workspaceId ?? personalWorkspace,
-  ({ title, description }) => ({ title: title.trim() || description.trim().slice(0, 80), description }),
+  ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
 /** New tasks that nobody can go on with where they were typed. Those in other open windows are theirs. */
-function openLeft<T>(name: string, spaceOf: (record: KeptWords<T>) => string, fieldsOf: (words: T) => object) {
+function openLeft<T>(name: string, spaceOf: (record: KeptWords<T>) => string, fieldsOf: (words: T) => object[]) {
   const shelf = openShelf<T>(name)
   const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
@@ -73,10 +80,12 @@ function openLeft<T>(name: string, spaceOf: (record: KeptWords<T>) => string, fi
     takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
       const found = list().filter((record) => spaceOf(record) === space)
       store(
-        found.map(({ words, page, keptAt }) => {
-          const id = `${name}:${page}:${keptAt}`
-          return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fieldsOf(words) } })
-        }),
+        found.flatMap(({ words, page, keptAt }) =>
+          fieldsOf(words).map((fields, index) => {
+            const id = `${name}:${page}:${keptAt}:${index}`
+            return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fields } })
+          }),
+        ),
       )
       for (const record of found) shelf.drop(record.id, record)
     },

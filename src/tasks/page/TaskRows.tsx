@@ -1,6 +1,7 @@
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { randomUuid } from '@/lib/randomUuid'
 import { useLatest } from '@/lib/useLatest'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { useIsNarrow } from '@/ui/useIsNarrow'
@@ -8,7 +9,7 @@ import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
-import { typedChild } from '../offline/typedLines'
+import { typedChildren } from '../offline/typedLines'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
 import { TaskRow, type TaskRowActions, taskIndent, taskRowHeight } from '../rows/TaskRow'
 
@@ -35,39 +36,50 @@ interface TaskRowsProps {
   onReorder(siblings: Task[]): void
 }
 
-type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number }
+type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number; id: string }
 
-/** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
+/** The rows of the list, with a field below each task that gets subtasks. Only those in sight are drawn. */
 export function TaskRows(props: TaskRowsProps) {
   const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue } = props
   const scroller = useRef<HTMLDivElement>(null)
   /** Beside an open task the list may be as narrow as on a phone. */
   const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
-  const [typed] = useState(() => typedChild())
-  const parentId = useSyncExternalStore(typed.subscribe, () => typed.get().parentId)
-  const isFieldWanted = useRef(false)
+  const [typed] = useState(() => typedChildren())
+  // Not their words: the rows stay as they are while somebody types.
+  const fields = useSyncExternalStore(typed.subscribe, () =>
+    typed
+      .get()
+      .map(({ parentId, id }) => `${parentId} ${id}`)
+      .join('\n'),
+  )
+  const wantedField = useRef<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
   const latest = useLatest({ ...props, dragged })
   const isCreatorShown = getCurrentWorkspace() !== personalWorkspace
   const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
 
-  const entries = useMemo(
-    () =>
-      rows.flatMap((row): Entry[] => {
-        const entry: Entry = { kind: 'task', row }
-        return parentId && row.node.id === idOf(parentId) ? [entry, { kind: 'input', depth: row.depth }] : [entry]
+  const entries = useMemo(() => {
+    const fieldOf = new Map(
+      fields.split('\n').map((field) => {
+        const [parentId = '', id = ''] = field.split(' ')
+        return [idOf(parentId), id]
       }),
-    [rows, parentId, idOf],
-  )
+    )
+    return rows.flatMap((row): Entry[] => {
+      const entry: Entry = { kind: 'task', row }
+      const id = fieldOf.get(row.node.id)
+      return id ? [entry, { kind: 'input', depth: row.depth, id }] : [entry]
+    })
+  }, [rows, fields, idOf])
 
   // What was typed the last time stands there again, however deep.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useEffect(() => {
-    const parent = tasksById.get(parentId ?? '')
-    for (const { id } of parent ? listTaskAncestors(parent, tasksById, Number.POSITIVE_INFINITY) : [])
-      props.onExpand(id, true)
+    const parents = typed.get().flatMap(({ parentId }) => tasksById.get(parentId) ?? [])
+    const above = parents.flatMap((parent) => listTaskAncestors(parent, tasksById, Number.POSITIVE_INFINITY))
+    for (const { id } of above) props.onExpand(id, true)
   }, [])
 
   const ancestorsOf = useCallback(
@@ -93,8 +105,11 @@ export function TaskRows(props: TaskRowsProps) {
       remove: (id) => latest.current.onRemove(id),
       toggleExpanded: (id) => latest.current.onExpand(id),
       addChild: (id) => {
-        isFieldWanted.current = true
-        typed.change({ parentId: id })
+        const isOfTask = ({ parentId }: { parentId: string }) => latest.current.idOf(parentId) === id
+        // A field that is there already is made anew, and gets the keyboard as well.
+        const field = { id: randomUuid(), parentId: id, text: typed.get().find(isOfTask)?.text ?? '' }
+        wantedField.current = field.id
+        typed.set([...typed.get().filter((one) => !isOfTask(one)), field])
         latest.current.onExpand(id, true)
       },
       startDrag: (event, id) => {
@@ -119,23 +134,24 @@ export function TaskRows(props: TaskRowsProps) {
     [typed],
   )
 
-  const kept = entries.findIndex(({ kind }) => kind === 'input')
+  const kept = entries.flatMap(({ kind }, index) => (kind === 'input' ? index : []))
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10">
       <VirtualRows
         count={entries.length}
         rowHeight={heightOf}
         scroller={scroller}
-        kept={kept !== -1 ? [kept] : undefined}
+        kept={kept}
         row={(index) => {
           const entry = entries[index]
           if (!entry) return null
           if (entry.kind === 'input') {
             return (
               <ChildTaskInput
-                key="new subtask"
+                key={entry.id}
+                id={entry.id}
                 typed={typed}
-                isWanted={isFieldWanted}
+                wanted={wantedField}
                 indent={isTree ? 24 + taskIndent(entry.depth + 1, isNarrow) : 40}
                 onSubmit={(title, id) => props.onAddChild(title, idOf(id))}
               />

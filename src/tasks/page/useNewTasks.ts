@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { joinLeft } from '@/lib/joinLeft'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
-import { typedChild } from '../offline/typedLines'
+import { typedChildren } from '../offline/typedLines'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 import { useTypedLine } from './useTypedLine'
@@ -14,23 +14,24 @@ export function useNewTasks(
   field: RefObject<HTMLInputElement | null>,
 ) {
   const [typed, setTyped] = useTypedLine()
-  const [child] = useState(() => typedChild())
+  const [children] = useState(() => typedChildren())
   const { tasks, state } = list
 
   // A subtask that is being typed goes on by itself when its task goes.
   useEffect(() => {
-    const { text, parentId } = child.get()
-    if (!parentId || state !== 'ready') return
-    const id = idOf(parentId)
-    if (tasks.some((task) => task.id === id)) {
-      if (id !== parentId) child.change({ parentId: id })
-      return
+    const lines = children.get()
+    if (lines.length === 0 || state !== 'ready') return
+    const ids = new Set(tasks.map(({ id }) => id))
+    const now = lines.map((line) => ({ ...line, parentId: idOf(line.parentId) }))
+    const left = now.filter(({ parentId }) => ids.has(parentId))
+    if (left.length < lines.length || left.some(({ parentId }, index) => parentId !== lines[index]?.parentId)) {
+      children.set(left)
     }
-    child.set({ text: '', parentId: null })
-    if (!text.trim()) return
-    setTyped((before) => (before ? joinLeft(before, text, ' ') : text))
+    const words = now.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
+    if (words.length === 0) return
+    setTyped((before) => [before, ...words].filter(Boolean).reduce((one, other) => joinLeft(one, other, ' ')))
     if (document.activeElement === document.body) field.current?.focus()
-  }, [tasks, state, idOf, child, setTyped, field])
+  }, [tasks, state, idOf, children, setTyped, field])
 
   const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = typed.trim()

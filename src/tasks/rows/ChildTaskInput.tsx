@@ -9,39 +9,43 @@ import type { TypedChild } from '../offline/typedLines'
 import '../texts'
 
 interface ChildTaskInputProps {
-  /** It outlives this field. */
-  typed: Value<TypedChild>
-  /** Somebody has just asked for the field: otherwise its words are only there again. */
-  isWanted: RefObject<boolean>
+  id: string
+  /** The words of all such fields, which outlive them. */
+  typed: Value<readonly TypedChild[]>
+  /** The field that somebody has just asked for: the words of the others are only there again. */
+  wanted: RefObject<string | null>
   indent: number
   /** false: it failed, and the text comes back. */
   onSubmit(title: string, parentId: string): Promise<boolean>
 }
 
 /** One subtask after the other. */
-export function ChildTaskInput({ typed, isWanted, indent, onSubmit }: ChildTaskInputProps) {
+export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTaskInputProps) {
   const { t } = useTranslation()
-  const { text, parentId } = useValue(typed)
+  const line = useValue(typed).find((one) => one.id === id)
+  const text = line?.text ?? ''
   const field = useRef<HTMLInputElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the field moves to whatever task gets the next one
   useEffect(() => {
-    if (isWanted.current) field.current?.focus()
-    isWanted.current = false
-  }, [isWanted, parentId])
-  const close = () => typed.set({ text: '', parentId: null })
+    if (wanted.current !== id) return
+    wanted.current = null
+    field.current?.focus()
+    field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
+  }, [wanted, id])
+  const write = (next: string) => typed.set(typed.get().map((one) => (one.id === id ? { ...one, text: next } : one)))
+  const close = () => typed.set(typed.get().filter((one) => one.id !== id))
   const layer = useFieldLayer(true, close)
-  /** Unless it has gone on to another task since. */
-  const closeEmpty = () => typed.get().parentId === parentId && !typed.get().text.trim() && close()
+  const closeEmpty = () => typed.set(typed.get().filter((one) => one.id !== id || one.text.trim()))
 
   const submit = async (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     const title = text.trim()
-    if (!title || !parentId) return
+    if (!title || !line) return
     // Taken out at once: a second Enter makes no second task, and typing goes on meanwhile.
-    typed.change({ text: '' })
-    if (await onSubmit(title, parentId)) return
-    const now = typed.get()
-    typed.set({ text: [title, now.text].filter(Boolean).join(' '), parentId: now.parentId ?? parentId })
+    write('')
+    if (await onSubmit(title, line.parentId)) return
+    const now = typed.get().find((one) => one.id === id)
+    if (now) write([title, now.text].filter(Boolean).join(' '))
+    else typed.set([...typed.get(), { ...line, text: title }])
   }
   return (
     <div style={{ paddingLeft: indent }} className="flex h-9 items-center gap-3 pr-2">
@@ -51,7 +55,7 @@ export function ChildTaskInput({ typed, isWanted, indent, onSubmit }: ChildTaskI
         value={text}
         placeholder={t('tasks.addChildPlaceholder')}
         aria-label={t('tasks.addChild')}
-        onChange={(event) => typed.change({ text: event.target.value })}
+        onChange={(event) => write(event.target.value)}
         onKeyDown={submit}
         onFocus={layer.onFocus}
         onBlur={() => {
