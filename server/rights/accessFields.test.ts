@@ -273,6 +273,33 @@ it.each([
   expect(await again(1)).toBe(undefined)
 })
 
+it('opens what is new to both as the first has opened it', async () => {
+  const path = `${await folderPath()}/publication`
+  const form = { accessMode: 'link', permission: 'read', expiresAt: null, allowDownload: true, token: null }
+  await send('PUT', path, { ...form, base: form })
+  const mine = { ...form, permission: 'write', allowEdit: true }
+  expect((await send('PUT', path, { ...mine, base: form })).body.code).toBe('ACCESS_CHANGED')
+  // The first answer was lost.
+  expect((await send('PUT', path, { ...form, base: form })).status).toBe(200)
+  expect((await ann.ask(path)).body).toMatchObject({ permission: 'read' })
+})
+
+it('lets a password stand that was set in the same moment, or before a folder is dissolved', async () => {
+  const key = (await folderPath()).replace('/notebooks/', 'notebook:')
+  const path = `/knowledge-tree/nodes/${key}`
+  const set = (newPassword: string) => send('PUT', `${path}/password`, { newPassword })
+  const answers = await Promise.all([set('tulip-1'), set('tulip-2')])
+  expect(answers.map(({ status }) => status).toSorted()).toEqual([200, 409])
+  expect((await send('DELETE', `${path}?mode=promote`, {})).body.code).toBe('FOLDER_LOCKED')
+})
+
+it('hands a folder over to nobody whom a rule shuts out by now', async () => {
+  const folder = await folderPath()
+  await send('POST', `${folder}/members`, { userId: benId, role: 'editor' })
+  await send('PUT', `${folder}/permission-overrides/${benId}`, { permission: 'none' })
+  expect((await send('POST', `${folder}/transfer-owner`, { targetUserId: benId })).body.code).toBe('CLOSED_BY_RULE')
+})
+
 it('opens to a token nothing that others have taken from it', async () => {
   const above = await post<Notebook>('/notebooks', { name: 'Home' })
   const below = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })

@@ -161,6 +161,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       if (target === user.id || !told.includes(target)) {
         throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
       }
+      // Somebody else may have shut them out meanwhile.
+      members.requireHeld(target, before, 'read')
       handOverNotebook(db, before, subjectOf(user, before, target))
       return { before, told }
     })

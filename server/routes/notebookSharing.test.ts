@@ -324,9 +324,10 @@ it('opens nothing again that was closed while a form stood open, and changes no 
   expect((await guest(first)).status).toBe(404)
   const second = (await publish({ accessMode: 'password', secret: 'tulip', allowDownload: false })).body.token
   expect((await put('publication', form(first))).body.code).toBe('LINK_REPLACED')
-  // Whoever wants to open it, too, takes nothing from those who were first.
-  const both = { token: second, accessMode: 'password', allowDownload: 0, allowComment: 1 }
-  expect((await put('publication', form(null))).body).toMatchObject(both)
+  // Whoever wants to open it, too, is told how those who were first have opened it.
+  expect((await put('publication', form(null))).body.code).toBe('ACCESS_CHANGED')
+  const theirs = { token: second, accessMode: 'password', allowDownload: 0, allowComment: 0 }
+  expect((await ann.ask(at('publication'))).body).toMatchObject(theirs)
   // A secret that was typed before another way in was chosen is none.
   await put('publication', { ...form(second), secret: 'left over' })
   expect((await guest(`${second}/verify`, '', { secret: 'tulip' })).status).toBe(200)

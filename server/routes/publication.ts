@@ -77,6 +77,7 @@ const accessFields = [
   ['permission', 'allowComment', 'allowEdit'],
   ['expiresAt'],
 ]
+const nothing = Object.fromEntries(accessFields.flat().map((name) => [name, null]))
 const commentColumns = 'id, nickname, content, createdAt'
 
 /** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
@@ -142,8 +143,10 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
         const now = { ...before, passwordMark: passwordMark(before.secretHash) }
-        const chosen = isThere ? { ...changes, secret: undefined } : changes
-        refuseOverruling(chosen, { base: sent.base, now, fields: accessFields })
+        // Who has seen none open has chosen all of it.
+        const [chosen, base] =
+          sent.token === null ? [joinChange({ ...sent, base: undefined }), nothing] : [changes, sent.base]
+        refuseOverruling(isThere ? { ...chosen, secret: undefined } : chosen, { base, now, fields: accessFields })
       }
       const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }

@@ -134,15 +134,17 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.delete<OneThing & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
+    const isPromotion = request.query.mode === 'promote'
+    // What it hides would stand open above it: this page may not know of the password yet.
+    if (isPromotion && !isNote(node) && access.lockedFor(request, user).has(node.id)) throw isBehindPassword()
     function promote(): string[] {
       if (isNote(node)) trashNote(db, node.id)
       else dissolveNotebook(db, node.id)
       return isNote(node) ? [node.id] : []
     }
-    const trashedNoteIds =
-      request.query.mode === 'promote'
-        ? transaction(promote)
-        : await trashBranch(services, user, library.wholeBranch(user, node))
+    const trashedNoteIds = isPromotion
+      ? transaction(promote)
+      : await trashBranch(services, user, library.wholeBranch(user, node))
     realtime.publishNotesTrashed(node, trashedNoteIds, user)
     realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }
@@ -175,15 +177,17 @@ export const treeRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
-    const folder = folderOf(user, request.params.id)
     const input = inputOf(request.body)
     const password = textOf(input, 'newPassword')
     if (!password) throw invalid('Please enter a password.', '请输入密码')
     const current = textOf(input, 'currentPassword')
+    const folder = folderOf(user, request.params.id)
     // A first password that comes once more, since its answer was lost, is the current one.
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
-    storePassword(folder, await hashDoorPassword(password, user.id))
+    const isStored = storePassword(folder, await hashDoorPassword(password, user.id))
+    // Two have set one in the same moment.
+    if (!isStored) await checkFolderPassword(user, folderOf(user, request.params.id), password, passwordSetMeanwhile)
     return { success: true }
   })
 
@@ -191,18 +195,29 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const folder = folderOf(user, request.params.id)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'currentPassword'))
-    storePassword(folder, null)
+    if (!storePassword(folder, null)) throw passwordSetMeanwhile()
     return { success: true }
   })
 
-  function storePassword(folder: StoredNotebook, hash: string | null): void {
-    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
-    realtime.publishFolderClosed(folder)
+  /** false: somebody else has changed it since `folder` was read. */
+  function storePassword(folder: StoredNotebook, hash: string | null): boolean {
+    const { changes } = db
+      .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
+      .run(hash, folder.id, folder.passwordHash ?? null)
+    if (changes > 0) realtime.publishFolderClosed(folder)
+    return changes > 0
   }
 }
 
 const wrongPassword = () =>
   new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
+
+function isBehindPassword(): Refusal {
+  return new Refusal(403, 'FOLDER_LOCKED', {
+    en: 'This folder is behind a password. Please unlock it first.',
+    zh: '该文件夹已设置密码，请先解锁',
+  })
+}
 
 function passwordSetMeanwhile(): Refusal {
   return new Refusal(409, 'FOLDER_PASSWORD_SET', {

@@ -23,7 +23,7 @@ export function withTheirs<T extends object>({ form, filled }: Filled<T>, next: 
   return { form: { ...form, ...pick(next, changedNames(filled, next, groups)) }, filled: next }
 }
 
-const overruling: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED'])
+const overruling: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED', 'SHARE_LINK_EXISTS'])
 
 /** Others have changed the same, so the server has refused this save, and says so. */
 export async function orShowTheirs<Answer>(save: Promise<Answer>, showTheirs: () => Promise<void>): Promise<Answer> {

@@ -15,6 +15,8 @@ export function useFilledForm<T extends object>(first: T, groups: readonly (read
     filled,
     fill,
     showTheirs: (next: T) => set((before) => withTheirs(before, next, groups)),
+    /** Nobody has seen theirs yet: what was chosen here for something new gives way. */
+    replace: (next: T) => set({ form: next, filled: next }),
     write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
     /** What was saved waits for nothing any more. `told`: what the answer alone says. */
     settle: (saved: T, told: Partial<T> = {}) =>

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
 import { changed, type Sent } from '../changed'
+import { folderUnlockHeaders } from '../folderUnlock'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { newNotePatience } from './notes'
@@ -103,7 +104,7 @@ function send<T>(
   const call = {
     ...options,
     method,
-    headers: body && { 'Content-Type': 'application/json' },
+    headers: { ...(body && { 'Content-Type': 'application/json' }), ...folderUnlockHeaders() },
     cache: 'no-store' as const,
     body: body && JSON.stringify(body),
   }

@@ -165,19 +165,19 @@ export function useSharingScope(
       }
       const save = async () => {
         const about = invitation && { token: invitation.token }
-        const saved = about
-          ? await orShowTheirs(
-              api.updateNotebookShareLink(
+        const saved = await orShowTheirs(
+          about
+            ? api.updateNotebookShareLink(
                 notebookId,
                 { ...settings, ...about },
                 { ...inviteSettingsOf(filled), ...about },
-              ),
-              async () => {
-                const theirs = await api.getNotebookShareLink(notebookId)
-                if (theirs) invite.showTheirs(inviteFormOf(theirs))
-              },
-            )
-          : await api.createNotebookShareLink(notebookId, settings)
+              )
+            : api.createNotebookShareLink(notebookId, settings),
+          async () => {
+            const theirs = await api.getNotebookShareLink(notebookId)
+            if (theirs) (about ? invite.showTheirs : invite.replace)(inviteFormOf(theirs))
+          },
+        )
         invite.settle(form)
         setInvitation(saved)
       }
@@ -229,7 +229,7 @@ export function useSharingScope(
         const base = { ...publicSettingsOf(filled), token, passwordMark: filled.passwordMark }
         const saved = await orShowTheirs(publicationApi.savePublication(notebookId, settings, base), async () => {
           const theirs = await publicationApi.getPublication(notebookId)
-          if (theirs) open.showTheirs(publicFormOf(theirs))
+          if (theirs) (token ? open.showTheirs : open.replace)(publicFormOf(theirs))
         })
         open.settle(form, { passwordMark: saved.passwordMark ?? '' })
         setPublication(saved)
