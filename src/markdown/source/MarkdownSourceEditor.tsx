@@ -104,6 +104,16 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     },
   })
   const view = current?.view ?? null
+  const goBelowHeading = useEffectEvent(() => {
+    const text = view?.state.doc
+    // A new note begins with one, and its first words don't stand before it.
+    if (inputs.startAt && text && /^#[^\n]*\n+$/.test(text.sliceString(0, 1000))) {
+      view.dispatch({ selection: { anchor: text.length } })
+    }
+  })
+  useEffect(() => {
+    if (view) goBelowHeading()
+  }, [view])
   useWritingStart(inputs.startAt, view !== null && editable, title.input, (typed) => {
     view?.focus()
     if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
