@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { DayPlan, PlanChange } from '@/api/routes/taskPlans'
 import { fetchDayPlan, saveDayPlan } from '../planning/requests'
-import { sendWaitingPlans } from './planning'
+import { listWaitingPlans, sendWaitingPlans, waitingPlans } from './planning'
 
 const day = '2026-12-23'
 const planOf = (...taskIds: string[]) => ({ taskIds, focusTaskIds: [] })
@@ -19,6 +19,7 @@ vi.mock('@/api/routes/taskPlans', async (original) => ({
   async sendPlanChange(change: PlanChange) {
     server.sent.push(change)
     if (server.isDown) throw new TypeError('Failed to fetch')
+    if (change.body?.workspaceId === 'closed') throw Object.assign(new Error(), { status: 403, code: 'FORBIDDEN' })
     return { ...change.body }
   },
 }))
@@ -44,4 +45,13 @@ it('a day planned on a device that has never read it says so, and grows from not
   await sendWaitingPlans((id) => id, vi.fn())
   expect(server.sent.at(-1)?.body).toEqual(second)
   expect(await fetchDayPlan(day)).toMatchObject({ isNow: true, plan: planOf('elsewhere') })
+})
+
+it('a thought for a team that is closed to its writer by now goes to their own inbox at once', async () => {
+  const body = { title: 'Prune the pears', workspaceId: 'closed', clientKey: 'capture:1' }
+  waitingPlans().keep('capture:1', { method: 'POST', path: '/capture', body })
+  server.isDown = false
+  await sendWaitingPlans((id) => id, vi.fn())
+  expect(server.sent.at(-1)?.body).toMatchObject({ title: 'Prune the pears', workspaceId: 'personal' })
+  expect(listWaitingPlans()).toEqual([])
 })

@@ -67,15 +67,15 @@ export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeU
 
 export const listWaitingPlans = () => waitingPlans().list()
 
-/** A captured task goes on in its writer's own space, once the team is closed to them. It is sent with the next try. */
-function moveToOwnSpace({ id, words }: KeptWords<WaitingPlan>, error: unknown): boolean {
+/** A captured task goes on in its writer's own space, once the team is closed to them. [] if it isn't. */
+function moveToOwnSpace({ id, words }: KeptWords<WaitingPlan>, error: unknown): KeptWords<WaitingPlan>[] {
   const { workspaceId, clientKey } = words.body ?? {}
   const isClosed = statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN' && workspaceId !== personalWorkspace
   // By the first key, the server may know a task that is out of reach now.
   const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey: `${clientKey}:own` }
-  if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return false
+  if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return []
   tellOfMove()
-  return true
+  return waitingPlans().list(`${id}:own`)
 }
 
 /** By one window at a time, after the tasks themselves: by then the server knows them. */
@@ -83,7 +83,9 @@ export async function sendWaitingPlans(
   resolveId: (id: string) => string,
   remind: (taskId: string, offset: number) => Promise<unknown>,
 ): Promise<void> {
-  for (const record of waitingPlans().list()) {
+  const waiting = waitingPlans().list()
+  // What moves on the way is sent in the same go.
+  for (const record of waiting) {
     let madeId: string | undefined
     const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
@@ -99,7 +101,11 @@ export async function sendWaitingPlans(
       if (isServerAway(error)) return
       console.error('[task-offline] a plan was refused', error)
       // Only a captured task is words that exist nowhere else.
-      if (change.method === 'POST' && !moveToOwnSpace(record, error)) continue
+      if (change.method === 'POST') {
+        const moved = moveToOwnSpace(record, error)
+        if (moved.length === 0) continue
+        waiting.push(...moved)
+      }
     }
     // Another change may have taken its place meanwhile.
     if (
