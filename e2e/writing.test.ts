@@ -103,6 +103,26 @@ describe('writing', () => {
     await expect.poll(() => text(page).innerText(), patient).toBe('First, then comes second')
   })
 
+  it('brings a heading to the top at the first click in the outline, and the next words into it', async () => {
+    const days = Array.from({ length: 9 }, (_, day) => [
+      { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: `Day ${day}` }] },
+      ...Array.from({ length: 12 }, () => paragraph('We walked.').content).flat(),
+    ])
+    await makeNote('Long walk', JSON.stringify({ type: 'doc', content: days.flat() }))
+    const page = await world.open()
+    await card(page, 'Long walk').click()
+    await page.getByRole('button', { name: 'More', exact: true }).last().click()
+    await page.getByRole('menuitem', { name: 'Show Outline' }).click()
+    for (const day of ['Day 6', 'Day 3']) {
+      await page.getByRole('button', { name: day, exact: true }).click()
+      const heading = text(page).locator('h2', { hasText: day })
+      const top = () => heading.evaluate((element) => element.getBoundingClientRect().top)
+      await expect.poll(top, patient).toBeLessThan(150)
+      await page.keyboard.type('On ')
+      await expect.poll(() => heading.innerText(), patient).toBe(`On ${day}`)
+    }
+  })
+
   it('shows a change from another window while nobody types here', async () => {
     const note = await makeNote('Shared between windows')
     const [here, there] = [await world.open(), await world.open()]

@@ -26,7 +26,10 @@ export function createPositionScroll(
       const isLatest = ask()
       letGo()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
-      editor.view.dom.focus({ preventScroll: true })
+      // The view's own focus takes the caret along. Without it, the browser's caret stands elsewhere, and the editor scrolls
+      // to where it puts it back.
+      if (editor.isEditable) editor.view.focus()
+      else editor.view.dom.focus({ preventScroll: true })
       requestAnimationFrame(() => {
         const container = getSheet()
         if (!isLatest() || editor.isDestroyed || !container) return
