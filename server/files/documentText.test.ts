@@ -34,17 +34,27 @@ it('the steps of a Word document keep their numbers, also behind a warning betwe
 it('a small document that unpacks to a flood is not read, whatever its pictures hold', async () => {
   const flood = Buffer.alloc(70 * 2 ** 20, ' ')
   const packed = deflateSync(flood)
-  const pdf = (about: string, count = 1) =>
-    Buffer.concat(
-      Array.from({ length: count }, (_, index) => [
-        Buffer.from(`${index + 4} 0 obj\n<</Length ${packed.length}${about}>>\nstream\r\n`),
-        packed,
+  const pdf = (about: string, { count = 1, bytes = packed, page = '' } = {}) =>
+    Buffer.concat([
+      ...Array.from({ length: count }, (_, index) => [
+        Buffer.from(`${index + 4} 0 obj\n<</Length ${bytes.length}${about}>>\nstream\r\n`),
+        bytes,
         Buffer.from('\nendstream\nendobj\n'),
       ]).flat(),
-    )
+      Buffer.from(page),
+    ])
   const word = (name: string) => Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:document/>'), [name]: flood }))
   expect(await unpacksToTooMuch('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
-  expect(await unpacksToTooMuch('pdf', pdf('/Subtype/Image/Filter/FlateDecode', 2))).toBe(false)
+  const picture = '/Subtype/Image/Filter/FlateDecode'
+  const page = '3 0 obj\n<</Type/Page/Resources<</XObject<</A 4 0 R>>>>/Contents'
+  expect(await unpacksToTooMuch('pdf', pdf(picture, { count: 2, page: `${page} 9 0 R>>` }))).toBe(false)
+  const floods = {
+    'a picture that a page is written in': pdf(picture, { page: `${page} 4 0 R>>` }),
+    'the same by a list': pdf(picture, { page: `${page} 9 0 R>>\nendobj\n9 0 obj\n[8 0 R 4 0 R]` }),
+    'packed twice': pdf('/Filter[/FlateDecode/FlateDecode]', { bytes: deflateSync(packed) }),
+    'in letters': pdf('/Filter[/ASCIIHexDecode/FlateDecode]', { bytes: Buffer.from(`${packed.toString('hex')}>`) }),
+  }
+  for (const [name, file] of Object.entries(floods)) expect(await unpacksToTooMuch('pdf', file), name).toBe(true)
   expect(await unpacksToTooMuch('docx', word('word/footnotes.xml'))).toBe(true)
   expect(await unpacksToTooMuch('docx', word('word/media/image1.bmp'))).toBe(false)
 })

@@ -1,4 +1,4 @@
-import { constants, inflateSync } from 'node:zlib'
+import { constants, inflateRawSync } from 'node:zlib'
 import { fromBufferPromise } from 'yauzl'
 import { codeOf } from '@/lib/errors'
 
@@ -6,6 +6,8 @@ import { codeOf } from '@/lib/errors'
 
 /** A book of a thousand pages has a few megabytes of texts, fonts and drawings. */
 const maxUnpacked = 64 * 2 ** 20
+/** Nobody packs a page more than twice, but what unpacks to itself has no end. */
+const maxLayers = 8
 
 /** Pictures are never unpacked for the words. */
 export async function unpacksToTooMuch(kind: string, bytes: Buffer): Promise<boolean> {
@@ -21,21 +23,108 @@ async function sizeOfTexts(archive: Buffer): Promise<number> {
   return size
 }
 
+/** What calls itself a picture may be read as words all the same: whoever names it decides. */
 function isFlood(document: Buffer): boolean {
+  const pictures: { number: number; start: number }[] = []
+  const read = new Set<number>()
   let left = maxUnpacked
+  let last = 0
   for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
-    const before = document.toString('latin1', Math.max(0, end - 1000), end)
-    const isPicture = /\/Subtype\s*\/Image\b/.test(before.slice(before.lastIndexOf('obj')))
-    if (isPicture || before.endsWith('end')) continue
-    const start = document.indexOf('\n', end) + 1
-    try {
-      const options = { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH }
-      left -= inflateSync(document.subarray(start), options).length
-    } catch (error) {
-      // Anything else is packed in another way, or not at all.
-      if (codeOf(error) === 'ERR_BUFFER_TOO_LARGE') return true
+    if (document.toString('latin1', end - 3, end) !== 'end') {
+      const before = document.toString('latin1', last, end)
+      for (const number of readForWords(before)) read.add(number)
+      const at = before.lastIndexOf('obj')
+      const about = before.slice(at)
+      const start = document.indexOf('\n', end) + 1
+      const holdsObjects = /\/First\b/.test(about)
+      if (!holdsObjects && isPicture(about)) {
+        pictures.push({
+          number: Number.parseInt(/\d+\s+\d+\s*$/.exec(before.slice(0, at).slice(-40))?.[0] ?? '', 10),
+          start,
+        })
+      } else {
+        left = roomAfter(document.subarray(start), left, (unpacked) => {
+          if (holdsObjects) for (const number of readForWords(unpacked.toString('latin1'))) read.add(number)
+        })
+      }
+      if (left <= 0) return true
     }
+    last = end + 6
+  }
+  for (const number of readForWords(document.toString('latin1', last))) read.add(number)
+  for (const { number, start } of pictures) {
+    if (read.has(number)) left = roomAfter(document.subarray(start), left)
     if (left <= 0) return true
   }
   return false
+}
+
+function isPicture(about: string): boolean {
+  const kinds = [...about.matchAll(/\/Subtype\s*\/(\w+)/g)]
+  return kinds.length > 0 && kinds.every(([, kind]) => kind === 'Image')
+}
+
+/** The numbers of what pages and their fonts are written in. Pages may also name a list, which is an object of its own. */
+function* readForWords(objects: string): Generator<number> {
+  const named = /(?:\/(?:Contents|ToUnicode|Encoding|FontFile[23]?)|\bobj)\s*(?:\[[^[\]]*|\d+\s+\d+\s+R)/g
+  for (const [names] of objects.matchAll(named)) {
+    for (const [, number] of names.matchAll(/(\d+)\s+\d+\s+R/g)) yield Number(number)
+  }
+}
+
+/** What is left of the room once a stream is unpacked, as often as it was packed. */
+function roomAfter(stream: Buffer, room: number, onUnpacked: (bytes: Buffer) => void = () => {}): number {
+  let left = room
+  let bytes = stream
+  for (let layer = 0; layer < maxLayers; layer += 1) {
+    const packed = deflatedIn(bytes)
+    if (!packed) return left
+    // Or a file of such beginnings would be gone through from each of them to its end.
+    if (packed !== bytes) left -= packed.length
+    if (left <= 0) return 0
+    try {
+      // Readers pass over a wrong sum at its end.
+      const options = { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH }
+      bytes = inflateRawSync(packed.subarray(2), options)
+    } catch (error) {
+      return codeOf(error) === 'ERR_BUFFER_TOO_LARGE' ? 0 : left
+    }
+    onUnpacked(bytes)
+    left -= bytes.length
+    if (left <= 0) return 0
+  }
+  return 0
+}
+
+/** As it is, or written in letters. Anything else is packed in another way, or not at all. */
+function deflatedIn(bytes: Buffer): Buffer | undefined {
+  if (isDeflated(bytes)) return bytes
+  const from = [fromHex, from85].find((decode) => isDeflated(decode(bytes.subarray(0, 100))))
+  return from?.(bytes)
+}
+
+const isDeflated = (bytes: Buffer) => bytes.length > 2 && (bytes[0] ?? 0) % 16 === 8 && bytes.readUInt16BE() % 31 === 0
+
+function fromHex(bytes: Buffer): Buffer {
+  const end = bytes.indexOf('>')
+  return Buffer.from(bytes.toString('latin1', 0, end === -1 ? bytes.length : end).replace(/\s+/g, ''), 'hex')
+}
+
+/** Five letters for four bytes, z for four zeros, ~ at the end. */
+function from85(bytes: Buffer): Buffer {
+  const end = bytes.indexOf('~')
+  const letters = bytes.subarray(0, end === -1 ? bytes.length : end)
+  const decoded = Buffer.alloc(4 * letters.length)
+  let [length, value, count] = [0, 0, 0]
+  for (const letter of letters) {
+    if (letter === 122) length += 4
+    if (letter < 33 || letter > 117) continue
+    value = value * 85 + letter - 33
+    count += 1
+    if (count < 5) continue
+    length = decoded.writeUInt32BE(value % 2 ** 32, length)
+    value = 0
+    count = 0
+  }
+  return decoded.subarray(0, length)
 }
