@@ -16,4 +16,8 @@ test.each([
   ['x ^blk_abcdef\ny', 'x\ny'],
   ['@[video](/api/attachments/1 "first steps.mp4")', 'first steps.mp4'],
   ['<table><tr><td><p>Tea</p><p>pot</p></td><td>cup</td></tr></table>\n\na<br>b', 'Tea pot cup\n\na b'],
+  ['https://a.org/?d=*e* (www.a.org/_f_)', 'https://a.org/?d=*e* (www.a.org/_f_)'],
+  ['- 3\\\\\\*4\n- 5*6\n- 7*8, 火__init__.py', '3\\*4\n5*6\n7*8, 火__init__.py'],
+  ['| 2*3 | 4*5 |\n| - | - |\n\n$a\\&b^*$ and $x^*$', '| 2*3 | 4*5 |\n\n$a\\&b^*$ and $x^*$'],
+  ['Tom &amp; Anna&nbsp;&lt;3 \\&amp; &#42;a&#42;', 'Tom & Anna <3 &amp; *a*'],
 ])('%j reads %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

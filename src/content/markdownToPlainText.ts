@@ -2,6 +2,7 @@ import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
+import { inlineFormulas } from './inlineFormula'
 import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
 import { noteTags } from './noteTags'
 
@@ -18,25 +19,54 @@ const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|block
 /** As long as a novel. What follows is taken as it is written: it has all its words, too, and nobody waits for more. */
 const maxMarkup = 500_000
 
+/** Stands where a block or a cell begins or ends: no mark reaches over it. */
+const edge = '\x01'
+const letter = '[\\p{L}\\p{N}_]'
+/** Punctuation that ends an address belongs to the sentence. */
+const address = /(?:https?:\/\/|www\.)[^\s<>]*[^\s<>*_~=?!.,:'")\]]/gi
+
+const characters: Record<string, string> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: ' ',
+  copy: '©',
+  reg: '®',
+  trade: '™',
+  hellip: '…',
+  ndash: '–',
+  mdash: '—',
+  times: '×',
+}
+
+type Replacement = readonly [RegExp, string | ((...match: string[]) => string)]
+
 /** In this order, over the whole text. */
-const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
+const links: readonly Replacement[] = [
   [/^[ \t]*@\[video\]\(\s*\S+?(?:\s+"([^"\n]*)")?\s*\)/gm, '$1'],
   [new RegExp(`!${label}${target}`, 'g'), '$1'],
   [new RegExp(`${label}${target}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
+]
+
+/** Afterwards, once the addresses that people see wait, too. */
+const marks: readonly Replacement[] = [
   [new RegExp(`^${between}`, 'gim'), ''],
   [new RegExp(between, 'gi'), ' '],
   [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
   [/^[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
-  [/^[ \t]{0,3}#{1,6}[ \t]+/gm, ''],
+  [/^[ \t]{0,3}#{1,6}[ \t]+([^\n]*)/gm, `${edge}$1${edge}`],
   [/^(?:[ \t]{0,3}>[ \t]?)+/gm, ''],
-  [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, ''],
-  [/^[ \t]*\d+\.[ \t]+/gm, ''],
+  [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, edge],
+  [new RegExp(`^[${edge} \\t]*\\d+\\.[ \\t]+`, 'gm'), edge],
+  [/^[ \t]*\|[^\n]*\|[ \t]*$/gm, (row) => row.replaceAll('|', `|${edge}`)],
   [new RegExp(marked('\\*\\*', '*'), 'g'), '$1'],
   [new RegExp(marked('\\*', '*'), 'g'), '$1'],
-  [new RegExp(`(?<!\\w)${marked('__', '_')}(?!\\w)`, 'g'), '$1'],
-  [new RegExp(`(?<!\\w)${marked('_', '_')}(?!\\w)`, 'g'), '$1'],
+  [new RegExp(`(?<!${letter})${marked('__', '_')}(?!${letter})`, 'gu'), '$1'],
+  [new RegExp(`(?<!${letter})${marked('_', '_')}(?!${letter})`, 'gu'), '$1'],
   [new RegExp(marked('~~', '~'), 'g'), '$1'],
   [new RegExp(marked('==', '='), 'g'), '$1'],
   [/^\[\^[A-Za-z0-9_-]+\]:[ \t]?/gm, ''],
@@ -61,21 +91,28 @@ function withoutMarkup(markdown: string, linkLabel: string): string {
   // a long text may be full of them.
   const kept: string[] = []
   const places = new Map<string, string>()
-  function keep(text: string): string {
+  const restored = (text: string) => text.replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)] ?? '')
+  function keep(written: string): string {
+    const text = restored(written)
     const known = places.get(text) ?? `\0${kept.push(text) - 1}\0`
     places.set(text, known)
     return known
   }
-  let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', ''))
+  let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', '').replaceAll(edge, ''))
   text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || linkLabel))
   text = replaceRanges(text, findCodeRanges(text), (code, source) => {
     return code.kind === 'block' ? '' : keep(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
   })
+  if (text.includes('$')) text = text.replace(/(?<!\\)\$\$[^$]+\$\$/g, keep).replace(inlineFormulas, keep)
   text = text.replace(/\\([!-/:-@[-`{-~])/g, (_, character: string) => keep(character))
   text = withoutComments(text)
-  for (const [pattern, replacement] of replacements) text = text.replace(pattern, replacement as string)
-  return text
-    .replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)] ?? '')
+  for (const [pattern, replacement] of links) text = text.replace(pattern, replacement as string)
+  text = text.replace(address, keep)
+  for (const [pattern, replacement] of marks) text = text.replace(pattern, replacement as string)
+  text = text.replaceAll(edge, '').replace(/&(?:#(\d{1,6})|([a-z]{2,6}));/g, (written, code?: string, name = '') => {
+    return code ? String.fromCodePoint(Number(code)) : (characters[name] ?? written)
+  })
+  return restored(text)
     .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
@@ -83,7 +120,8 @@ function withoutMarkup(markdown: string, linkLabel: string): string {
 
 /** Text between two marks that touch it, within one paragraph. */
 function marked(mark: string, inner: string): string {
-  return `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
+  const text = `[^${inner}${edge}\\n]*`
+  return `${mark}(?=[^\\s${inner}])(${text}(?:\\n(?![ \\t]*\\n)${text})*[^\\s${inner}${edge}])${mark}`
 }
 
 function withoutComments(text: string): string {
