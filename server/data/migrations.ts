@@ -1080,6 +1080,18 @@ const keptAnswers = `
   CREATE INDEX kept_answers_by_asker ON kept_answers(who, keptAt);
 `
 
+/** What those answers have made: once somebody changes or deletes it, whoever asks again wants another one. */
+const keptAnswerThings = `
+  CREATE TABLE kept_answer_things (
+    thing TEXT NOT NULL,
+    who TEXT NOT NULL,
+    mark TEXT NOT NULL,
+    PRIMARY KEY (thing, who, mark),
+    FOREIGN KEY (who, mark) REFERENCES kept_answers(who, mark) ON DELETE CASCADE
+  ) WITHOUT ROWID;
+  CREATE INDEX kept_answer_things_by_answer ON kept_answer_things(who, mark);
+`
+
 /** What each field and form has sent last of the texts and lists that several write in. */
 const lastSent = `
   CREATE TABLE last_sent (
@@ -1304,4 +1316,5 @@ export const migrations: readonly Migration[] = [
   // Each tag of an import is looked for among all of its space.
   { name: 'tags by name', up: 'CREATE INDEX tags_by_name ON tags(workspaceId, name, userId)' },
   { name: 'kept answers', up: keptAnswers },
+  { name: 'kept answer things', up: keptAnswerThings },
 ]

@@ -42,6 +42,22 @@ it('tries again what was refused, and makes anew what was deleted', async () => 
   expect((await add('Letters', key)).body.id).not.toBe(first.id)
 })
 
+it('makes anew what somebody has renamed, or deleted in a batch', async () => {
+  const headers = { 'X-Request-Key': randomUUID() }
+  const make = async <T>(path: string, body: object) => (await ann.ask<T>(path, { method: 'POST', body, headers })).body
+  const label = () => make<{ label: { id: string } }>('/user-preferences/task-metadata/labels', { name: 'red' })
+  const { id } = (await label()).label
+  expect((await label()).label.id).toBe(id)
+  await ann.ask(`/user-preferences/task-metadata/labels/${id}`, { method: 'PUT', body: { name: 'blue' } })
+  expect((await label()).label.id).not.toBe(id)
+  const template = await make<{ id: string }>('/task-templates', { name: 'Party', items: [{ title: 'Cake' }] })
+  const apply = () => make<{ tasks: { id: string }[] }>(`/task-templates/${template.id}/apply`, {})
+  const { tasks } = await apply()
+  expect(await apply()).toMatchObject({ tasks })
+  await ann.ask('/tasks/batch', { method: 'POST', body: { ids: tasks.map((task) => task.id), action: 'delete' } })
+  expect((await apply()).tasks).not.toEqual(tasks)
+})
+
 it('stores a file once, and waits for no upload that was cut off', async () => {
   const key = randomUUID()
   const headers = { 'X-Request-Key': key }

@@ -11,7 +11,8 @@ import type { Database } from '../types'
 /*
  * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
  * (`src/api/requestKeys.ts`), and each key is done once: whoever sends it again gets the first answer. Refusals are no work
- * done, and streams can't be kept. All this happens around the handlers of all routes, which know nothing of it.
+ * done, and streams can't be kept. What has been changed or deleted since, by anybody, is made anew. All this happens around
+ * the handlers of all routes, which know nothing of it.
  */
 
 interface Asked {
@@ -25,6 +26,11 @@ interface Asked {
 const maxInTable = 1000
 const maxBeside = 20
 const validKey = /^[\w-]{20,100}$/
+const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+/** Of one answer. */
+const maxThings = 100
+/** A POST that changes or deletes what its lists name. */
+const changesMany = /[/-](?:batch|delete|cleanup)(?:[/-]|$)/
 const bodies = new WeakMap<FastifyRequest, string>()
 
 /** Where a body is read: by its bytes, a request is known again. */
@@ -49,6 +55,11 @@ export function answerOnce(
   const forgetMost = db.prepare(`DELETE FROM kept_answers WHERE who = @who AND keptAt <
     (SELECT keptAt FROM kept_answers WHERE who = @who ORDER BY keptAt DESC LIMIT 1 OFFSET ${maxInTable})`)
   const forgetAll = db.prepare('DELETE FROM kept_answers WHERE who = ?')
+  const keepThing = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
+  const findAbout = db.prepare(
+    'SELECT who, mark FROM kept_answer_things WHERE thing IN (SELECT value FROM json_each(?))',
+  )
+  const forget = db.prepare('DELETE FROM kept_answers WHERE who = @who AND mark = @mark')
   /** Long ones, and those about work that a restart would end. */
   const beside = new Map<string, KeptText>()
   const keepBeside = createKept(maxBeside)
@@ -84,6 +95,7 @@ export function answerOnce(
     db.pragma('synchronous = NORMAL')
     try {
       keep.run(who, mark, sealed, serverTimestamp())
+      for (const thing of thingsIn(answer)) keepThing.run(thing, who, mark)
       forgetOld.run(tooOld())
       forgetMost.run({ who })
     } finally {
@@ -91,8 +103,15 @@ export function answerOnce(
     }
   }
 
+  /** Somebody has changed these, or they are gone. */
+  function forgetAbout(things: readonly unknown[]): void {
+    if (things.length === 0) return
+    for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
+  }
+
   function once(handle: RouteHandlerMethod): RouteHandlerMethod {
     return async function answer(this: FastifyInstance, request, reply): Promise<unknown> {
+      if (changesMany.test(request.url)) forgetAbout(listsIn(request.body))
       const asked = askedBy(request)
       if (!asked) return handle.call(this, request, reply)
       // An upload that was cut off never ends: nobody waits for it.
@@ -132,16 +151,28 @@ export function answerOnce(
 
   app.addHook('onRoute', (route) => {
     if (route.method === 'POST') route.handler = once(route.handler)
-    if (route.method !== 'DELETE') return
-    const remove = route.handler
-    // What was asked for before, and is gone now, is made anew.
-    route.handler = async function removeAndForget(request, reply): Promise<unknown> {
-      const answer = await remove.call(this, request, reply)
-      forgetAll.run(whoOf(request))
+    if (!['PUT', 'PATCH', 'DELETE'].includes(String(route.method))) return
+    const change = route.handler
+    route.handler = async function changeAndForget(request, reply): Promise<unknown> {
+      const answer = await change.call(this, request, reply)
+      if (route.method === 'DELETE') forgetAll.run(whoOf(request))
+      forgetAbout(request.url.match(uuid) ?? [])
       return answer
     }
   })
 }
+
+/** The ids of what an answer gives back, itself or by name: `{ id }`, `{ label: { id } }`, `{ tasks: [{ id }] }`. */
+function thingsIn(answer: object): string[] {
+  const named = Object.values(answer).flat()
+  const ids = [answer, ...named].flatMap((one) => {
+    const id = (one as { id?: unknown } | null | undefined)?.id
+    return typeof id === 'string' ? (id.match(uuid) ?? []) : []
+  })
+  return ids.slice(0, maxThings)
+}
+
+const listsIn = (body: unknown) => Object.values(body ?? {}).flatMap((value) => (Array.isArray(value) ? value : []))
 
 const isDiskFull = (error: unknown) => ['SQLITE_FULL', 'ENOSPC'].includes(String(codeOf(error)))
 

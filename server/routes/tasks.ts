@@ -472,7 +472,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       )
       throw error
     }
-    return { success: true }
+    return { success: true, tasks: ids.map((id) => ({ id })) }
   })
 }
 
