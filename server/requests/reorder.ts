@@ -46,7 +46,7 @@ export async function reorder<Found extends Thing & { id: string }>(
     // What has the same place stands as it was read.
     const now = known.toSorted((a, b) => (stored.get(a) ?? 0) - (stored.get(b) ?? 0))
     const isUntouched = now.every((id, index) => id === known[index])
-    return isUntouched ? own : joinOrder(known, now, own, (id) => wanted.has(id))
+    return isUntouched ? own : joinOrder(known, now, own, (id) => wanted.has(id), undefined, 'places')
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { joinChange, joinLists } from './joinChange'
+import { joinOrder } from './joinOrder'
 
 it('keeps of a save what its writer has changed', () => {
   const base = { title: 'Call Ann', color: 'red', ids: ['a', 'b'], end: null }
@@ -29,4 +30,14 @@ it('knows the things of a list by their ids', () => {
   const now = [ann, { ...ben, right: 'none' }]
   expect(joinLists([ann, ben], own, now)).toEqual([own[0], now[1]])
   expect(joinLists([ann, ben], own, [ben])).toEqual([ben])
+})
+
+it.each([
+  ['one to the top, another to the end', 'ACDEFB', 'BACDEF', 'ADEFBC', 'BADEFC'],
+  ['behind what goes elsewhere', 'ABCDE', 'EABCD', 'ACDEB', 'EACDB'],
+  ['before what stays', '345621', '634521', '345612', '634512'],
+])('keeps places in a list that two have arranged: %s', (_, base, own, other, joined) => {
+  const join = (...lists: string[]) =>
+    joinOrder([...base], ...(lists.map((list) => [...list]) as [string[], string[]]), () => true, undefined, 'places')
+  expect([join(own, other).join(''), join(other, own).join('')]).toEqual([joined, joined])
 })

@@ -9,7 +9,8 @@ const start = '\0'
 
 /**
  * The order of siblings after two writers have changed it, each for themselves. `belongs` tells which names stand here in
- * the end. What one writer added or moved follows whatever they put it behind, also where the other has moved that.
+ * the end. What one writer added or moved follows whatever they put it behind, also where the other has moved that. In lists
+ * that people arrange, it keeps to its place among those that stay (`keepsTo`).
  */
 export function joinOrder(
   base: readonly string[],
@@ -17,6 +18,7 @@ export function joinOrder(
   other: readonly string[],
   belongs: (name: string) => boolean,
   weightOf = (_name: string) => 1,
+  keepsTo: 'neighbours' | 'places' = 'neighbours',
 ): string[] {
   if (isSameList(base, own) && isSameList(base, other)) return base.filter(belongs)
   const places = new Map(base.map((name, index) => [name, index]))
@@ -27,7 +29,7 @@ export function joinOrder(
   /** Names that two writers put behind each other keep the place they had. */
   const pinned = new Set<string>()
   for (;;) {
-    const order = arrange(base, places, writers, pinned, belongs)
+    const order = arrange(base, places, writers, pinned, belongs, keepsTo)
     const placed = new Set(order)
     const lost = [...new Set([...base, ...own, ...other])].filter((name) => !placed.has(name) && belongs(name)).sort()
     const known = lost.filter((name) => places.has(name))
@@ -82,6 +84,7 @@ function arrange(
   writers: readonly [Writer, Writer],
   pinned: ReadonlySet<string>,
   belongs: (name: string) => boolean,
+  keepsTo: 'neighbours' | 'places',
 ): string[] {
   const [own, other] = writers
 
@@ -101,6 +104,7 @@ function arrange(
   /** What was moved together with the name before it stays behind it, and behind all that somebody put between them. */
   const along = new Map<string, string>()
   for (const writer of writers) {
+    const opposite = writer === own ? other : own
     const inBase = writer.moved.size > 0 ? base.filter((name) => writer.at.has(name)) : []
     const nextInBase = new Map(inBase.map((name, index) => [name, inBase[index + 1]]))
     let previous = start
@@ -114,7 +118,8 @@ function arrange(
         else if (after) after.push(name)
         else followers.set(previous, [name])
       }
-      previous = name
+      const isElsewhere = keepsTo === 'places' && isPlacedBy(opposite, name) && placerOf(name) !== writer
+      if (!isElsewhere) previous = name
       if (isKnown) previousInBase = name
     }
   }
