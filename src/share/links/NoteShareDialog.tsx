@@ -1,7 +1,8 @@
 import clsx from 'clsx'
-import { RefreshCw, X } from 'lucide-react'
+import { CloudOff, RefreshCw, X } from 'lucide-react'
 import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -48,10 +49,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
         <div
-          className={clsx(
-            'flex border-line border-t',
-            links.length > 0 ? 'max-md:flex-col-reverse' : 'max-md:flex-col',
-          )}
+          className={clsx('flex border-line border-t', links?.length ? 'max-md:flex-col-reverse' : 'max-md:flex-col')}
         >
           <ShareForm {...shares} ref={fields} />
           <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
@@ -63,6 +61,14 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
             </h3>
             {isLoading ? (
               <Spinner label={t('common.loading')} className="mx-auto my-14 size-5 text-tertiary" />
+            ) : !links ? (
+              <EmptyState
+                failed
+                icon={<CloudOff />}
+                title={t('shareLinks.loadFailed')}
+                action={<Button onClick={shares.load}>{t('shareManagement.retry')}</Button>}
+                className="py-14!"
+              />
             ) : links.length === 0 ? (
               <EmptyState title={t('shareLinks.none')} className="py-14!" />
             ) : (

@@ -40,7 +40,8 @@ const groups = [['password', 'passwordMark']] as const
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
   const { publicOrigin } = usePublicOrigin()
-  const [links, setLinks] = useState<readonly NoteShare[]>([])
+  /** null: nothing is known of them yet. */
+  const [links, setLinks] = useState<readonly NoteShare[] | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const [{ form, filled }, setFilled] = useState(emptied)
@@ -108,7 +109,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
           api.updateShare(editingId, { ...settings, ...withPassword }, base),
           () => showTheirs(editingId),
         )
-        const isShownOn = links.some((link) => link.id === editingId && link.isActive)
+        const isShownOn = links?.some((link) => link.id === editingId && link.isActive)
         if (isShownOn && !isActive) toast.warning(t('shareLinks.staysOff'))
         else toast.success(t('shareLinks.settingsSaved'))
       } else {
