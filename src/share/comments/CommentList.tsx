@@ -10,7 +10,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { CommentThreadCard, type ThreadActions } from './CommentThreadCard'
-import type { Conversation } from './conversations'
+import { type Conversation, isKnown } from './conversations'
 import './texts'
 
 interface CommentListProps {
@@ -36,7 +36,9 @@ export function CommentList({ conversation, activeId, isMarkdown, onRetry, ...ri
   return (
     <>
       <div className="mx-5 flex h-[34px] flex-none items-center justify-between border-line border-t text-sm text-tertiary max-md:mx-[18px] max-md:h-[42px]">
-        <span className="tabular-nums">{t('comments.discussions', { count: threads.length })}</span>
+        <span className="tabular-nums">
+          {isKnown(conversation) && t('comments.discussions', { count: threads.length })}
+        </span>
         <Checkbox checked={isResolvedShown} label={t('comments.showResolved')} onCheckedChange={setResolvedShown} />
       </div>
       <ScrollArea className="min-h-0 flex-1">

@@ -20,7 +20,7 @@ import { canCommentOnNote, canManageNoteComments, parseCommentAnchor } from './a
 import { CommentComposer } from './CommentComposer'
 import { CommentList } from './CommentList'
 import type { ThreadActions } from './CommentThreadCard'
-import { emptyDraft } from './conversations'
+import { emptyDraft, isKnown } from './conversations'
 import { commentAtPoint, revealCommentAnchor } from './highlights'
 import type { InlineCommentOpenRequest } from './openComments'
 import { deleteComment, sendComment, toggleResolved } from './threadActions'
@@ -190,7 +190,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
             </h2>
             <p className="flex text-sm text-tertiary">
               <span className="truncate">{note && (note.title || t('comments.thisNote'))}</span>
-              {note && (
+              {note && isKnown(conversation) && (
                 <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
               )}
             </p>
@@ -208,7 +208,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
               actions={actions}
               mayManage={canManageNoteComments(note)}
               isMarkdown={note?.contentFormat === 'markdown'}
-              onRetry={() => void conversations.load(noteId).catch(() => {})}
+              onRetry={() => void conversations.open(noteId).catch(() => {})}
             />
             <footer className="flex-none border-line border-t px-4 pt-2.5 pb-[max(16px,var(--safe-area-bottom,0px))]">
               {mayComment ? (

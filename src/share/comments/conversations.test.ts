@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { closeAllPages, openPage, signIn } from '@/offline/testBench'
-import { commentDrafts, createConversations } from './conversations'
+import { commentDrafts, createConversations, isKnown } from './conversations'
 import { keepAsNotes } from './outOfReach'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
@@ -35,6 +35,16 @@ it('leaves every answer with the note that it is about', async () => {
   await loading
   expect(conversations.get('a').comments.map(({ id }) => id)).toEqual(['of a'])
   expect(conversations.get('b').comments.map(({ id }) => id)).toEqual(['of b'])
+})
+
+it('doesn’t say that there are no comments when nobody could ask since', async () => {
+  const ask = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
+  const conversations = createConversations()
+  await conversations.load('a', false)
+  expect(isKnown(conversations.get('a'))).toBe(true)
+  ask.mockRejectedValue(new TypeError('offline'))
+  await expect(conversations.open('a')).rejects.toThrow()
+  expect([conversations.get('a').state, isKnown(conversations.get('a'))]).toEqual(['failed', false])
 })
 
 it('sends a comment to the note it was written for, once, and keeps it when that fails', async () => {

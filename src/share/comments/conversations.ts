@@ -37,6 +37,9 @@ export const emptyConversation: Conversation = {
   draft: emptyDraft,
 }
 
+/** Before that, nobody is told "0 discussions". */
+export const isKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
+
 export const commentDrafts = openShelf<CommentDraft>('comments')
 
 /**
@@ -51,6 +54,12 @@ export function createConversations() {
 
   function change(noteId: string, fields: Partial<Conversation>): void {
     all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+  }
+
+  /** Somebody begins to look. That there was nothing a while ago says nothing of now: others may have written since. */
+  function open(noteId: string): Promise<void> {
+    if (get(noteId).comments.length === 0) change(noteId, { state: 'unknown' })
+    return load(noteId)
   }
 
   /** `isSeen`: somebody looks at them, so that what was left here may go on in this window. */
@@ -136,7 +145,7 @@ export function createConversations() {
     void loadAgain(noteId)
   }
 
-  return { all, get, load, write, send, remove, toggleResolved }
+  return { all, get, open, load, write, send, remove, toggleResolved }
 }
 
 function readDrafts(): ReadonlyMap<string, Conversation> {

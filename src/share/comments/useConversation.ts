@@ -18,7 +18,7 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
   /** The note reads well without its comments, so only its open panel speaks of failures. */
   const load = useEffectEvent(async (id: string, isQuiet: boolean) => {
     try {
-      await conversations.load(id, isOpen)
+      await (isQuiet ? conversations.load(id, isOpen) : conversations.open(id))
     } catch (error) {
       if (!isQuiet) toldOf(id, error)
     }
