@@ -4,7 +4,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { pickFile } from '@/platform/pickFile'
-import { toast } from '@/shell/feedback'
+import { readingTime, toast } from '@/shell/feedback'
 import { atThisPlace, insertAt } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
@@ -112,7 +112,10 @@ export async function insertFiles(
     anchors.release(end)
   }
   if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
-  else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, longEnoughToReadNames)
+  else {
+    const message = `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`
+    notices.show('error', message, readingTime(message, true, longEnoughToReadNames))
+  }
 }
 
 /** Of the block around this place, or before it. */

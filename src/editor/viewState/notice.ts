@@ -1,4 +1,5 @@
 import { createValue, type Value } from '@/lib/value'
+import { readingTime } from '@/shell/feedback'
 
 /** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
 type EditorNotice =
@@ -13,6 +14,8 @@ export interface EditorNotices {
   clear(): void
 }
 
+const shortestTime = 2500
+
 export function createEditorNotices(): EditorNotices {
   const current = createValue<EditorNotice | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -23,7 +26,8 @@ export function createEditorNotices(): EditorNotices {
   }
   return {
     current,
-    show: (type, message, duration = 2500) => put({ type, message }, type === 'converting' ? 0 : duration),
+    show: (type, message, duration = readingTime(message, type === 'error', shortestTime)) =>
+      put({ type, message }, type === 'converting' ? 0 : duration),
     confirm: (message, actionLabel, onAction, duration = 8000) =>
       put({ type: 'confirm', message, actionLabel, onAction }, duration),
     clear: () => put(null),

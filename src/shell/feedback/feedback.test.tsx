@@ -144,4 +144,32 @@ describe('toasts', () => {
     expect(seen).toEqual(['', 'short', 'short,long', 'long', ''])
     vi.useRealTimers()
   })
+
+  it('stand as long as their sentence takes to read, and longer if something went wrong', () => {
+    const sentences = [
+      'The reverse proxy before the server takes no request of this size. Its limit has to be raised.',
+      '服务器前的反向代理不接受这么大的请求，请调高其大小限制',
+    ]
+    const shownFor = (id: number) => {
+      let duration = 0
+      subscribeToasts((toasts) => {
+        duration = toasts.find((one) => one.id === id)?.duration ?? duration
+      })()
+      toast.dismiss(id)
+      return duration
+    }
+    for (const sentence of sentences) {
+      expect(shownFor(toast.info(sentence))).toBeGreaterThan(5000)
+      expect(shownFor(toast.error(sentence))).toBeGreaterThan(8000)
+    }
+    expect(shownFor(toast.error('Upload failed'))).toBe(2800)
+    expect(shownFor(toast.error('上传失败'))).toBe(2800)
+    expect(shownFor(toast.error('a long answer '.repeat(1000)))).toBeLessThanOrEqual(30_000)
+  })
+
+  it('say the same thing once at a time', () => {
+    const ids = ['refused', 'other', 'refused'].map((message) => toast.error(message))
+    subscribeToasts((toasts) => expect(toasts.map(({ id }) => id)).toEqual(ids.slice(1)))()
+    for (const id of ids) toast.dismiss(id)
+  })
 })

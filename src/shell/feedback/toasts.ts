@@ -1,4 +1,5 @@
 import { createValue } from '@/lib/value'
+import { readingTime } from './readingTime'
 
 type ToastType = 'success' | 'error' | 'info' | 'warning'
 
@@ -19,11 +20,14 @@ interface ToastAction {
 
 type ToastListener = (toasts: Toast[]) => void
 
-const usuallyShownFor = 2800
+const shortestTime = 2800
 const toasts = createValue<readonly Toast[]>([])
 let lastId = 0
 
-/** Short messages at the top of the page, from anywhere in the code. Each call gives the new toast's id. */
+/**
+ * Short messages at the top of the page, from anywhere in the code. Each stands as long as it takes to read, unless told
+ * otherwise. Each call gives the new toast's id.
+ */
 export const toast = {
   success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
   error: (message: string, duration?: number) => add('error', message, duration),
@@ -46,9 +50,13 @@ export function subscribeToasts(listener: ToastListener): () => void {
   return toasts.subscribe(tell)
 }
 
-function add(type: ToastType, message: string, duration = usuallyShownFor, action?: ToastAction): number {
+function add(type: ToastType, message: string, asked?: number, action?: ToastAction): number {
   const id = ++lastId
-  toasts.set([...toasts.get(), { id, type, message, duration, ...(action && { action }) }])
+  const duration = asked ?? readingTime(message, type === 'error' || type === 'warning', shortestTime)
+  // Twenty files may be refused for one reason: it stands there once, for its whole time.
+  const isSaidAgain = (one: Toast) => one.type === type && one.message === message && one.duration > 0 && !one.action
+  const others = duration > 0 && !action ? toasts.get().filter((one) => !isSaidAgain(one)) : toasts.get()
+  toasts.set([...others, { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) setTimeout(() => toast.dismiss(id), duration)
   return id
 }
