@@ -11,6 +11,7 @@ export interface TextOrigin {
 }
 
 export const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+const idLength = 36
 
 /**
  * A note also shows what was uploaded to it a moment before its text says so. Once any text has named a file, only texts
@@ -58,7 +59,8 @@ export function isFileInUse(db: Database, id: string): boolean {
 }
 
 export function filesNamedIn(text: string): Set<string> {
-  return new Set([...text.matchAll(fileAddress)].map((match) => (match[1] ?? '').toLowerCase()))
+  // A text may name hundreds of thousands, and each match with its parts takes twice as long.
+  return new Set(Array.from(text.match(fileAddress) ?? [], (address) => address.slice(-idLength).toLowerCase()))
 }
 
 interface TextChange {

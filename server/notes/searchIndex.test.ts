@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, SearchHit } from '@/api/records'
 import { openDatabase } from '../data/db'
@@ -26,4 +27,12 @@ it('finds signs also in notes that were indexed without them', async () => {
   expect(await find()).toEqual(['C# at last'])
   expect(db.prepare('SELECT * FROM notes_to_index').all()).toEqual([])
   db.close()
+})
+
+it('finds the last words of a long note, however many pictures stand before them', async () => {
+  const pictures = Array.from({ length: 80_000 }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
+  const body = { title: 'Album', content: `${pictures}\n\nlighthouse`, contentFormat: 'markdown' }
+  await admin.ask<Note>('/notes', { method: 'POST', body })
+  const { body: hits } = await admin.ask<SearchHit[]>('/search?q=lighthouse')
+  expect(hits.map(({ title }) => title)).toEqual(['Album'])
 })

@@ -17,6 +17,8 @@ const maxRead = 2 ** 20
 /** Characters: a single word may be longer than any text. */
 const maxIndexed = 8 * 2 ** 20
 const stretch = 100_000
+/** Where pictures and links lead: nobody sees it in the text. */
+const fileTarget = /(?<=\]\(|=")\/api\/(?:task-)?attachments\/[\da-f-]{36}/gi
 
 /** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
 export function searchedText({ content: source, contentText, contentFormat }: IndexedText): string {
@@ -67,7 +69,13 @@ interface IndexedNote extends IndexedText {
 
 export function indexNote(db: Database, note: IndexedNote): void {
   const source = sourceTextOf(db, note.id)
-  putIntoIndex(db, note, source ? `${searchedText(note)}\n${source.text}` : searchedText(note))
+  putIntoIndex(db, note, source ? `${indexedText(note)}\n${source.text}` : indexedText(note))
+}
+
+/** A long text comes as it is written: an album's addresses would leave no room for its words. */
+function indexedText(note: IndexedText): string {
+  const text = searchedText(note)
+  return text.length > maxRead ? text.replace(fileTarget, '') : text
 }
 
 /** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
@@ -120,7 +128,7 @@ export function indexMarkdownAgain(db: Database): void {
   const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   for (const id of ids) {
     const note = read.get(id) as IndexedNote
-    putIntoIndex(db, note, searchedText(note))
+    putIntoIndex(db, note, indexedText(note))
   }
 }
 
