@@ -433,6 +433,14 @@ const zhCN = {
         description: '创建你的第一个任务开始工作',
         action: '新建任务',
       },
+      /** Of a list, though there are tasks elsewhere. */
+      among: {
+        all: '此项目中暂无任务',
+        today: '今天没有待办任务',
+        week: '未来 7 天没有待办任务',
+        overdue: '没有逾期任务',
+        completed: '还没有已完成的任务',
+      },
       'no-search': {
         title: '无搜索结果',
         description: '试试其他关键词',
@@ -1067,6 +1075,13 @@ const en = {
         title: 'No tasks',
         description: 'Create your first task to get started',
         action: 'New task',
+      },
+      among: {
+        all: 'No tasks in this project',
+        today: 'No open tasks due today',
+        week: 'No open tasks due in the next 7 days',
+        overdue: 'Nothing is overdue',
+        completed: 'No completed tasks yet',
       },
       'no-search': {
         title: 'No results',

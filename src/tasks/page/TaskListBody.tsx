@@ -40,7 +40,7 @@ export function TaskListBody({
 }: TaskListBodyProps) {
   const { t } = useTranslation()
   const { tasks, dependencies } = list
-  const { viewKind, search, isSortedByDue } = view
+  const { filter, viewKind, search, isSortedByDue } = view
   const { listed, rows, isTree } = shown
 
   // What was added meanwhile is shown all the same.
@@ -81,7 +81,16 @@ export function TaskListBody({
   }
   if (listed.length === 0) {
     if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
-    return <TaskEmptyState type="no-tasks" description={onStart ? undefined : ''} onAction={onStart} />
+    // Only where there is none at all, the next one is the first.
+    const title = tasks.length > 0 ? t(`tasks.empty.among.${filter}`) : undefined
+    return (
+      <TaskEmptyState
+        type="no-tasks"
+        title={title}
+        description={onStart && !title ? undefined : ''}
+        onAction={onStart}
+      />
+    )
   }
   if (viewKind === 'board') {
     return (
