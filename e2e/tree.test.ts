@@ -1,5 +1,6 @@
+import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Note } from '@/api/records'
+import type { Note, Notebook } from '@/api/records'
 import { createWorld, openNewNote, type World } from './world'
 
 let world: World
@@ -81,4 +82,62 @@ it('a document below another one is made once, though the first answer got lost 
   await page.getByRole('treeitem', { name: 'Below it' }).waitFor()
   const made = (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Below'))
   expect([tries, made.map(({ title }) => title)]).toEqual([3, ['Below it']])
+})
+
+it('a second folder and a note are begun while a first folder is on its way, and its answer gets lost', async () => {
+  for (let index = 0; index < 40; index += 1) {
+    await world.request('/notebooks', { method: 'POST', body: { name: `Box ${index}` } })
+  }
+  const page = await world.open()
+  let lose = () => {}
+  const isLost = new Promise<void>((resolve) => {
+    lose = resolve
+  })
+  await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
+    if (!route.request().postData()?.includes('Zulu')) return route.continue()
+    await route.fetch()
+    await isLost
+    await route.abort()
+  })
+  const begin = async (kind: string) => {
+    await page.getByRole('button', { name: 'Create at the top level' }).click()
+    await page.getByRole('menuitem', { name: kind }).click()
+    // Nobody clicks into the field: it has the keyboard.
+    await page.waitForTimeout(200)
+  }
+  await begin('Folder')
+  await page.keyboard.type('Zulu')
+  await page.keyboard.press('Enter')
+  await begin('Folder')
+  await page.keyboard.type('Yankee')
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'Yankee' }).waitFor()
+  await begin('Markdown note')
+  await page.keyboard.type('Whiskey and ')
+  lose()
+  const reason = page.locator('[data-knowledge-tree-inline-create] [role=alert]')
+  await reason.waitFor()
+  await page.keyboard.type('a long name')
+  const fields = page.getByRole('textbox', { name: 'Name of the new item' })
+  expect(await fields.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))).toEqual([
+    'Zulu',
+    'Whiskey and a long name',
+  ])
+  const isInSight = (locator: Locator) =>
+    locator.evaluate((element) => {
+      const { left, bottom } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(left + 20, bottom - 4))
+    })
+  expect([await isInSight(reason), await isInSight(fields.last())]).toEqual([true, true])
+
+  await page.unroute('**/api/knowledge-tree/nodes?*')
+  await fields.first().press('Enter')
+  await expect.poll(() => fields.count()).toBe(1)
+  await fields.press('Enter')
+  await page.getByRole('treeitem', { name: 'Whiskey and a long name' }).waitFor()
+  const folders = await world.request<Notebook[]>('/notebooks')
+  expect(folders.filter(({ name }) => !name.startsWith('Box')).map(({ name }) => name)).toEqual(
+    expect.arrayContaining(['Zulu', 'Yankee']),
+  )
+  expect(folders.filter(({ name }) => name === 'Zulu')).toHaveLength(1)
 })

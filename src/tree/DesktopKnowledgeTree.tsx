@@ -16,6 +16,7 @@ import {
   isMovable,
   type KnowledgeTreeNode,
   listTreeRows,
+  newRowsAt,
   type TreeRowEntry,
 } from './model'
 import { NewNodeRow } from './NewNodeRow'
@@ -32,7 +33,20 @@ import { useTreePointer } from './useTreePointer'
 
 /** The outline of the current space and of what others shared. */
 export function DesktopKnowledgeTree(props: TreeViewProps) {
-  const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, handlers, rowHeight } = props
+  const {
+    variant,
+    className,
+    isActive,
+    tree,
+    visible,
+    unlocked,
+    filter,
+    newNodes,
+    newPlaces,
+    actions,
+    handlers,
+    rowHeight,
+  } = props
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
@@ -52,7 +66,6 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
 
   const isAllExpanded = !isFiltering && folders.some(({ id }) => tree.expanded.has(id))
 
-  const newIn = newNode?.parentId
   const [owned, shared] = useMemo(() => {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
@@ -62,11 +75,11 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
         roots.filter(({ sharedRootId }) => !!sharedRootId === isShared),
         children,
         isOpen,
-        newIn ?? undefined,
+        newPlaces,
       )
     const own = list(false)
-    return [newIn === null ? [...own, { node: null, level: 0 }] : own, list(true)]
-  }, [children, isFiltering, tree.expanded, unlocked, newIn])
+    return [[...own, ...newRowsAt(null, newPlaces)], list(true)]
+  }, [children, isFiltering, tree.expanded, unlocked, newPlaces])
 
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
   const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
@@ -98,9 +111,10 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
           rowHeight={rowHeight}
           scroller={scroller}
           tabStop={keys.tabStop}
-          newRow={(level) =>
-            newNode && <NewNodeRow key="new" entry={newNode} level={level} variant={variant} actions={actions} />
-          }
+          newRow={({ newId, level }) => {
+            const entry = newNodes.find(({ id }) => id === newId)
+            return entry && <NewNodeRow key={newId} entry={entry} level={level} variant={variant} actions={actions} />
+          }}
           row={({ node, ...place }) => {
             const isUnlocked = isNodeUnlocked(node, unlocked)
             return (
@@ -147,7 +161,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
         {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
         {/* A name that is being typed keeps its field whatever loads meanwhile. */}
-        {!newNode && isAwaited(tree) ? (
+        {newNodes.length === 0 && isAwaited(tree) ? (
           <div className="grid place-items-center py-10 text-tertiary">
             <Spinner label={t('common.loading')} className="size-5" />
           </div>

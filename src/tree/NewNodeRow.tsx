@@ -22,85 +22,89 @@ interface NewNodeRowProps {
   actions: TreeActions
 }
 
+const writing = 'input, textarea, [contenteditable="true"]'
+
 /** The field that names a new node, where the node will stand. */
 export function NewNodeRow({ entry, level, isBare = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
+  const row = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLInputElement>(null)
-  const { parentId, kind, title, isSaving, error } = entry
+  const { id, kind, title, isSaving, error } = entry
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another kind or place is another new node
   useEffect(() => {
     input.current?.focus({ preventScroll: true })
     input.current?.scrollIntoView({ block: 'nearest' })
     input.current?.select()
-  }, [parentId, kind])
+  }, [])
 
   useEffect(() => {
-    if (error) input.current?.focus()
+    if (!error) return
+    const { activeElement } = document
+    row.current?.scrollIntoView({ block: 'nearest' })
+    // By now, somebody may be writing elsewhere, or naming the next one, which the reason must not push out of sight.
+    if (!activeElement?.matches(writing)) input.current?.focus({ preventScroll: true })
+    else activeElement.closest('[data-knowledge-tree-inline-create]')?.scrollIntoView({ block: 'nearest' })
   }, [error])
 
   const [origin] = useState(focusOrigin)
   const cancel = () => {
-    actions.cancelCreate()
+    actions.cancelCreate(id)
     giveFocusBackSoon(origin)
   }
   const naming = useFieldLayer(true, () => isSaving || cancel())
   const submit = async () => {
     const tree = input.current?.closest('[data-swipe-blocker="knowledge-tree-scroll"]')
     const folder = await actions.submitCreate(entry)
-    const row = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
-    if (row) giveFocusBack(row)
+    const made = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
+    if (made) giveFocusBack(made)
   }
   return (
-    <div
-      data-knowledge-tree-inline-create
-      style={{ paddingLeft: isBare ? 8 : `calc(${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px)` }}
-      className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
-    >
-      <NodeIcon node={{ nodeType: kind, icon: '' }} />
-      {isSaving ? (
-        <>
-          <span className="min-w-0 flex-1 truncate text-secondary">{title}</span>
-          <Spinner label={t('tree.create.onItsWay')} className="mr-1.5 size-3.5 text-tertiary" />
-        </>
-      ) : (
-        <>
-          <Input
-            ref={input}
-            value={title}
-            aria-label={t('tree.create.nameLabel')}
-            aria-invalid={error !== null}
-            onChange={(event) => actions.changeNewNode(event.target.value)}
-            onKeyDown={(event) => {
-              event.stopPropagation()
-              if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
-            }}
-            {...naming}
-            className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
-          />
-          <IconButton
-            label={t('tree.create.confirm')}
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={submit}
-            className="-mr-1 size-[22px]"
-          >
-            <Check className="size-3.5" />
-          </IconButton>
-          <IconButton
-            label={t('tree.create.cancel')}
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={cancel}
-            className="size-[22px]"
-          >
-            <X className="size-3.5" />
-          </IconButton>
-        </>
-      )}
-      {error && (
-        <div className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5">
-          <ErrorLine text={error} />
-        </div>
-      )}
+    <div ref={row} data-knowledge-tree-inline-create>
+      <div
+        style={{ paddingLeft: isBare ? 8 : `calc(${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px)` }}
+        className="flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
+      >
+        <NodeIcon node={{ nodeType: kind, icon: '' }} />
+        {isSaving ? (
+          <>
+            <span className="min-w-0 flex-1 truncate text-secondary">{title}</span>
+            <Spinner label={t('tree.create.onItsWay')} className="mr-1.5 size-3.5 text-tertiary" />
+          </>
+        ) : (
+          <>
+            <Input
+              ref={input}
+              value={title}
+              aria-label={t('tree.create.nameLabel')}
+              aria-invalid={error !== null}
+              onChange={(event) => actions.changeNewNode(id, event.target.value)}
+              onKeyDown={(event) => {
+                event.stopPropagation()
+                if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
+              }}
+              {...naming}
+              className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
+            />
+            <IconButton
+              label={t('tree.create.confirm')}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={submit}
+              className="-mr-1 size-[22px]"
+            >
+              <Check className="size-3.5" />
+            </IconButton>
+            <IconButton
+              label={t('tree.create.cancel')}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={cancel}
+              className="size-[22px]"
+            >
+              <X className="size-3.5" />
+            </IconButton>
+          </>
+        )}
+      </div>
+      {error && <ErrorLine text={error} className="mx-1 mt-0.5 mb-1.5" />}
     </div>
   )
 }

@@ -4,7 +4,7 @@ import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { useContextMenu } from '@/shell/store'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { groupTreeChildren, type KnowledgeTreeNode } from './model'
+import { groupTreeChildren, type KnowledgeTreeNode, type NewPlaces } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import type { TreeRowHandlers } from './TreeRow'
 import type { TreeState } from './treeStore'
@@ -22,7 +22,9 @@ export interface TreeViewProps {
   visible: readonly KnowledgeTreeNode[]
   unlocked: ReadonlySet<string>
   filter: string
-  newNode: NewNodeEntry | null
+  /** Those that are getting their names, or are on their way. */
+  newNodes: readonly NewNodeEntry[]
+  newPlaces: NewPlaces
   actions: TreeActions
   handlers: TreeRowHandlers
   rowHeight: number
@@ -55,7 +57,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)
   const unlocked = useUnlockedFolderIds()
-  const { actions, filter, newNode, moving, membersOf, password } = useTreeActions(variant)
+  const { actions, filter, newNodes, newPlaces, moving, membersOf, password } = useTreeActions(variant)
   const kitHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
   const rowHeight = ownHeight ?? kitHeight
 
@@ -90,7 +92,8 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
         visible={visible}
         unlocked={unlocked}
         filter={filter}
-        newNode={newNode}
+        newNodes={newNodes}
+        newPlaces={newPlaces}
         actions={actions}
         handlers={handlers}
         rowHeight={rowHeight}

@@ -7,11 +7,11 @@ interface TreeRowListProps {
   entries: readonly TreeRowEntry[]
   rowHeight: number
   scroller: RefObject<HTMLElement | null>
-  /** The row that Tab leads to. It stays in the page wherever the list stands, as the field of a new node does. */
+  /** The row that Tab leads to. It stays in the page wherever the list stands, as the fields of new nodes do. */
   tabStop: string | undefined
   row(entry: Extract<TreeRowEntry, { node: object }>): ReactNode
   /** The field that names a new node. */
-  newRow(level: number): ReactNode
+  newRow(entry: Extract<TreeRowEntry, { node: null }>): ReactNode
 }
 
 /** One list of nodes, as the outline and the levels show them. */
@@ -22,10 +22,10 @@ export function TreeRowList({ label, entries, rowHeight, scroller, tabStop, row,
         count={entries.length}
         rowHeight={rowHeight}
         scroller={scroller}
-        kept={[tabStop, null].map((id) => entries.findIndex(({ node }) => (node?.id ?? null) === id))}
+        kept={entries.flatMap(({ node }, index) => (!node || node.id === tabStop ? index : []))}
         row={(index) => {
           const entry = entries[index] as TreeRowEntry
-          return entry.node ? row(entry) : newRow(entry.level)
+          return entry.node ? row(entry) : newRow(entry)
         }}
       />
     </div>

@@ -109,10 +109,15 @@ it.each([
   expect(refuseMove(find(source), find(target), groupTreeChildren(tree))).toBe(refusal)
 })
 
-it('lists what is open, and the field for a new node behind its siblings', () => {
+it('lists what is open, and the fields for new nodes behind their siblings', () => {
   const children = groupTreeChildren(tree)
   const open = new Set(['Work', 'Plans', 'Empty'])
-  const rows = listTreeRows(children.get(null) ?? [], children, ({ id }) => open.has(id), 'Plans')
+  const rows = listTreeRows(
+    children.get(null) ?? [],
+    children,
+    ({ id }) => open.has(id),
+    new Map([['Plans', ['a', 'b']]]),
+  )
   expect(rows.slice(0, 7).map(({ node, level }) => `${level} ${node?.title ?? '…'}`)).toEqual([
     '0 Empty',
     '0 Others',
@@ -122,7 +127,10 @@ it('lists what is open, and the field for a new node behind its siblings', () =>
     '2 Budget',
     '2 Trip to Rome',
   ])
-  expect(rows[7]).toEqual({ node: null, level: 2 })
+  expect(rows.slice(7, 9)).toEqual([
+    { node: null, level: 2, newId: 'a' },
+    { node: null, level: 2, newId: 'b' },
+  ])
 })
 
 it('puts pinned, opened and untouched documents behind each other, the latest first', () => {

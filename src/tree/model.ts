@@ -47,7 +47,11 @@ export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
 /** One line of the outline: a node, or the field that names a new one. */
 export type TreeRowEntry =
-  { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean } | { node: null; level: number }
+  | { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean }
+  | { node: null; level: number; newId: string }
+
+/** Which new nodes get their names below a node, or at the root, in their order. */
+export type NewPlaces = ReadonlyMap<string | null, readonly string[]>
 
 export const treeSortModes = ['manual', 'title-asc', 'title-desc', 'updated-desc', 'created-desc'] as const
 export type TreeSortMode = (typeof treeSortModes)[number]
@@ -241,33 +245,37 @@ function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTre
  * The visible lines below the given roots, from top to bottom. `newIn` is the id of the node that is getting a new
  * child, which comes after its other children.
  */
+export const newRowsAt = (parentId: string | null, newPlaces: NewPlaces): TreeRowEntry[] =>
+  (newPlaces.get(parentId) ?? []).map((newId) => ({ node: null, level: 0, newId }))
+
 export function listTreeRows(
   roots: readonly KnowledgeTreeNode[],
   children: TreeChildren,
   isOpen: (node: KnowledgeTreeNode) => boolean,
-  newIn?: string,
+  newPlaces: NewPlaces = new Map(),
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
   /** The next one last. */
-  const left: { node: KnowledgeTreeNode | null; level: number }[] = []
-  function putFirst(nodes: readonly (KnowledgeTreeNode | null)[], level: number): void {
+  const left: { node: KnowledgeTreeNode | string; level: number }[] = []
+  function putFirst(nodes: readonly (KnowledgeTreeNode | string)[], level: number): void {
     for (const node of [...nodes].reverse()) left.push({ node, level })
   }
   putFirst(roots, 0)
   for (let next = left.pop(); next; next = left.pop()) {
     const { node, level } = next
-    if (!node) {
-      rows.push({ node, level })
+    if (typeof node === 'string') {
+      rows.push({ node: null, level, newId: node })
       continue
     }
     if (seen.has(node.id)) continue
     seen.add(node.id)
     const below = children.get(node.id) ?? []
-    const hasChildren = below.length > 0 || node.childCount > 0 || newIn === node.id
+    const fresh = newPlaces.get(node.id) ?? []
+    const hasChildren = below.length > 0 || node.childCount > 0 || fresh.length > 0
     const open = hasChildren && isOpen(node)
     rows.push({ node, level, hasChildren, isExpanded: open })
-    if (open) putFirst(newIn === node.id ? [...below, null] : below, level + 1)
+    if (open) putFirst([...below, ...fresh], level + 1)
   }
   return rows
 }

@@ -1,10 +1,11 @@
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
 import { AppProvider } from '@/shell/store'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
+import type { KnowledgeTreeNode } from './model'
 import { treeStore } from './treeStore'
 
 beforeEach(async () => {
@@ -17,6 +18,7 @@ beforeEach(async () => {
   )
   vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {}, removeEventListener() {} }))
   Element.prototype.scrollIntoView ??= () => {}
+  vi.stubGlobal('CSS', { escape: String })
   await changeLanguage('en')
   vi.spyOn(knowledgeTreeApi, 'listShared').mockResolvedValue({ nodes: [] })
 })
@@ -24,6 +26,37 @@ afterEach(() => {
   cleanup()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
+})
+
+const begin = async (name: string) => {
+  await userEvent.click(screen.getByRole('button', { name: 'Create at the top level' }))
+  await userEvent.click(await screen.findByRole('menuitem', { name }))
+}
+const names = () =>
+  screen.getAllByRole<HTMLInputElement>('textbox', { name: 'Name of the new item' }).map(({ value }) => value)
+
+it('a folder whose answer got lost comes back beside the next name, and is asked for again as the same one', async () => {
+  vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
+  const update = vi.spyOn(knowledgeTreeApi, 'update').mockResolvedValue({})
+  let lose = (_: Error) => {}
+  const create = vi.spyOn(knowledgeTreeApi, 'create').mockReturnValueOnce(new Promise((_, reject) => (lose = reject)))
+  render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
+  await act(treeStore.settled)
+  await begin('Folder')
+  await userEvent.keyboard('Zulu{Enter}')
+  await begin('Markdown note')
+  await userEvent.keyboard('Whisk')
+  await act(async () => lose(new TypeError('Failed to fetch')))
+  await userEvent.keyboard('ey')
+  expect(names()).toEqual(['Zulu', 'Whiskey'])
+
+  const [zulu] = screen.getAllByRole('textbox', { name: 'Name of the new item' })
+  create.mockResolvedValueOnce({ id: 'notebook:1', title: 'Zulu' } as KnowledgeTreeNode)
+  await userEvent.type(zulu as HTMLElement, ' time{Enter}')
+  // The same words are known to the server, which then makes no second one.
+  expect(create.mock.calls[1]).toEqual(create.mock.calls[0])
+  expect(update).toHaveBeenCalledWith('notebook:1', { title: 'Zulu time' })
+  await waitFor(() => expect(names()).toEqual(['Whiskey']))
 })
 
 it('the name of the first note in an empty space is typed to its end though the tree loads meanwhile', async () => {

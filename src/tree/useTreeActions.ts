@@ -3,7 +3,7 @@ import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
-import { codeOf } from '@/lib/errors'
+import { codeOf, statusOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
@@ -20,6 +20,7 @@ import {
   collectDescendantIds,
   groupTreeChildren,
   type KnowledgeTreeNode,
+  type NewPlaces,
   type NodeKind,
   refuseMove,
   type TreeImportKind,
@@ -52,7 +53,7 @@ export function useTreeActions(variant: TreeVariant) {
   const getState = useAppSnapshot()
   const openNote = useOpenTreeNote(variant)
   const [filter, setFilter] = useState('')
-  const [newNode, setNewNode] = useState<NewNodeEntry | null>(null)
+  const [newNodes, setNewNodes] = useState<readonly NewNodeEntry[]>([])
   const [moving, setMoving] = useState<KnowledgeTreeNode | null>(null)
   const [membersOf, setMembersOf] = useState<KnowledgeTreeNode | null>(null)
   const [password, setPassword] = useState<PasswordRequest | null>(null)
@@ -60,8 +61,10 @@ export function useTreeActions(variant: TreeVariant) {
   const actions = useMemo(() => {
     const notes = createNoteListActions(app, getState, async () => app.refreshNotes())
     const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
-    /** Of the document that is getting its name: however often it is sent, it is made once. */
-    let newId = ''
+
+    const changeNew = (id: string, fields: Partial<NewNodeEntry>) =>
+      setNewNodes((before) => before.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)))
+    const dropNew = (id: string) => setNewNodes((before) => before.filter((entry) => entry.id !== id))
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
@@ -132,8 +135,17 @@ export function useTreeActions(variant: TreeVariant) {
         }
         setFilter('')
         if (parent && !treeStore.get().expanded.has(parent.id)) setOpen([parent], true)
-        newId = randomUuid()
-        setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), isSaving: false, error: null })
+        const entry: NewNodeEntry = {
+          id: randomUuid(),
+          workspaceId: getCurrentWorkspace(),
+          parentId: parent?.id ?? null,
+          kind,
+          title: defaultNodeTitle(kind),
+          isSaving: false,
+          error: null,
+        }
+        // A field in which nobody has typed makes room. Names, and what is on its way, stay.
+        setNewNodes((before) => [...before.filter((other) => other.isSaving || isNamed(other)), entry])
       },
 
       /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
@@ -161,41 +173,45 @@ export function useTreeActions(variant: TreeVariant) {
         if (node && typeof kind === 'string') openNote(node)
       },
 
-      changeNewNode: (title: string): void => {
-        setNewNode((before) => before && { ...before, title, error: null })
-      },
+      changeNewNode: (id: string, title: string): void => changeNew(id, { title, error: null }),
 
-      cancelCreate: () => setNewNode(null),
+      cancelCreate: dropNew,
 
       /** Answers with a new folder, which stands in the list by then. Documents open. */
       submitCreate: async (entry: NewNodeEntry): Promise<KnowledgeTreeNode | null> => {
         if (entry.isSaving) return null
         const title = entry.title.trim()
         if (!title) {
-          setNewNode({ ...entry, error: t('tree.create.nameRequired') })
+          changeNew(entry.id, { error: t('tree.create.nameRequired') })
           return null
         }
-        setNewNode({ ...entry, title, isSaving: true, error: null })
-        const { parentId, kind } = entry
+        const { id, workspaceId, parentId, kind, askedTitle = title } = entry
+        changeNew(id, { title, isSaving: true, error: null })
         let node: KnowledgeTreeNode
         let isWaiting = false
-        const id = newId
-        const workspaceId = getCurrentWorkspace()
         const typing = kind === 'folder' ? null : hearTyping()
         try {
-          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
-            if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
-            const made = isUnanswered(error)
-              ? await createWithoutServer({ ...entry, title }, id, workspaceId)
-              : undefined
-            if (!made) throw error
-            isWaiting = true
-            return made
-          })
+          node = await knowledgeTreeApi
+            .create({ parentId, nodeType: kind, title: askedTitle, id })
+            .catch(async (error) => {
+              if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
+              const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
+              if (!made) throw error
+              isWaiting = true
+              return made
+            })
         } catch (error) {
           if (typing) giveBackTyping(typing)
-          setNewNode({ ...entry, title, isSaving: false, error: failureMessage(error, 'tree.create.failed') })
+          const message = failureMessage(error, 'tree.create.failed')
+          // Documents are known by their ids.
+          const mayBeMade = kind === 'folder' && !isRefusal(error)
+          changeNew(id, { isSaving: false, error: message, askedTitle: mayBeMade ? askedTitle : undefined })
+          // Its field waits in the space that it is for.
+          if (getCurrentWorkspace() !== workspaceId) toast.error(message)
           return null
+        }
+        if (askedTitle !== title) {
+          await attempt(() => knowledgeTreeApi.update(node.id, { title }).then(() => {}), 'tree.renameFailed')
         }
         const isHere = getCurrentWorkspace() === workspaceId
         if (!typing) {
@@ -205,13 +221,13 @@ export function useTreeActions(variant: TreeVariant) {
           openNote(node, { failureKey: 'tree.create.openFailed' })
         } else await leaveNewNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
         if (!isHere) {
-          setNewNode(null)
+          dropNew(id)
           return null
         }
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
-        setNewNode((before) => (before?.isSaving && before.parentId === parentId ? null : before))
+        dropNew(id)
         return kind === 'folder' ? node : null
       },
 
@@ -324,7 +340,27 @@ export function useTreeActions(variant: TreeVariant) {
     }
   }, [app, getState, openNote])
 
-  return { actions, filter, newNode, moving, membersOf, password }
+  const newHere = newNodes.filter(({ workspaceId }) => workspaceId === getCurrentWorkspace())
+  return { actions, filter, newNodes: newHere, newPlaces: useNewPlaces(newHere), moving, membersOf, password }
+}
+
+/** The same ones while names are being typed: the list isn't made anew for every letter. */
+function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
+  const places = JSON.stringify(entries.map(({ id, parentId }) => [id, parentId]))
+  return useMemo(() => {
+    const newPlaces = new Map<string | null, string[]>()
+    for (const [id, parentId] of JSON.parse(places) as [string, string | null][]) {
+      newPlaces.set(parentId, [...(newPlaces.get(parentId) ?? []), id])
+    }
+    return newPlaces
+  }, [places])
+}
+
+const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
+
+function isRefusal(error: unknown): boolean {
+  const status = statusOf(error) ?? 0
+  return status >= 400 && status < 500
 }
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)

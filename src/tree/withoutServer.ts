@@ -14,10 +14,16 @@ import { treeStore } from './treeStore'
 
 /** A node that is getting its name, in the place where it will stand. */
 export interface NewNodeEntry {
+  /** However often it is sent, it is made once. */
+  id: string
+  /** The space where it was begun. */
+  workspaceId: string
   /** null at the root. */
   parentId: string | null
   kind: NodeKind
   title: string
+  /** The name under which the server may have made it already, though nobody heard of that. */
+  askedTitle?: string
   isSaving: boolean
   error: string | null
 }
@@ -47,12 +53,14 @@ export async function moveWithoutServer(
 
 const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
 
-/** `id`: as the server was given it, which may have made the document although its answer got lost. */
-export async function createWithoutServer(
-  { parentId, kind, title }: NewNodeEntry,
-  id: string,
-  workspaceId: string,
-): Promise<KnowledgeTreeNode | undefined> {
+/** The server may have made the document although its answer got lost. */
+export async function createWithoutServer({
+  id,
+  workspaceId,
+  parentId,
+  kind,
+  title,
+}: NewNodeEntry): Promise<KnowledgeTreeNode | undefined> {
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
   const note = {

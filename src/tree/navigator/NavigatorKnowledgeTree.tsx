@@ -15,6 +15,7 @@ import {
   countRootFolderNotes,
   type KnowledgeTreeNode,
   listTreeRows,
+  newRowsAt,
   type TreeRowEntry,
 } from '../model'
 import { NewNodeRow } from '../NewNodeRow'
@@ -46,7 +47,8 @@ export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeV
 }
 
 function NavigatorView(props: TreeViewProps) {
-  const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, rowHeight } = props
+  const { variant, className, isActive, tree, visible, unlocked, filter, newNodes, newPlaces, actions, rowHeight } =
+    props
   const { t } = useTranslation()
   const mayWriteInSpace = useMayWriteInSpace()
   const root = useRef<HTMLDivElement>(null)
@@ -90,16 +92,15 @@ function NavigatorView(props: TreeViewProps) {
   }, [actions, enter, openCreateMenu, openMenuAt])
 
   // A new node gets its name where it will stand.
-  const newIn = newNode?.parentId
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another kind or place is another new node
+  const newest = newNodes.at(-1)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each, and not back to those on their way
   useEffect(() => {
-    if (newIn === undefined) return
+    if (!newest || newest.isSaving) return
     setTab('browse')
-    goTo(newIn)
-  }, [newIn, newNode?.kind])
+    goTo(newest.parentId)
+  }, [newest?.id])
 
   const folderId = folder?.id ?? null
-  const isNewHere = list === 'browse' && newIn === folderId
   const [owned, shared] = useMemo(() => {
     const rows = (listed: readonly KnowledgeTreeNode[]) => listRows(nodes, listed, isWhole ? unlocked : undefined)
     if (list === 'search') return [rows(nodes.search(query)), []]
@@ -107,8 +108,8 @@ function NavigatorView(props: TreeViewProps) {
     const children = nodes.children.get(folderId) ?? []
     const isOwn = (node: KnowledgeTreeNode) => folderId !== null || !node.sharedRootId
     const own = rows(children.filter(isOwn))
-    return [isNewHere ? [{ node: null, level: 0 }, ...own] : own, rows(children.filter((node) => !isOwn(node)))]
-  }, [nodes, visible, recents, list, query, folderId, isNewHere, isWhole, unlocked])
+    return [[...newRowsAt(folderId, newPlaces), ...own], rows(children.filter((node) => !isOwn(node)))]
+  }, [nodes, visible, recents, list, query, folderId, newPlaces, isWhole, unlocked])
 
   const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
@@ -133,18 +134,21 @@ function NavigatorView(props: TreeViewProps) {
       rowHeight={height}
       scroller={scroller}
       tabStop={keys.tabStop}
-      newRow={() =>
-        newNode && (
-          <div
-            key="new"
-            data-mobile-knowledge-tree-inline-create
-            style={{ height }}
-            className="flex flex-col justify-center"
-          >
-            <NewNodeRow entry={newNode} level={0} isBare variant={variant} actions={actions} />
-          </div>
+      newRow={({ newId }) => {
+        const entry = newNodes.find(({ id }) => id === newId)
+        return (
+          entry && (
+            <div
+              key={newId}
+              data-mobile-knowledge-tree-inline-create
+              style={{ minHeight: height }}
+              className="flex flex-col justify-center"
+            >
+              <NewNodeRow entry={entry} level={0} isBare variant={variant} actions={actions} />
+            </div>
+          )
         )
-      }
+      }}
       row={({ node, level, hasChildren }) => {
         const isUnlocked = isNodeUnlocked(node, unlocked)
         const isRoot = list === 'browse' && folderId === null && level === 0
