@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { markdownToTiptapJSON, tiptapJsonToMarkdown } from './contentFormat'
 import { htmlToMarkdown } from './htmlToMarkdown'
 
 const id = 'note:0a1b2c3d-1111-4222-8333-444455556666'
@@ -65,4 +66,11 @@ test('who said what is text in a file, too, and no address of links', () => {
   const html = '<p>[Anna] and [Ben] met</p><p>[Anna]: Hello</p><ul><li>[张三]: 你好</li></ul><p>C:\\[^1]</p>'
   const written = '[Anna] and [Ben] met\n\n\\[Anna]: Hello\n\n- \\[张三]: 你好\n\nC:\\\\\\[^1]'
   expect(htmlToMarkdown(html, { isForFiles: true })).toBe(written)
+})
+
+test('several blanks in a row come back from Markdown', () => {
+  const content = [{ type: 'text', text: '姓名：    张三' }]
+  const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content }] })
+  const [line] = markdownToTiptapJSON(markdown).content ?? []
+  expect(line?.content?.[0]?.text?.replaceAll('\u00a0', ' ')).toBe('姓名：    张三')
 })

@@ -31,7 +31,17 @@ export function richTextToHtml(
   for (const element of container.querySelectorAll('[style]')) {
     element.setAttribute('style', withHexColors(element.getAttribute('style') ?? ''))
   }
+  keepBlanks(container)
   return container.innerHTML
+}
+
+/** Readers of HTML and Markdown show one blank in place of many, unless these may not break a line. */
+function keepBlanks(parent: ChildNode): void {
+  for (const child of parent.childNodes) {
+    if (child.nodeType === 3 && child.nodeValue?.includes('  ')) {
+      child.nodeValue = child.nodeValue.replace(/ {2,}(?=\S)/g, (blanks) => `${'\u00a0'.repeat(blanks.length - 1)} `)
+    } else if (!/^(?:PRE|CODE)$/.test(child.nodeName)) keepBlanks(child)
+  }
 }
 
 /**

@@ -106,7 +106,9 @@ function takePassage(document: Node, from: number, to: number): Passage {
 }
 
 function markdownOf(document: RichTextDocument): string {
-  return stripBlockMarkerTokens(tiptapJsonToMarkdown(withOwnWords(withSpokenParts(document)))).trim()
+  const markdown = tiptapJsonToMarkdown(withOwnWords(withSpokenParts(document)))
+  // Models write one blank in place of many, which is no change of the text.
+  return stripBlockMarkerTokens(markdown.replace(/\u00a0+ /g, ' ')).trim()
 }
 
 function withMarks(
