@@ -1,4 +1,4 @@
-import { GitBranch, ShieldCheck, Trash2, Undo2, UserPlus, Users } from 'lucide-react'
+import { CloudOff, GitBranch, ShieldCheck, Trash2, Undo2, UserPlus, Users } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
@@ -30,7 +31,7 @@ const titleId = 'knowledge-tree-permissions-title'
 /** Who may do what with one node and all below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {
   const { t } = useTranslation()
-  const { members, inherits, me, isLoading, busy, add, changeRole, remove } = useNodeMembers(node.id, onChanged)
+  const { members, inherits, me, isLoading, busy, load, add, changeRole, remove } = useNodeMembers(node.id, onChanged)
   const [isAdding, setAdding] = useState(false)
   const [filter, setFilter] = useState('')
   const shown = filterMembers(members, filter)
@@ -50,19 +51,21 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       data-knowledge-tree-permissions-dialog
       style={{ maxWidth: 720 }}
     >
-      <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
-        {inherits ? <GitBranch className="mt-0.5 size-4" /> : <ShieldCheck className="mt-0.5 size-4" />}
-        <div className="flex-1">
-          <p className="font-medium">{t(inherits ? 'nodeMembers.inherits' : 'nodeMembers.independent')}</p>
-          <p className="text-sm text-tertiary">
-            {t(inherits ? 'nodeMembers.inheritsText' : 'nodeMembers.independentText')}
-          </p>
+      {me && (
+        <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
+          {inherits ? <GitBranch className="mt-0.5 size-4" /> : <ShieldCheck className="mt-0.5 size-4" />}
+          <div className="flex-1">
+            <p className="font-medium">{t(inherits ? 'nodeMembers.inherits' : 'nodeMembers.independent')}</p>
+            <p className="text-sm text-tertiary">
+              {t(inherits ? 'nodeMembers.inheritsText' : 'nodeMembers.independentText')}
+            </p>
+          </div>
         </div>
-      </div>
+      )}
 
       <div className="mt-4 mb-2 flex items-center gap-2">
         <h3 className="font-semibold">{t('nodeMembers.members')}</h3>
-        <span className="text-tertiary tabular-nums">{members.length}</span>
+        <span className="text-tertiary tabular-nums">{me && members.length}</span>
         <Button
           size="sm"
           variant="outline"
@@ -81,6 +84,13 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       <SearchField label={t('nodeMembers.search')} value={filter} onChange={setFilter} />
       {isLoading ? (
         <Spinner label={t('common.loading')} className="mx-auto my-8 size-5 text-tertiary" />
+      ) : !me ? (
+        <EmptyState
+          failed
+          icon={<CloudOff />}
+          title={t('nodeMembers.loadFailed')}
+          action={<Button onClick={load}>{t('tree.load.retry')}</Button>}
+        />
       ) : shown.length === 0 ? (
         <p className="py-8 text-center text-tertiary">
           {t(

@@ -17,6 +17,7 @@ interface Loaded {
   members: readonly NodeMember[]
   /** Whoever has no role here keeps the one from above. */
   inherits: boolean
+  /** null: nothing is known yet, of the members neither. */
   me: User | null
 }
 
@@ -121,5 +122,5 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     toast.success(t(inherits ? 'nodeMembers.restored' : 'nodeMembers.removed'))
   }
 
-  return { members, inherits, me, isLoading, busy, add, changeRole, remove }
+  return { members, inherits, me, isLoading, busy, load, add, changeRole, remove }
 }

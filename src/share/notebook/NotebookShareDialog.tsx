@@ -1,7 +1,11 @@
-import { ArrowLeft, X } from 'lucide-react'
+import { ArrowLeft, CloudOff, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/errors'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { WaitingLine } from '@/ui/Spinner'
@@ -19,6 +23,8 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')
   const sharing = useNotebookSharing(notebook)
   const scope = useSharingScope(notebook.id, sharing)
+  const loadAgain = () =>
+    sharing.load().catch((error) => toast.error(messageOf(error, t('notebookSharing.loadFailed'))))
   return (
     <Dialog
       open
@@ -50,6 +56,14 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain md:min-h-[420px]">
         {sharing.isLoading ? (
           <WaitingLine className="py-20">{t('notebookSharing.loading')}</WaitingLine>
+        ) : !sharing.me ? (
+          <EmptyState
+            failed
+            icon={<CloudOff />}
+            title={t('notebookSharing.loadFailed')}
+            action={<Button onClick={loadAgain}>{t('tree.load.retry')}</Button>}
+            className="py-20!"
+          />
         ) : view === 'scope' ? (
           <ScopeView sharing={sharing} scope={scope} />
         ) : view === 'permissions' ? (
