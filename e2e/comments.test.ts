@@ -142,7 +142,7 @@ it('on a phone, a tap into an annotated passage sets the caret and offers the th
   await show.waitFor()
   await page.keyboard.type('Now! ')
   await expect.poll(() => editor(page).innerText(), patient).toContain('Now! ')
-  await lineOf(page, 'Only what').tap()
+  // Below the finger that has set the caret, it is still offered.
   await show.tap()
   await page.getByText('By whom?').waitFor()
 })
