@@ -79,5 +79,5 @@ it('makes the folder along with the first note of a new team', async () => {
   await page.getByRole('button', { name: 'or create a new note' }).click()
   await editor(page).click()
   const notebooks = await world.request<Notebook[]>(`/notebooks?workspaceId=${id}`)
-  expect(notebooks.map(({ name, noteCount }) => [name, noteCount])).toEqual([['My notes', 1]])
+  expect(notebooks.map(({ name, noteCount }) => [name, noteCount])).toEqual([['Notes', 1]])
 })
