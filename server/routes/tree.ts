@@ -185,9 +185,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
     // A first password that comes once more, since its answer was lost, is the current one.
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
-    const isStored = storePassword(folder, await hashDoorPassword(password, user.id))
-    // Two have set one in the same moment.
-    if (!isStored) await checkFolderPassword(user, folderOf(user, request.params.id), password, passwordSetMeanwhile)
+    const hash = await hashDoorPassword(password, user.id)
+    if (storePassword(folder, hash)) return { success: true }
+    // Somebody else has set or removed one in the same moment.
+    const now = folderOf(user, request.params.id)
+    if (now.passwordHash) await checkFolderPassword(user, now, password, passwordSetMeanwhile)
+    else if (!storePassword(now, hash)) throw passwordSetMeanwhile()
     return { success: true }
   })
 
