@@ -6,6 +6,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { canBuild, installPackages, modified } from './installPackages.mjs'
+import { serverArguments } from './joinServer.mjs'
 import { keepRunning } from './keepRunning.mjs'
 
 /** Who ends `npm start` ends npm alone, which passes nothing on: without it, nothing here goes on. */
@@ -23,7 +24,7 @@ if (!isReady && !installPackages(root))
 if (dev) startDevelopment()
 else {
   if (!isReady) buildClient()
-  startServer()
+  await startServer()
 }
 
 function checkNode() {
@@ -63,8 +64,8 @@ function move(folder, place) {
   renameSync(folder, place)
 }
 
-function startServer() {
-  passOn(keepRunning(['--import', 'tsx', 'server/main.ts'], { cwd: root }))
+async function startServer() {
+  passOn(keepRunning(await serverArguments(root), { cwd: root }))
 }
 
 function startDevelopment() {

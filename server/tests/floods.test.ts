@@ -1,17 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { connect, createServer } from 'node:net'
 import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import * as Y from 'yjs'
 import type { YjsSyncMessage } from '@/api/realtime'
 import type { Note } from '@/api/records'
+import type { YjsExchange } from '@/api/routes/notes'
 import { zipStream } from '../files/zip'
 import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 import type { Wait } from './testWaits'
@@ -391,6 +393,118 @@ it('a folder of 15,000 notes is dissolved', { timeout: 700_000 }, async () => {
   })
   const left = (await ask<{ notebookId: string | null }[]>('/notes', ida)).body
   expect(left.filter(({ notebookId }) => notebookId !== id)).toHaveLength(15_000)
+})
+
+/** A server that whoever starts it keeps running, as `npm start` does. */
+async function startKept() {
+  const folder = await mkdtemp(join(tmpdir(), 'sorna-killed-'))
+  const port = await freePort()
+  const script = `import { serverArguments } from './scripts/joinServer.mjs'
+    import { keepRunning } from './scripts/keepRunning.mjs'
+    const server = keepRunning(await serverArguments(process.cwd()), {})
+    process.on('SIGTERM', () => server.kill('SIGTERM'))`
+  const keeper = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    env: { ...process.env, SORNA_PORT: String(port), SORNA_HOST: '127.0.0.1', SORNA_DATA: folder },
+    stdio: 'ignore',
+  })
+  const address = `http://127.0.0.1:${port}/api`
+  return {
+    address,
+    /** Gives its process. */
+    async isUp(): Promise<number> {
+      const isHealthy = () => fetch(`${address}/health`).then(({ ok }) => ok)
+      while (!(await isHealthy().catch(() => false))) await sleep(10) // not listening yet
+      return Number(readFileSync(`/proc/${keeper.pid}/task/${keeper.pid}/children`, 'utf8'))
+    },
+    async end() {
+      const ended = once(keeper, 'exit')
+      keeper.kill()
+      await ended
+      await rm(folder, { recursive: true })
+    },
+  }
+}
+
+/** Milliseconds that a process has worked, on all its threads. */
+function workOf(pid: number): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? []
+  return (Number(fields[11]) + Number(fields[12])) * 10
+}
+
+it('a server that is killed beside people who write is back within three seconds, with every word', async () => {
+  const { address, isUp, end } = await startKept()
+  onTestFinished(end)
+  const killed = await isUp()
+
+  /** As a page does: what gets no answer waits, and is sent again as it was. */
+  async function send<T>(path: string, token: string, method = 'GET', body?: object): Promise<T> {
+    const headers = {
+      'X-Request-Key': randomUUID(),
+      Authorization: `Bearer ${token}`,
+      ...(body && { 'Content-Type': 'application/json' }),
+    }
+    for (;;) {
+      const sent = fetch(address + path, { method, headers, body: body && JSON.stringify(body) })
+      const answer = await sent.then(async (got) => ({ ok: got.ok, body: await got.json() })).catch(() => undefined)
+      if (answer && !answer.ok) throw new Error(`${method} ${path}: ${JSON.stringify(answer.body)}`)
+      if (answer) return answer.body as T
+      await sleep(20)
+    }
+  }
+
+  const { token } = await send<{ token: string }>('/auth/register', '', 'POST', { username: 'kay', password })
+  const newNote = { title: 'x', content: 'Begun.', contentText: 'Begun.', contentFormat: 'markdown' }
+  const shared = await send<Note>('/notes', token, 'POST', newNote)
+  let isEnough = false
+
+  /** Whole texts, of a note of their own. */
+  async function writeAlone(): Promise<[Note, string]> {
+    let note = await send<Note>('/notes', token, 'POST', { ...newNote, id: randomUUID() })
+    let text = newNote.content
+    for (let word = 0; !isEnough; word += 1) {
+      text += ` word${word}`
+      const change = { content: text, contentText: text, version: note.version }
+      note = await send<Note>(`/notes/${note.id}`, token, 'PUT', change)
+    }
+    return [note, text]
+  }
+
+  /** Single words, in one text with all others. */
+  async function writeTogether(name: string): Promise<string[]> {
+    const doc = new Y.Doc()
+    const words: string[] = []
+    const exchange = async (update: Uint8Array) => {
+      const body = { updateBase64: encode(update) }
+      const { stateBase64 } = await send<YjsExchange>(`/notes/${shared.id}/yjs/exchange`, token, 'POST', body)
+      Y.applyUpdate(doc, decode(stateBase64))
+    }
+    await exchange(Y.encodeStateAsUpdate(doc))
+    while (!isEnough) {
+      const before = Y.encodeStateVector(doc)
+      const word = `${name}${words.length}.`
+      doc.getText('content').insert(0, word)
+      words.push(word)
+      await exchange(Y.encodeStateAsUpdate(doc, before))
+    }
+    return words
+  }
+
+  const alone = Promise.all(Array.from({ length: 5 }, writeAlone))
+  const together = Promise.all(['a', 'b', 'c'].map(writeTogether))
+  await sleep(1000)
+  process.kill(killed, 'SIGKILL')
+  const back = await isUp()
+  // What a calm machine takes, however busy this one is.
+  expect(workOf(back)).toBeLessThan(3000)
+  expect(back).not.toBe(killed)
+  await sleep(500)
+  isEnough = true
+  for (const [{ id }, text] of await alone) {
+    expect((await send<Note>(`/notes/${id}`, token)).content).toBe(text)
+  }
+  const { content } = await send<Note>(`/notes/${shared.id}`, token)
+  const words = (await together).flat()
+  expect(words.filter((word) => content.split(word).length !== 2)).toEqual([])
 })
 
 async function packed(name: string, content: object): Promise<Blob> {
