@@ -24,6 +24,12 @@ it.each([
     'So <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of <mjx-container><svg></svg><math><msup><mi>x</mi><mi>k</mi></msup></math></mjx-container>',
     ['So ƒ(\\frac{1}{2}) of ƒ(x^{k})'],
   ],
+  ['10<sup><math><mi>k</mi></math></sup>', ['10ƒ({}^{k})']],
+  [
+    '<p>a <math alttext="{\\displaystyle r^{2}}"><mi>r</mi></math> <img class="mwe-math-fallback-image-inline" alt="{\\textstyle \\pi }"></p>',
+    ['a ƒ(r^{2}) ƒ(\\pi)'],
+  ],
+  ['<p>So <math display="block"><mi>x</mi></math></p><p>b</p>', ['So', 'mathBlock x', 'b']],
 ])('%s loses nothing', (html, expected) => {
   const rich = runConversion({ text: html, from: 'html', to: 'tiptap-json' }).content
   const markdown = runConversion({ text: html, from: 'html', to: 'markdown' }).content
@@ -45,7 +51,12 @@ it.each([
     '10<sup>0.5</sup>, 100<sup>2/3</sup>, 100<sup>(2/3)</sup>, 10<sup>−k</sup>x',
     '10^0.5, 100^(2/3), 100^(2/3), 10^(-k)x',
   ],
-  ['2<sup>k</sup> and 2<sup>n+1</sup>, x<sub>i+1</sub>', '2^k and 2ⁿ⁺¹, x_(i+1)'],
+  ['2<sup>k</sup> and 2<sup>n+1</sup>, x<sub>i+1</sub>, x<sub>i</sub>', '2^k and 2ⁿ⁺¹, x_(i+1), xᵢ'],
+  [
+    '2<sup>2<sup>3</sup></sup>, 2<sup>2<sup>2<sup>k</sup></sup></sup>, e<sup>−x<sup>2</sup>/2</sup>, 2<sup>x<sub>i</sub></sup>, a<sub>n<sup>2</sup></sub>',
+    '2^(2³), 2^(2^(2^k)), e^(-x²/2), 2^(xᵢ), a_(n²)',
+  ],
+  ['10<sup><span style="vertical-align: super">8</span></sup>, 5<sup>see note<sup>2</sup></sup>', '10⁸, 5see note²'],
   ['1969<sup><a href="#3">3</a></sup>, 1970<a href="#4"><sup>4</sup></a>', '1969[3], 1970[4]'],
   ['1969<sup><a href="#3">[3]</a></sup> <a href="#a">10<sup>8</sup> stars</a>', '1969[3] 10⁸ stars'],
   ['2<sup>nd</sup>, 2<sup>e</sup>, M<sup>c</sup>Donald, $19<sup>.99</sup>', '2nd, 2e, McDonald, $19.99'],

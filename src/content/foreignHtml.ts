@@ -1,4 +1,4 @@
-import { latexOf } from './mathMl'
+import { type ForeignFormula, findFormulas } from './foreignFormulas'
 import { raiseDigits } from './raisedText'
 import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
 import { videoElementHtml } from './schema/video'
@@ -8,20 +8,14 @@ import { videoElementHtml } from './schema/video'
  * notes before anything sanitises or reads it, so that nobody misses a power, a tick or a sound afterwards.
  */
 
-/** From the outermost, which holds all ways in which a formula is drawn. */
-const drawnFormulas = ['.katex-display', '.katex', '.MathJax_Display', '.MathJax', 'mjx-container', 'math']
-const displayed = '.katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
 /** Where these go and leave their words, those of two of them would stick together. */
 const foreignBlocks =
   'header, main, footer, nav, aside, center, form, fieldset, legend, hgroup, dialog, menu, search, summary, dt, option'
 
 /** Changes the body, and gives it back. What is in the words of notes already stays as it is. */
 export function adaptForeignHtml(body: HTMLElement): HTMLElement {
+  for (const formula of findFormulas(body)) showFormula(formula)
   raiseDigits(body)
-  for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) {
-    showFormula(source, source.textContent?.trim())
-  }
-  for (const formula of body.querySelectorAll('math')) showFormula(formula, latexOf(formula).trim())
   for (const sound of body.querySelectorAll('audio')) linkSound(sound)
   for (const frame of body.querySelectorAll('iframe')) keepPlayer(frame)
   for (const item of body.querySelectorAll('li')) readTick(item)
@@ -43,15 +37,24 @@ function renamed(element: Element, name: string): Element {
   return next
 }
 
-/** Pages write a formula several times over, for eyes and for ears, and perhaps its source beside. */
-function showFormula(part: Element, latex: string | undefined): void {
-  const formula = drawnFormulas.map((kind) => part.closest(kind)).find(Boolean)
-  if (!formula || !latex) return
-  const isBlock = formula.matches(displayed) || formula.querySelector(displayed) !== null
-  const shown = part.ownerDocument.createElement(isBlock ? 'div' : 'span')
+function showFormula({ element, latex, isBlock }: ForeignFormula): void {
+  const shown = element.ownerDocument.createElement(isBlock ? 'div' : 'span')
   shown.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
   shown.setAttribute('data-latex', latex)
-  formula.replaceWith(shown)
+  element.replaceWith(shown)
+  const line = isBlock && shown.closest('p')
+  if (line) partLine(line, shown)
+}
+
+/** What has lines of its own parts the paragraph that it stands in. */
+function partLine(line: Element, block: Element): void {
+  const range = line.ownerDocument.createRange()
+  range.setStartAfter(block)
+  range.setEndAfter(line)
+  const rest = range.extractContents().firstElementChild
+  line.after(block, ...(rest ? [rest] : []))
+  for (const part of [line, rest])
+    if (!part?.textContent?.trim() && !part?.querySelector('img, [data-latex]')) part?.remove()
 }
 
 function linkSound(sound: HTMLElement): void {

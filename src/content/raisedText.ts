@@ -1,114 +1,78 @@
 /*
  * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters; where there are none,
- * signs say it: 10^0.5, 2^k. A footnote's number behind a year stands in brackets. Word processors write a style in place of
- * the tags, or more tags within them.
+ * signs say it: 10^0.5, 2^k, 2^(2³). A footnote's number behind a year stands in brackets. Word processors write a style in
+ * place of the tags, or more tags within them.
  */
 
-const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
+const own = {
+  sup: ['0123456789+-=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'],
+  sub: ['0123456789+-=()naehijklmoprstuvx', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙₐₑₕᵢⱼₖₗₘₒₚᵣₛₜᵤᵥₓ'],
+} as const
 const blocks = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|pre|section|table|t[dhr]|ul)$/
-const silent = /^(?:script|style|template|title)$/
-/** More than enough to know a place by. */
-const contexts = [
-  [30, 15],
-  [8, 0],
-] as const
-const maxMisses = 50
+const silent = /^(?:annotation|script|style|template|title)$/
 
 type Side = 'sup' | 'sub'
 
-interface Raised {
-  element: HTMLElement
-  side: Side
-  /** Its place in the page's text. */
+/** Something of a page, and its place in the page's text. */
+interface Place<T extends Element = Element> {
+  element: T
   from: number
   to: number
 }
 
+interface Raised extends Place<HTMLElement> {
+  side: Side
+  /** What is raised or lowered once more. */
+  inner: Raised[]
+}
+
 /** Changes the body, and gives it back. */
 export function raiseDigits(body: HTMLElement): HTMLElement {
-  const { text, found } = readPage(body)
-  for (const raised of found) {
-    const written = writtenFor(raised, text)
-    const link = linkOf(raised.element)
+  const { text, raised } = readPage(body)
+  for (const one of raised) {
+    const written = writtenFor(one, text)
+    const link = linkOf(one.element)
     if (written !== undefined && link) link.replaceChildren(written)
-    else if (written !== undefined) raised.element.replaceWith(written)
+    else if (written !== undefined) one.element.replaceWith(written)
   }
   return body
 }
 
-/** The same for the plain text that was copied along with the body. */
-export function withRaisedText(plain: string, body: HTMLElement): string {
-  const page = readPage(body)
-  const [copied, shown] = [withoutBlanks(plain), withoutBlanks(page.text)]
-  let result = ''
-  let position = 0
-  let searched = 0
-  let misses = 0
-  for (const raised of page.found) {
-    const written = writtenFor(raised, page.text)
-    if (written === undefined || misses > maxMisses) continue
-    const [from, to] = [shown.placeOf(raised.from), shown.placeOf(raised.to)]
-    const at = contexts.reduce((known, [before, after]) => {
-      if (known !== -1) return known
-      const start = Math.max(0, from - before)
-      const place = copied.text.indexOf(shown.text.slice(start, to + after), Math.max(0, searched - before))
-      return place === -1 ? -1 : place + from - start
-    }, -1)
-    if (at < searched) {
-      misses += 1
-      continue
-    }
-    searched = at + to - from
-    result += plain.slice(position, copied.places[at]) + written
-    position = (copied.places[searched - 1] ?? 0) + 1
-  }
-  return result + plain.slice(position)
+interface PageText {
+  /** Line feeds stand where blocks begin and end, and nowhere else. */
+  text: string
+  raised: Raised[]
+  asked: Place[]
 }
 
-function withoutBlanks(source: string) {
-  const places: number[] = []
-  let text = ''
-  for (const { 0: word, index } of source.matchAll(/\S+/g)) {
-    text += word
-    for (let at = 0; at < word.length; at += 1) places.push(index + at)
-  }
-  /** How many signs stand before a place of the source. */
-  function placeOf(place: number): number {
-    let [low, high] = [0, places.length]
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if ((places[middle] as number) < place) low = middle + 1
-      else high = middle
-    }
-    return low
-  }
-  return { text, places, placeOf }
-}
+/** The text of a page. `asked`: elements whose places somebody else wants to know. */
+export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Set()): PageText {
+  const page: PageText = { text: '', raised: [], asked: [] }
 
-function readPage(body: HTMLElement): { text: string; found: Raised[] } {
-  const found: Raised[] = []
-  let text = ''
-
-  function walk(node: Node): void {
-    if (node.nodeType === 3) text += node.nodeValue
+  function walk(node: Node, raised: Raised[]): void {
+    if (node.nodeType === 3) page.text += node.nodeValue?.replace(/\s/g, ' ') ?? ''
     if (node.nodeType !== 1 || silent.test((node as Element).localName)) return
     const element = node as HTMLElement
-    const side = sideOf(element)
-    if (side) {
-      const from = text.length
-      text += element.textContent
-      found.push({ element, side, from, to: text.length })
-      return
-    }
+    const from = page.text.length
+    const isAsked = asked.has(element)
+    const side = isAsked ? undefined : sideOf(element)
+    const inner: Raised[] = []
     const isBlock = blocks.test(element.localName)
-    if (isBlock) text += '\n'
-    for (const child of element.childNodes) walk(child)
-    if (isBlock) text += '\n'
+    if (isBlock) page.text += '\n'
+    if (element.localName === 'img') page.text += element.getAttribute('alt') ?? ''
+    for (const child of element.childNodes) walk(child, side || isAsked ? inner : raised)
+    if (isBlock) page.text += '\n'
+    const to = page.text.length
+    if (isAsked) page.asked.push({ element, from, to })
+    if (side)
+      raised.push({ element, side, from, to, inner: inner.flatMap((one) => (isAll(one, element) ? one.inner : one)) })
   }
 
-  walk(body)
-  return { text, found }
+  walk(body, page.raised)
+  return page
 }
+
+const isAll = ({ element }: Raised, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
 
 function sideOf(element: HTMLElement): Side | undefined {
   const side = /^(?:sup|sub)/.exec(element.style?.verticalAlign || element.localName)?.[0]
@@ -123,22 +87,28 @@ function linkOf(element: HTMLElement): HTMLElement | null {
 }
 
 /** undefined: it reads well as it is, as in 2nd. */
-function writtenFor({ element, side, from, to }: Raised, page: string): string | undefined {
-  const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
+export function writtenFor(raised: Raised, page: string): string | undefined {
+  const { element, side, from, to, inner } = raised
+  const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
   const isBehindText = /[\p{L}\p{N})\]]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
-  if (/^[\d+\-=()n]+$/.test(text)) return withOwnDigits(text, side)
+  if (inner.length > 0) {
+    const isTerm = isBehindText && !/\p{L}{3}|\p{L} \p{L}/u.test(text)
+    return isTerm ? termFor(raised, page) : withInner(raised, page, (one) => writtenFor(one, page))
+  }
+  if (/^[\d+\-=()n]+$/.test(text)) return withOwnSigns(text, side)
   if (!isBehindText || !/^[\p{L}\d][\p{L}\d.,+\-*/=()·×^ ]*$|^[-(+][\p{L}\d.,+\-*/=()·×^ ]+$/u.test(text))
     return undefined
   if (/\p{L}{2}/u.test(text)) return undefined
   const isBehindWord = /\p{L}{2}$/u.test(before)
   const touches = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
+    if (side === 'sub') return isBehindWord ? undefined : withOwnSigns(text, side)
     // The others stand for endings, as in 2e, nº and 1a.
-    return side === 'sup' && !touches && !/[adeors]/.test(text) ? `^${text}` : undefined
+    return !touches && !/[adeors]/.test(text) ? `^${text}` : undefined
   }
-  if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnDigits(text, side)
+  if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnSigns(text, side)
   // PM2.5 and CO2e are written like that.
   if (side === 'sub' && !/[+\-*/=]/.test(text) && !(touches && /\d[.,]\d/.test(text))) return undefined
   const isPlain = /^[\d.]+$/.test(text) && !touches
@@ -146,5 +116,25 @@ function writtenFor({ element, side, from, to }: Raised, page: string): string |
   return isPlain || /^\(.*\)$/.test(text) ? sign + text : `${sign}(${text})`
 }
 
-const withOwnDigits = (text: string, side: Side) =>
-  text.replace(/[\d+\-=()n]/g, (character) => digits[side].charAt('0123456789+-=()n'.indexOf(character)))
+/** Within a formula, and so never an ending: the power of a power, or the index of one. */
+function termFor(raised: Raised, page: string): string {
+  const text = withInner(raised, page, (one) => termFor(one, page))
+  if ([...text].every((sign) => own[raised.side][0].includes(sign))) return withOwnSigns(text, raised.side)
+  const sign = raised.side === 'sup' ? '^' : '_'
+  return /^.$/u.test(text) ? sign + text : `${sign}(${text})`
+}
+
+function withInner({ from, to, inner }: Raised, page: string, write: (one: Raised) => string | undefined): string {
+  let text = ''
+  let position = from
+  for (const one of inner) {
+    text += page.slice(position, one.from) + (write(one) ?? page.slice(one.from, one.to))
+    position = one.to
+  }
+  return (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
+}
+
+function withOwnSigns(text: string, side: Side): string {
+  const [plain, signs] = own[side]
+  return [...text].map((sign) => signs.charAt(plain.indexOf(sign)) || sign).join('')
+}

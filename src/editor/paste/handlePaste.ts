@@ -2,6 +2,7 @@ import type { Slice } from '@tiptap/pm/model'
 import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -28,7 +29,7 @@ import { anchorsToWikiLinks, nameWikiLinks, wikiLinksToAnchors } from './wikiLin
 import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
-const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
+const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href],[data-latex]'
 /** One cell or column has no tabs between its words, but a line break at the end. */
 const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin|\bdata-sheets-/i
 /** It says so of tables and texts alike. */
@@ -117,14 +118,15 @@ function pasteText(
   })
   const isStructured = isSheet || hasParts || content.querySelector(structure)
   if (text && !isStructured) {
-    if (looksLikeMarkdown(text)) {
+    const whole = lacksSigns(rawHtml) ? withSignsOfPage(text, rawHtml) : text
+    if (looksLikeMarkdown(whole)) {
       const start = view.state.selection.from
-      insertPlainText(view, text)
-      offerConversion(session, view, text, start)
+      insertPlainText(view, whole)
+      offerConversion(session, view, whole, start)
       return
     }
-    if (text.includes('\n') && looksLikeCode(text)) {
-      const code = schema.nodes.codeBlock?.create(null, schema.text(withLineFeeds(text)))
+    if (whole.includes('\n') && looksLikeCode(whole)) {
+      const code = schema.nodes.codeBlock?.create(null, schema.text(withLineFeeds(whole)))
       if (code) view.dispatch(view.state.tr.replaceSelectionWith(code, false).scrollIntoView())
       return
     }

@@ -102,6 +102,16 @@ describe('what the clipboard becomes', () => {
       'paragraph("a 10⁸ H₂O 10⁵cat")',
     ],
     [
+      'formulas, though their text looks like code',
+      { text: '{\n2\n;\nx\n}\n\n', html: '<math><mo>{</mo><mn>2</mn><mo>;</mo><mi>x</mi><mo>}</mo></math>' },
+      'paragraph("a ", mathInline, "cat")',
+    ],
+    [
+      'powers in a text that looks like Markdown',
+      { text: '* 102\n* 103\n* 104', html: '<p>* 10<sup>2</sup><br>* 10<sup>3</sup><br>* 10<sup>4</sup></p>' },
+      'paragraph("a * 10²"), paragraph("* 10³"), paragraph("* 10⁴cat")',
+    ],
+    [
       'a script in disguise',
       {
         text: 'x',

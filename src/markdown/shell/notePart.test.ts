@@ -89,18 +89,18 @@ it.each([
 })
 
 it.each([
-  ['', '2×10¹¹ stars,\n40 km² (10^0.5), since 1969[3]'],
-  ['```\n', '```\n2×1011 stars,\n40 km2 (100.5), since 19693'],
-])('powers of a page stay powers, unless they become code: %j', (doc, expected) => {
+  ['', '2×10¹¹ stars,\n40 km² (10^0.5), since 1969[3], $\\frac{1}{2}$'],
+  ['```\n', '```\n2×1011 stars,\n40 km2 (100.5), since 19693, \n1\n2'],
+])('powers and formulas of a page stay what they are, unless they become code: %j', (doc, expected) => {
   const places = createInsertPlaces()
   const extensions = [places.extension, notePartHandlers(places)]
   const view = new EditorView({ doc, selection: { anchor: doc.length }, extensions, parent: document.body })
   onTestFinished(() => view.destroy())
   const html =
-    '<p>2×10<sup>11</sup> stars,</p><p>40 km<sup>2</sup>\n(10<sup>0.5</sup>), since 1969<sup><a href="#3">3</a></sup></p>'
+    '<p>2×10<sup>11</sup> stars,</p><p>40 km<sup>2</sup>\n(10<sup>0.5</sup>), since 1969<sup><a href="#3">3</a></sup>, <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math></p>'
   const data: Record<string, string> = {
     'text/html': html,
-    'text/plain': '2×1011 stars,\n40 km2 (100.5), since 19693',
+    'text/plain': '2×1011 stars,\n40 km2 (100.5), since 19693, \n1\n2',
   }
   const clipboardData = { getData: (type: string) => data[type] ?? '' }
   view.contentDOM.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))

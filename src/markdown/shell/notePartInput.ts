@@ -1,8 +1,8 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findCodeRanges } from '@/content/codeRanges'
+import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
 import { numberPassage } from '@/content/passageFootnotes'
-import { withRaisedText } from '@/content/raisedText'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
@@ -15,7 +15,7 @@ const loadTimeout = 5000
 
 /**
  * What is pasted or dropped out of a rich-text note becomes Markdown. Words without any formatting, and whatever comes from
- * elsewhere, are left to the editor, and so is all that goes into code. A page's 10² is no 102 there, either.
+ * elsewhere, are left to the editor, and so is all that goes into code. A page's powers and formulas stay what they are.
  */
 export function notePartHandlers(places: InsertPlaces): Extension {
   /** Of the text that the editor takes next. */
@@ -24,7 +24,7 @@ export function notePartHandlers(places: InsertPlaces): Extension {
     paste({ clipboardData }, view) {
       const { main, ranges } = view.state.selection
       if (ranges.length === 1 && takeNotePart(view, places, clipboardData, main)) return true
-      page = raisingPage(view, clipboardData, main.from)
+      page = pageWithSigns(view, clipboardData, main.from)
       return false
     },
     drop(event, view) {
@@ -32,7 +32,7 @@ export function notePartHandlers(places: InsertPlaces): Extension {
       if (position === null) return false
       const place = { from: position, to: position }
       if (!takeNotePart(view, places, event.dataTransfer, place)) {
-        page = raisingPage(view, event.dataTransfer, position)
+        page = pageWithSigns(view, event.dataTransfer, position)
         return false
       }
       event.preventDefault()
@@ -41,18 +41,18 @@ export function notePartHandlers(places: InsertPlaces): Extension {
       return true
     },
   })
-  const raised = EditorView.clipboardInputFilter.of((text) => {
+  const withSigns = EditorView.clipboardInputFilter.of((text) => {
     const html = page
     page = ''
-    return html ? withRaisedText(text, new DOMParser().parseFromString(html, 'text/html').body) : text
+    return html ? withSignsOfPage(text, html) : text
   })
-  return [handlers, raised]
+  return [handlers, withSigns]
 }
 
-/** The HTML that comes along with a text, if something is raised or lowered there. */
-function raisingPage(view: EditorView, data: DataTransfer | null, position: number): string {
+/** The HTML that comes along with a text which lacks some of its signs. */
+function pageWithSigns(view: EditorView, data: DataTransfer | null, position: number): string {
   const html = data?.getData('text/html') ?? ''
-  return /<su[bp]\b|vertical-align/i.test(html) && !isInCode(view, position) ? html : ''
+  return lacksSigns(html) && !isInCode(view, position) ? html : ''
 }
 
 function takeNotePart(view: EditorView, places: InsertPlaces, data: DataTransfer | null, place: InsertPlace): boolean {

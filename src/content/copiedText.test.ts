@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { withSignsOfPage } from './copiedText'
+
+const power = '<math><msup><mi>e</mi><mi>x</mi></msup></math>'
+const root = '<math display="block"><mi>a</mi><mo>=</mo><msqrt><mi>b</mi></msqrt></math>'
+const drawing =
+  '<mjx-container><mjx-math><mjx-mi><mjx-c class="mjx-c1D465"></mjx-c></mjx-mi></mjx-math></mjx-container>'
+
+/** What browsers put on the clipboard: a page, and its text beside. */
+it.each([
+  [`<p>So ${power} grows, ${power}.</p>`, 'So \ne\nx\n grows, \ne\nx\n.', 'So $e^{x}$ grows, $e^{x}$.'],
+  [`<p>One</p><p>${power} and</p><p>two</p>`, 'One\n\ne\nx\n and\n\ntwo', 'One\n\n$e^{x}$ and\n\ntwo'],
+  [`<p>As ${power}th</p>`, 'As \ne\nx\nth', 'As $e^{x}$ th'],
+  [`<p>One</p>${root}<p>10<sup>2</sup></p>`, 'One\n\na\n=\nb\n102', 'One\n\n$$\na=\\sqrt{b}\n$$\n\n10²'],
+  [
+    `<p>So <span class="katex"><span>${power}</span><span aria-hidden="true"><i>e</i><i>x</i></span></span> is</p>`,
+    'So \ne\nx\ne\nx\n is',
+    'So $e^{x}$ is',
+  ],
+  [
+    '<p>An area <img class="mwe-math-fallback-image-inline" alt="{\\displaystyle \\pi r^{2}}"> is</p>',
+    'An area {\\displaystyle \\pi r^{2}} is',
+    'An area $\\pi r^{2}$ is',
+  ],
+  [`<p>Now ${drawing} is, and ${drawing}</p>`, 'Now \n is, and \n\n', 'Now $x$ is, and $x$\n\n'],
+  ['<p>2<sup>2<sup>3</sup></sup> is 2<sup>8</sup></p>', '223 is 28', '2^(2³) is 2⁸'],
+  ['<p><img alt="A tree"> 10<sup>2</sup></p>', 'A tree 102', 'A tree 10²'],
+  [`<p>another page ${power}</p>`, 'What somebody else wrote', 'What somebody else wrote'],
+])('%s keeps its signs where only its text is taken', (html, text, expected) => {
+  expect(withSignsOfPage(text, html)).toBe(expected)
+})
