@@ -18,7 +18,7 @@ import { handleDrop } from './media/insertFiles'
 import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
-import { withRaisedDigits } from './paste/normalizeHtml'
+import { withOwnSigns } from './paste/normalizeHtml'
 import { getCachedPlainText } from './plainText'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
@@ -82,7 +82,7 @@ function editorProps(session: EditorSession): EditorProps {
       ...captureMarks(session.getNote()),
     }),
     // What is dropped here from a page goes no other way.
-    transformPastedHTML: (html) => withRaisedDigits(restorePictures(html)),
+    transformPastedHTML: (html) => withOwnSigns(restorePictures(html)),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: forgetCut,

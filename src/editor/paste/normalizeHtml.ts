@@ -1,6 +1,6 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { lacksSigns } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
-import { raiseDigits } from '@/content/raisedText'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
 import { findSingleCell } from './singleCell'
@@ -51,8 +51,9 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   }
 }
 
-export const withRaisedDigits = (html: string) =>
-  /<su[bp]\b|vertical-align/i.test(html) ? raiseDigits(parseInertHtml(html)).innerHTML : html
+/** What no other part of the pipeline sees. */
+export const withOwnSigns = (html: string) =>
+  lacksSigns(html) ? adaptForeignHtml(parseInertHtml(html)).innerHTML : html
 
 function unwrapSingleCell(root: Element): void {
   const cell = findSingleCell(root)
