@@ -1317,4 +1317,6 @@ export const migrations: readonly Migration[] = [
   { name: 'tags by name', up: 'CREATE INDEX tags_by_name ON tags(workspaceId, name, userId)' },
   { name: 'kept answers', up: keptAnswers },
   { name: 'kept answer things', up: keptAnswerThings },
+  // The things that an answer speaks of, as a JSON list: it is true while they are as they were.
+  { name: 'what answers speak of', up: "ALTER TABLE kept_answers ADD COLUMN made TEXT NOT NULL DEFAULT '[]'" },
 ]

@@ -58,6 +58,18 @@ it('makes anew what somebody has renamed, or deleted in a batch', async () => {
   expect((await apply()).tasks).not.toEqual(tasks)
 })
 
+it('does nothing twice because somebody saves or deletes something else', async () => {
+  const headers = { 'X-Request-Key': randomUUID() }
+  const { body: spare } = await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Spare' } })
+  const body = { notes: [{ title: 'Beds', content: 'Roses' }] }
+  const bring = async () =>
+    (await ann.ask<{ notes: { id: string }[] }>('/export/import', { method: 'POST', body, headers })).body.notes
+  const notes = await bring()
+  await ann.ask(`/notes/${notes[0]?.id}`, { method: 'PUT', body: { content: 'Tulips', version: 1 } })
+  await ann.ask(`/notebooks/${spare.id}`, { method: 'DELETE' })
+  expect(await bring()).toEqual(notes)
+})
+
 it('stores a file once, and waits for no upload that was cut off', async () => {
   const key = randomUUID()
   const headers = { 'X-Request-Key': key }

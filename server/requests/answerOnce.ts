@@ -7,12 +7,14 @@ import { serverTimestamp } from '../notes/time'
 import { sealWith, unsealWith } from '../rights/secrets'
 import { createKept, type KeptText, keepText, keptFor, maxShort } from '../turns/kept'
 import type { Database } from '../types'
+import { parseOwn } from './json'
+import { createLook } from './whatIsThere'
 
 /*
  * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
- * (`src/api/requestKeys.ts`), and each key is done once: whoever sends it again gets the first answer. Refusals are no work
- * done, and streams can't be kept. What has been changed or deleted since, by anybody, is made anew. All this happens around
- * the handlers of all routes, which know nothing of it.
+ * (`src/api/requestKeys.ts`), and each key is done once: whoever sends it again gets the first answer, as long as it is true.
+ * What was deleted or renamed since, by anybody and on whatever road, is made anew. Refusals are no work done, and streams
+ * can't be kept. All this happens around the handlers of all routes, which know nothing of it.
  */
 
 interface Asked {
@@ -28,9 +30,15 @@ const maxBeside = 20
 const validKey = /^[\w-]{20,100}$/
 const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 /** Of one answer. */
-const maxThings = 100
-/** A POST that changes or deletes what its lists name. */
-const changesMany = /[/-](?:batch|delete|cleanup)(?:[/-]|$)/
+const maxMade = 100
+/**
+ * A POST that says how something shall be. Done again, it changes nothing and answers the same, so it is always asked: somebody
+ * may have taken it back since, and a link or a password may be over.
+ */
+const saysHow =
+  /\/(?:auto|checkins|dir|feed|members|reset-password|tag\/[^/]+|unlock|(?:share|notebook-public)\/[^/]+\/join)$/
+/** A POST that takes something away, or back, as a DELETE does. */
+const takesBack = /[/-](?:cleanup|delete|leave|remove|restore|undo)(?:[/-]|$)/
 const bodies = new WeakMap<FastifyRequest, string>()
 
 /** Where a body is read: by its bytes, a request is known again. */
@@ -49,18 +57,25 @@ export function answerOnce(
   { db, folder, whoOf }: { db: Database; folder: string; whoOf(request: FastifyRequest): string },
 ): void {
   const underWay = new Map<string, { request: FastifyRequest; ended: Promise<unknown> }>()
-  const find = db.prepare('SELECT answer FROM kept_answers WHERE who = ? AND mark = ? AND keptAt > ?').pluck()
-  const keep = db.prepare('INSERT OR REPLACE INTO kept_answers (who, mark, answer, keptAt) VALUES (?, ?, ?, ?)')
+  const find = db.prepare('SELECT answer, made FROM kept_answers WHERE who = ? AND mark = ? AND keptAt > ?')
+  const keep = db.prepare(
+    'INSERT OR REPLACE INTO kept_answers (who, mark, answer, made, keptAt) VALUES (@who, @mark, @answer, @made, @now)',
+  )
   const forgetOld = db.prepare('DELETE FROM kept_answers WHERE keptAt <= ?')
   const forgetMost = db.prepare(`DELETE FROM kept_answers WHERE who = @who AND keptAt <
     (SELECT keptAt FROM kept_answers WHERE who = @who ORDER BY keptAt DESC LIMIT 1 OFFSET ${maxInTable})`)
-  const forgetAll = db.prepare('DELETE FROM kept_answers WHERE who = ?')
-  const keepThing = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
-  const findAbout = db.prepare(
-    'SELECT who, mark FROM kept_answer_things WHERE thing IN (SELECT value FROM json_each(?))',
+  const forgetVague = db.prepare(
+    "DELETE FROM kept_answers WHERE who = @who AND made = '[]' AND (answer <> '' OR @isUndone)",
   )
+  const keepThing = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
+  /** Those about all of these, of which one may be whoever has asked. */
+  const findAbout = db.prepare(`
+    WITH named AS (SELECT DISTINCT value FROM json_each(?))
+    SELECT who, mark FROM kept_answer_things WHERE thing IN named
+    GROUP BY who, mark HAVING COUNT(*) + (who IN named) >= (SELECT COUNT(*) FROM named)`)
   const forget = db.prepare('DELETE FROM kept_answers WHERE who = @who AND mark = @mark')
-  /** Long ones, and those about work that a restart would end. */
+  const lookAt = createLook(db)
+  /** Long ones, and those about work that a restart would end. In the table, their text is empty. */
   const beside = new Map<string, KeptText>()
   const keepBeside = createKept(maxBeside)
 
@@ -76,26 +91,30 @@ export function answerOnce(
   }
 
   function findKept({ who, mark }: Asked): Promise<string> | string | undefined {
-    return beside.get(mark)?.read() ?? (find.get(who, mark, tooOld()) as string | undefined)
+    const kept = find.get(who, mark, tooOld()) as { answer: string; made: string } | undefined
+    if (!kept) return undefined
+    const ids = parseOwn<[id: string][]>(kept.made).map(([id]) => id)
+    if (lookAt(ids) !== kept.made) return undefined
+    return kept.answer || beside.get(mark)?.read()
   }
 
-  async function keepAnswer({ who, mark, seal }: Asked, answer: object, text: string): Promise<void> {
-    const sealed = sealWith(seal, text)
-    const isOfJob = 'job' in answer
-    if (sealed.length > maxShort || isOfJob) {
+  async function keepAnswer({ who, mark, seal }: Asked, request: FastifyRequest, answer: object, text: string) {
+    let sealed = sealWith(seal, text)
+    if (sealed.length > maxShort || 'job' in answer) {
       const kept = await keepText(folder, sealed)
+      sealed = ''
       beside.set(mark, kept)
       keepBeside(who, () => {
         if (beside.get(mark) === kept) beside.delete(mark)
         kept.drop()
       })
-      return
     }
+    const made = madeBy(answer)
     // Losing one in a power cut is no harm, and nobody waits for the disk.
     db.pragma('synchronous = NORMAL')
     try {
-      keep.run(who, mark, sealed, serverTimestamp())
-      for (const thing of thingsIn(answer)) keepThing.run(thing, who, mark)
+      keep.run({ who, mark, answer: sealed, made: lookAt(made), now: serverTimestamp() })
+      for (const thing of [pathOf(request), ...made]) keepThing.run(thing, who, mark)
       forgetOld.run(tooOld())
       forgetMost.run({ who })
     } finally {
@@ -103,17 +122,24 @@ export function answerOnce(
     }
   }
 
-  /** Somebody has changed these, or they are gone. */
-  function forgetAbout(things: readonly unknown[]): void {
-    if (things.length === 0) return
-    for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
+  /** What is deleted itself is looked for anyway. Here somebody loses a place in it, or an address what was opened there. */
+  function forgetTakenBack(request: FastifyRequest): void {
+    const path = pathOf(request)
+    const who = whoOf(request)
+    const persons = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
+    for (const things of [[path], persons]) {
+      if (things === persons && persons.length < 2) continue
+      for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
+    }
+    // Of some answers nobody knows what they have made: it may be this. An import goes on, whatever is deleted beside it.
+    forgetVague.run({ who, isUndone: Number(request.method === 'POST') })
   }
 
   function once(handle: RouteHandlerMethod): RouteHandlerMethod {
     return async function answer(this: FastifyInstance, request, reply): Promise<unknown> {
-      if (changesMany.test(request.url)) forgetAbout(listsIn(request.body))
-      const asked = askedBy(request)
-      if (!asked) return handle.call(this, request, reply)
+      const work = () => doAndKeep(asked, request, reply, async () => handle.call(this, request, reply))
+      const asked = isAlwaysAsked(request) ? undefined : askedBy(request)
+      if (!asked) return work()
       // An upload that was cut off never ends: nobody waits for it.
       for (let first = underWay.get(asked.mark); first?.request.raw.complete; first = underWay.get(asked.mark)) {
         await first.ended
@@ -125,54 +151,72 @@ export function answerOnce(
         reply.type('application/json; charset=utf-8')
         return unsealWith(asked.seal, await kept)
       }
-      const work = doAndKeep(asked, reply, async () => handle.call(this, request, reply))
-      const own = { request, ended: work.catch(() => {}) }
+      const working = work()
+      const own = { request, ended: working.catch(() => {}) }
       underWay.set(asked.mark, own)
       try {
-        return await work
+        return await working
       } finally {
         if (underWay.get(asked.mark) === own) underWay.delete(asked.mark)
       }
     }
   }
 
-  async function doAndKeep(asked: Asked, reply: FastifyReply, work: () => Promise<unknown>): Promise<unknown> {
+  async function doAndKeep(
+    asked: Asked | undefined,
+    request: FastifyRequest,
+    reply: FastifyReply,
+    work: () => Promise<unknown>,
+  ): Promise<unknown> {
     const answer = await work()
     const isJson = typeof answer === 'object' && answer !== null && answer !== reply && !isBytes(answer)
     if (!isJson || reply.sent || reply.statusCode >= 400) return answer
-    const text = JSON.stringify(answer)
-    await keepAnswer(asked, answer, text).catch((error: unknown) => {
-      // The work is done, whether or not there is room for its answer.
-      if (!isDiskFull(error)) console.error('An answer could not be kept:', error)
+    const text = asked && JSON.stringify(answer)
+    await unlessFull(async () => {
+      if (takesBack.test(pathOf(request))) forgetTakenBack(request)
+      if (text) await keepAnswer(asked, request, answer, text)
     })
+    if (!text) return answer
     reply.type('application/json; charset=utf-8')
     return text
   }
 
   app.addHook('onRoute', (route) => {
     if (route.method === 'POST') route.handler = once(route.handler)
-    if (!['PUT', 'PATCH', 'DELETE'].includes(String(route.method))) return
-    const change = route.handler
-    route.handler = async function changeAndForget(request, reply): Promise<unknown> {
-      const answer = await change.call(this, request, reply)
-      if (route.method === 'DELETE') forgetAll.run(whoOf(request))
-      forgetAbout(request.url.match(uuid) ?? [])
+    if (route.method !== 'DELETE') return
+    const remove = route.handler
+    route.handler = async function removeAndForget(request, reply): Promise<unknown> {
+      const answer = await remove.call(this, request, reply)
+      await unlessFull(() => forgetTakenBack(request))
       return answer
     }
   })
 }
 
-/** The ids of what an answer gives back, itself or by name: `{ id }`, `{ label: { id } }`, `{ tasks: [{ id }] }`. */
-function thingsIn(answer: object): string[] {
-  const named = Object.values(answer).flat()
-  const ids = [answer, ...named].flatMap((one) => {
-    const id = (one as { id?: unknown } | null | undefined)?.id
-    return typeof id === 'string' ? (id.match(uuid) ?? []) : []
-  })
-  return ids.slice(0, maxThings)
+/** Tasks are ticked off as often as somebody says so, but deleted once. */
+function isAlwaysAsked(request: FastifyRequest): boolean {
+  const { action } = (request.body ?? {}) as { action?: unknown }
+  return saysHow.test(pathOf(request)) || action === 'complete'
 }
 
-const listsIn = (body: unknown) => Object.values(body ?? {}).flatMap((value) => (Array.isArray(value) ? value : []))
+/** The work is done, whether or not there is room for what is kept of it. */
+async function unlessFull(keep: () => unknown): Promise<void> {
+  try {
+    await keep()
+  } catch (error) {
+    if (!isDiskFull(error)) console.error('An answer could not be kept:', error)
+  }
+}
+
+const pathOf = ({ url }: FastifyRequest) => url.split('?')[0] ?? ''
+
+const idsIn = (text: unknown): string[] => (typeof text === 'string' ? (text.match(uuid) ?? []) : [])
+
+/** The ids of what an answer gives back, itself or by name: `{ id }`, `{ label: { id } }`, `{ tasks: [{ id }] }`. */
+const madeBy = (answer: object) =>
+  [answer, ...Object.values(answer).flat()]
+    .flatMap((thing) => idsIn((thing as { id?: unknown } | null | undefined)?.id))
+    .slice(0, maxMade)
 
 const isDiskFull = (error: unknown) => ['SQLITE_FULL', 'ENOSPC'].includes(String(codeOf(error)))
 

@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { NoteSplitResult, User } from '@/api/records'
+import type { NotebookPublication } from '@/api/routes/publication'
+import { openDatabase } from '../data/db'
+import { make } from '../tests/posts/post'
+import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import type { Database } from '../types'
+
+/*
+ * Somebody asks for something, the answer gets lost, others take it back, and the same request comes again: it may be refused,
+ * but no answer says that something is so which isn't.
+ */
+
+interface Case {
+  who?: Visitor
+  path: string
+  body?: object
+  /** Asked by another person, who may. */
+  takenBackBy: [method: string, path: string]
+  /** What is there while the answer is true, as SQL says it after `FROM`. */
+  makes: string
+}
+
+let server: TestServer
+let db: Database
+let ann: Visitor
+let ben: Visitor
+let cleo: Visitor
+let cleoId: string
+let team: string
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  ann = await server.register('ann')
+  ben = await server.register('ben')
+  cleo = await server.register('cleo')
+  cleoId = (await cleo.ask<User>('/me')).body.id
+  team = (await make(ann, '/workspaces', { name: 'Team' })).id
+  await make(ben, '/workspaces/join', { code: await invite('admin') })
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+const invite = async (role: string) => (await make<{ code: string }>(ann, `/workspaces/${team}/invites`, { role })).code
+
+const folder = (parentId?: string) => make(ann, '/notebooks', { name: 'Garden', workspaceId: team, parentId })
+
+const content = '# One\n\nRoses\n\n# Two\n\nTulips'
+const note = async () =>
+  make<{ id: string; version: number }>(ann, '/notes', {
+    title: 'Beds',
+    notebookId: (await folder()).id,
+    workspaceId: team,
+    content,
+    contentFormat: 'markdown',
+  })
+
+/** A folder within another one, which is deleted. */
+async function inBranch(): Promise<{ twig: string; takenBackBy: [string, string] }> {
+  const { id } = await folder()
+  const takenBackBy: [string, string] = ['DELETE', `/knowledge-tree/nodes/notebook:${id}?mode=subtree`]
+  return { twig: (await folder(id)).id, takenBackBy }
+}
+
+const cases: Record<string, () => Promise<Case>> = {
+  'a tag on a note': async () => {
+    const [{ id }, tag] = [await note(), await make(ann, '/tags', { name: 'red', workspaceId: team })]
+    const path = `/tags/note/${id}/tag/${tag.id}`
+    return { path, takenBackBy: ['DELETE', path], makes: `note_tags WHERE noteId = '${id}'` }
+  },
+  'who has joined a folder by its link': async () => {
+    const { id } = await folder()
+    const { token } = await make<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer' })
+    const takenBackBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    return { who: cleo, path: `/notebooks/share/${token}/join`, takenBackBy, makes }
+  },
+  'who has joined a public folder': async () => {
+    const { id } = await folder()
+    const publication = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
+    const opened = { method: 'PUT', body: publication }
+    const { token } = (await ann.ask<NotebookPublication>(`/notebooks/${id}/publication`, opened)).body
+    const takenBackBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    return { who: cleo, path: `/shared/notebook-public/${token}/join`, takenBackBy, makes }
+  },
+  'who has joined a team': async () => ({
+    who: cleo,
+    path: '/workspaces/join',
+    body: { code: await invite('viewer') },
+    takenBackBy: ['DELETE', `/workspaces/${team}/members/${cleoId}`],
+    makes: `workspace_members WHERE userId = '${cleoId}'`,
+  }),
+  'the role of a member': async () => {
+    const { id } = await folder()
+    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    const path = `/notebooks/${id}/members`
+    const body = { userId: cleoId, role: 'viewer' }
+    return { path, body, takenBackBy: ['DELETE', `${path}/${cleoId}`], makes }
+  },
+  'the link to a folder': async () => {
+    const path = `/notebooks/${(await folder()).id}/share-link`
+    return { path, body: { role: 'viewer' }, takenBackBy: ['DELETE', path], makes: 'notebook_invitations' }
+  },
+  'a folder in a branch that is deleted': async () => {
+    const { twig, takenBackBy } = await inBranch()
+    const makes = `notebooks WHERE isDeleted = 0 AND parentId = '${twig}'`
+    return { path: '/notebooks', body: { name: 'Leaf', parentId: twig, workspaceId: team }, takenBackBy, makes }
+  },
+  'a long note in a branch that is deleted': async () => {
+    const { twig, takenBackBy } = await inBranch()
+    const body = { title: 'Leaf', notebookId: twig, workspaceId: team, content: 'Words '.repeat(5000) }
+    return { path: '/notes', body, takenBackBy, makes: `notes WHERE isTrashed = 0 AND notebookId = '${twig}'` }
+  },
+  'the link to a note': async () => {
+    const { id: noteId } = await note()
+    const makes = `note_shares WHERE isActive = 1 AND noteId = '${noteId}'`
+    return { path: '/shares', body: { noteId, permission: 'view' }, takenBackBy: ['DELETE', '/shares/$id'], makes }
+  },
+  'a note that was split': async () => {
+    const { id, version } = await note()
+    const body = { version, headingLevel: 1, sectionIndexes: [1] }
+    const makes = "notes WHERE isTrashed = 0 AND title = 'Two'"
+    return { path: `/notes/${id}/split`, body, takenBackBy: ['POST', `/notes/${id}/split/$operationId/undo`], makes }
+  },
+}
+
+it.each(Object.entries(cases))('%s is answered only while it is there', async (_, begin) => {
+  const { who = ann, path, body = {}, takenBackBy, makes } = await begin()
+  const headers = { 'X-Request-Key': randomUUID() }
+  const ask = () => who.ask<{ id: string } & NoteSplitResult>(path, { method: 'POST', body, headers })
+  const count = () => db.prepare(`SELECT COUNT(*) FROM ${makes}`).pluck().get()
+  const before = count()
+  const first = await ask()
+  expect(first.status, JSON.stringify(first.body)).toBe(200)
+  const made = count()
+  expect(made).not.toBe(before)
+  expect((await ask()).body).toEqual(first.body)
+  expect(count()).toBe(made)
+  const [method, address] = takenBackBy
+  const { id, operationId } = first.body
+  const undone = address.replace('$id', id).replace('$operationId', operationId)
+  const { status } = await ben.ask(undone, { method, ...(method === 'POST' && { body: {} }) })
+  expect(status).toBe(200)
+  expect(count()).toBe(before)
+  const isRefused = (await ask()).status >= 400
+  expect(count()).toBe(isRefused ? before : made)
+})
+
+it('answers with the latest address of a calendar', async () => {
+  const ask = (path: string, key: string) =>
+    ann.ask(`/task-calendar/feed${path}`, { method: 'POST', body: {}, headers: { 'X-Request-Key': key } })
+  const [opened, renewed] = [randomUUID(), randomUUID()]
+  await ask('', opened)
+  const { body } = await ask('/rotate-token', renewed)
+  expect((await ask('/rotate-token', renewed)).body).toEqual(body)
+  expect((await ask('', opened)).body).toEqual(body)
+  const latest = await ask('/rotate-token', randomUUID())
+  expect((await ask('', opened)).body).toEqual(latest.body)
+  expect((await ask('/rotate-token', renewed)).body).not.toEqual(body)
+})
