@@ -8,10 +8,12 @@ import { withHexColors } from './schema/textStyle'
 const blockTags = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
 
+/**
+ * Parsed as a document of its own, where no script runs and nothing loads: on the server, thousands of paragraphs would
+ * take minutes to become the content of an element.
+ */
 export function parseInertHtml(html: string): HTMLElement {
-  const container = inertElement()
-  container.innerHTML = html
-  return container
+  return new DOMParser().parseFromString(`<!doctype html><body>${html}`, 'text/html').body
 }
 
 /** A place in a document of its own, where no script runs and nothing loads. */
