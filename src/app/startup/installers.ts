@@ -1,3 +1,4 @@
+import { keepSignsInFields } from '@/editor/paste/fieldPaste'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { followWriting } from '@/ui/returnFocus'
@@ -14,6 +15,7 @@ export const installers: readonly (() => void)[] = [
   markDesktopPlatform,
   keepOpenedFiles,
   followWriting,
+  keepSignsInFields,
 ]
 
 /** Few devices still have anything of them. */

@@ -15,6 +15,9 @@ export function MathBlockView(props: NodeViewProps) {
   return <MathNodeView {...props} displayMode />
 }
 
+/** Formulas are pasted with the signs that stand around them in a text. */
+const sourceIn = (text: string) => /^\s*(\$\$?)([^$]+)\1\s*$/.exec(text)?.[2]?.trim() ?? text.trim()
+
 function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: boolean }) {
   const { t } = useTranslation()
   const { node, selected } = view
@@ -22,7 +25,7 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
   const { draft, setDraft, start, boxProps } = useEditInPlace(
     view,
     () => latex,
-    (text) => (text.trim() ? { latex: text.trim() } : null),
+    (text) => (text.trim() ? { latex: sourceIn(text) } : null),
   )
   const isEditing = draft !== null
 
@@ -52,7 +55,7 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
           aria-label={t(displayMode ? 'math.blockInput' : 'math.inlineInput')}
           onChange={(event) => setDraft(event.target.value)}
         />
-        <MathView source={draft} display={displayMode} />
+        <MathView source={sourceIn(draft)} display={displayMode} />
       </Box>
     )
   }
