@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { CalendarDays, Camera, Clapperboard, Ellipsis, ImagePlus, Smile, Video, X } from 'lucide-react'
+import { CalendarDays, Camera, Clapperboard, Ellipsis, ImagePlus, RotateCw, Smile, Video, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { pickFile, pickFiles } from '@/platform/pickFile'
@@ -205,45 +205,60 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
   return (
     <ul className="grid grid-cols-4 gap-2 py-2 md:grid-cols-5">
       {items.map((item) => (
-        <li
-          key={item.localKey}
-          className={clsx(
-            'relative overflow-hidden rounded-card bg-hover',
-            item.type === 'video' ? 'col-span-4 aspect-video md:col-span-3' : 'aspect-square',
-          )}
-        >
-          {item.type === 'video' ? (
-            // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
-            <video src={item.previewUrl} controls playsInline preload="metadata" className="size-full object-contain" />
-          ) : (
-            <img src={item.previewUrl} alt="" className="size-full object-cover" />
-          )}
-          {item.status !== 'ready' && (
-            <span
-              title={item.errorMessage}
-              className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-backdrop px-1 text-center text-inverse text-sm"
-            >
-              {item.status === 'uploading' ? (
-                <Spinner />
-              ) : (
-                <>
-                  {t(item.status === 'waiting' ? 'diary.fileWaits' : 'diary.uploadFailed')}
-                  <Button size="sm" variant="outline" onClick={() => onTryAgain(item)}>
-                    {t('diary.retry')}
-                  </Button>
-                </>
-              )}
-            </span>
-          )}
-          <IconButton
-            label={t('diary.media.remove')}
-            onClick={() => onRemove(item)}
-            className="absolute top-1 right-1 rounded-full bg-elevated shadow-floating"
+        <li key={item.localKey} className={clsx('min-w-0', item.type === 'video' && 'col-span-4 md:col-span-3')}>
+          <div
+            className={clsx(
+              'relative overflow-hidden rounded-card bg-hover',
+              item.type === 'video' ? 'aspect-video' : 'aspect-square',
+            )}
           >
-            <X />
-          </IconButton>
+            {item.type === 'video' ? (
+              // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
+              <video
+                src={item.previewUrl}
+                controls
+                playsInline
+                preload="metadata"
+                className="size-full object-contain"
+              />
+            ) : (
+              <img src={item.previewUrl} alt="" className="size-full object-cover" />
+            )}
+            {item.status === 'uploading' && (
+              <span className={clsx(veil, 'grid place-items-center')}>
+                <Spinner />
+              </span>
+            )}
+            {isLeft(item) && (
+              <button
+                type="button"
+                aria-label={t('diary.retry')}
+                title={item.errorMessage}
+                onClick={() => onTryAgain(item)}
+                className={clsx(veil, 'grid place-items-center')}
+              >
+                <RotateCw className="size-5" />
+              </button>
+            )}
+            <IconButton
+              label={t('diary.media.remove')}
+              onClick={() => onRemove(item)}
+              className="ui-reach absolute! top-1 right-1 size-6! rounded-full bg-elevated-solid shadow-floating"
+            >
+              <X />
+            </IconButton>
+          </div>
+          {isLeft(item) && (
+            <p title={item.errorMessage} className="mt-1 text-balance text-center text-secondary text-xs">
+              {t(item.status === 'waiting' ? 'diary.fileWaits' : 'diary.uploadFailed')}
+            </p>
+          )}
         </li>
       ))}
     </ul>
   )
 }
+
+/** On a picture, the same in every theme. */
+const veil = 'absolute inset-0 bg-black/50 text-white'
+const isLeft = ({ status }: ComposerMediaItem) => status === 'waiting' || status === 'error'
