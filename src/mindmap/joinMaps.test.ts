@@ -30,6 +30,7 @@ it.each<[string, Operation[], Operation[], string | null]>([
   ['text and marker of one node', [write('a', 'A')], [act.toggleNodeMarker('a', 'done')], 'root(A(a1) b c)'],
   ['a branch moved, a node in it written', [act.moveNodesByDrop('a', 'b')], [write('a1', 'A1')], 'root(b(a(A1)) c)'],
   ['a node deleted, another written', [act.select('b'), act.deleteSelectedNodes], [write('c', 'C')], 'root(a(a1) C)'],
+  ['two names of the map', [write('root', 'root, new')], [write('root', 'my root')], 'my root, new(a(a1) b c)'],
   ['two texts of one node', [write('a', 'A')], [write('a', 'B')], null],
   ['a branch deleted that the other has grown', [act.select('a'), act.deleteSelectedNodes], add('a1', 'x'), null],
   ['two branches moved below one another', [act.moveNodesByDrop('a', 'b')], [act.moveNodesByDrop('b', 'a')], null],

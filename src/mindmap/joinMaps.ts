@@ -1,5 +1,6 @@
 import { isEqual, joinChange, joinLists } from '@/lib/joinChange'
 import { joinOrder } from '@/lib/joinOrder'
+import { joinTexts } from '@/lib/joinTexts'
 import type { MindMapDocument, MindMapNode } from './document'
 
 /*
@@ -33,7 +34,11 @@ export function joinMindMaps(
     }
     const [a, b] = [own ?? other, other ?? own] as [Place, Place]
     const parent = pick(old?.parent, a.parent, b.parent)
-    const fields = joinFields(fieldsOf(old?.node), fieldsOf(a.node), fieldsOf(b.node), (name) => ofTheView.has(name))
+    // The root is the map's name, which joins as names do.
+    const isName = old !== undefined && id === base.root.id
+    const written = isName ? { ...a.node, text: joinTexts(old.node.text, a.node.text, b.node.text) } : a.node
+    const mayWin = (name: string) => ofTheView.has(name) || (isName && name === 'text')
+    const fields = joinFields(fieldsOf(old?.node), fieldsOf(written), fieldsOf(b.node), mayWin)
     if (parent === undefined || !fields) return null
     joined.set(id, { fields, parent })
   }
