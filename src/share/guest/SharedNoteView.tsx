@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CloudOff, FileLock2 } from 'lucide-react'
-import { type CSSProperties, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { showAtTop } from '@/markdown/preview/showAtTop'
 import { RichTextEditor } from '@/pane/editors'
@@ -22,6 +22,7 @@ import { PasswordScreen } from './PasswordScreen'
 import { SharedComments } from './SharedComments'
 import { SharedNoteHeader } from './SharedNoteHeader'
 import { SharedText } from './SharedText'
+import { LinkTitles } from './text/SharedMarkdown'
 import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
@@ -54,6 +55,9 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const [areCommentsOpen, setCommentsOpen] = useState(false)
   const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !sheet)
   const isPhone = useIsPhone()
+  /** Of all notes, a guest has been shown this one. */
+  const { noteId = '', title: noteTitle = '' } = copy ?? {}
+  const linkTitles = useMemo(() => new Map([[noteId, noteTitle]]), [noteId, noteTitle])
 
   const drawn = useCallback((content: HTMLElement) => {
     const next = collectSharedHeadings(content)
@@ -163,7 +167,9 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
               >
                 {copy.title || t('guestPage.untitled')}
               </h1>
-              <SharedText copy={copy} onDrawn={drawn} />
+              <LinkTitles value={linkTitles}>
+                <SharedText copy={copy} onDrawn={drawn} />
+              </LinkTitles>
               <p className={clsx('mt-11 mb-6 text-center text-quaternary text-sm', areCommentsOpen && 'max-md:hidden')}>
                 {t('guestPage.via')}
               </p>

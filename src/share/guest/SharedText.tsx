@@ -1,5 +1,14 @@
 import clsx from 'clsx'
-import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  type RefObject,
+  use,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
@@ -8,7 +17,7 @@ import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
 import { prepareRendering, renderSharedPieces } from './text/renderContent'
-import { useSharedMarkdown } from './text/SharedMarkdown'
+import { LinkTitles, useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
 import '@/editor/nodes/callouts.css'
@@ -86,11 +95,13 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   /** `rest` still has to follow. */
   const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
+  const titles = use(LinkTitles)
+  const renderPieces = useEffectEvent(() => renderSharedPieces(content, titles))
   useEffect(() => {
     let isCurrent = true
     void prepareRendering(content).then(() => {
       if (!isCurrent) return
-      const [beginning, rest] = renderSharedPieces(content)
+      const [beginning, rest] = renderPieces()
       element.current?.replaceChildren(sanitizeSharedHtml(beginning))
       setDrawn({ content, rest })
     })

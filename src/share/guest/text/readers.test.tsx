@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
+import { noteLinkLabel } from '@/content/noteLink'
 import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
 import { startI18n, t } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
@@ -140,16 +141,24 @@ it.each([
   for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
 })
 
-it('links say the titles of notes that a guest may read, and a neutral word for all others', () => {
+it('links say the titles of notes that a guest may read, and a neutral word for all others', async () => {
   const other = id.replace('1', '2')
-  const text = `[[note:${id}]], [[note:${other}]], [[note:${id}|mine]], [own](note:${id})\n\n![[note:${id}#blk:blk_1]]`
+  const text = `[[note:${id}]], [[note:${other}]], [[note:${id}|mine]], [own](note:${id})[^1]\n\n![[note:${id}#blk:blk_1]]`
+  const footnote = `[^1]: [[note:${id}]] or [[note:${other}]]`
+  const titles = new Map([[id, 'Plan *B*']])
   const page = render(
-    <LinkTitles value={new Map([[id, 'Plan']])}>
-      <Guest markdown={text} />
+    <LinkTitles value={titles}>
+      <Guest markdown={`${text}\n\n${footnote}`} />
     </LinkTitles>,
   )
-  const words = [...page.container.querySelectorAll('a')].map(({ textContent }) => textContent)
-  expect(words).toEqual(['Plan', t('links.defaultLabel'), 'mine', 'own', 'Plan'])
+  const richText = JSON.stringify(markdownToTiptapJSON(`${text}\n\n${footnote}`, getInlineImageSchema()))
+  await prepareRendering(richText)
+  const neutral = t('links.defaultLabel')
+  expect(neutral).not.toBe(noteLinkLabel)
+  for (const shown of [page.container, asPage(renderSharedContentHtml(richText, titles))]) {
+    const words = [...shown.querySelectorAll('a[href^="note:"]')].map(({ textContent }) => textContent)
+    expect(words).toEqual(['Plan *B*', neutral, 'mine', 'own', 'Plan *B*', 'Plan *B*', neutral])
+  }
 })
 
 it('links within a note lead to the same headings for members and guests', () => {

@@ -4,8 +4,10 @@ import { isMermaidLanguage } from '@/content/diagrams'
 import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { nameLinks } from '@/content/namedLinks'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
+import { followsTitle, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { maxHighlighted } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
@@ -29,6 +31,8 @@ const maxDetected = 20_000
 /** About three screens of text. */
 const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
+/** Of the notes that this guest may read, by their ids. */
+let titles: ReadonlyMap<string, string> = new Map()
 let highlighter: CodeHighlighter | null = null
 let footnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
 
@@ -52,17 +56,26 @@ async function prepareFootnotes(): Promise<void> {
   try {
     const { footnoteToHtml } = await import('@/content/markdownToHtml')
     footnoteText = (content, order) =>
-      withFormulaPlaceholders(footnoteToHtml(content, (identifier) => order.get(identifier)))
+      withFormulaPlaceholders(
+        footnoteToHtml(
+          nameLinks(content, ({ href }) => titleOf(href)),
+          (identifier) => order.get(identifier),
+        ),
+      )
   } catch (error) {
     console.warn('[share] footnotes stay as they were written:', error)
   }
 }
 
-export const renderSharedContentHtml = (content: string | null | undefined) => renderSharedBlocks(content).join('')
+export const renderSharedContentHtml = (content: string | null | undefined, linkTitles?: ReadonlyMap<string, string>) =>
+  renderSharedBlocks(content, linkTitles).join('')
 
 /** The same in two pieces, the second empty for most: nobody waits for the end of a long note. */
-export function renderSharedPieces(content: string): [beginning: string, rest: string] {
-  const blocks = renderSharedBlocks(content)
+export function renderSharedPieces(
+  content: string,
+  linkTitles: ReadonlyMap<string, string>,
+): [beginning: string, rest: string] {
+  const blocks = renderSharedBlocks(content, linkTitles)
   let length = 0
   const last = blocks.findIndex((block) => {
     length += block.length
@@ -71,8 +84,12 @@ export function renderSharedPieces(content: string): [beginning: string, rest: s
   return last === -1 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
 }
 
-function renderSharedBlocks(content: string | null | undefined): string[] {
+function renderSharedBlocks(
+  content: string | null | undefined,
+  linkTitles: ReadonlyMap<string, string> = new Map(),
+): string[] {
   if (!content) return []
+  titles = linkTitles
   const text = content.trim()
   if (/^[{[]/.test(text)) {
     const document = parseDocument(text)
@@ -182,8 +199,10 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   horizontalRule: () => '<hr>',
   image: ({ attrs, marks }) => withMarks(image(attrs), marks),
   video: ({ attrs }) => sharedVideo(attrs),
-  blockEmbed: ({ attrs }) =>
-    `<p><a href="${escapeSharedNoteHtml(textOf(attrs?.href))}">${t('links.defaultLabel')}</a></p>`,
+  blockEmbed({ attrs }) {
+    const href = textOf(attrs?.href)
+    return `<p><a href="${escapeSharedNoteHtml(href)}">${escapeSharedNoteHtml(titleOf(href))}</a></p>`
+  },
   table: element('table'),
   tableRow({ attrs }, children) {
     const height = pixels(attrs?.height)
@@ -191,7 +210,7 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   },
   tableHeader: cell('th'),
   tableCell: cell('td'),
-  text: (node) => withMarks(escapeSharedNoteHtml(node.text ?? ''), node.marks),
+  text: (node) => withMarks(escapeSharedNoteHtml(wordsOf(node)), node.marks),
   hardBreak: () => '<br>',
 }
 
@@ -266,6 +285,14 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
     `<span class="shared-footnote-def-content">${footnoteText(content, order)}</span></div>`
   )
 }
+
+/** A link without words of its own has those of the note that it leads to, as far as a guest may know them. */
+function wordsOf({ text = '', marks = [] }: RichTextNode): string {
+  const link = text === noteLinkLabel && marks.find(({ type, attrs }) => type === 'link' && followsTitle(attrs?.rel))
+  return link ? titleOf(textOf(link.attrs?.href)) : text
+}
+
+const titleOf = (href: string) => titles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
 
 // ---- marks ----
 
