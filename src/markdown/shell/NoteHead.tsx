@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isWritableNote } from '@/api/records'
 import { NoteTagBar } from '@/editor/NoteTagBar'
@@ -5,6 +6,7 @@ import { isInOpenSpace } from '@/notes/notebookPaths'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
 import { type NoteView, saveAndTell } from '../source/useNoteView'
+import { nameFirstHeading } from './firstHeading'
 
 interface NoteHeadProps {
   inputs: MarkdownEditorInputs
@@ -18,13 +20,20 @@ interface NoteHeadProps {
 export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
   const { note, editable, isGuest, onTagsChange, onTitleTyping } = inputs
   const { t } = useTranslation()
+  const [firstTitle] = useState(note.title)
+  const leaveTitle = () => {
+    if (!current) return
+    const isNamed = firstTitle !== t('notes.newMarkdownTitle')
+    if (!isNamed) nameFirstHeading(current.view, firstTitle, title.input.current?.value ?? '')
+    current.session.commitTitle()
+  }
   return (
     <>
       <TitleField
         field={title}
         title={note.title}
         editable={editable}
-        onLeave={() => current?.session.commitTitle()}
+        onLeave={leaveTitle}
         onTyping={onTitleTyping}
         onEnter={() => current?.view.focus()}
         onSave={() => current && saveAndTell(current, t)}
