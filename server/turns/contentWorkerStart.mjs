@@ -4,6 +4,8 @@ import { JSDOM } from 'jsdom'
 import { tsImport } from 'tsx/esm/api'
 
 const { window } = new JSDOM('<!doctype html>')
+// Whoever looks something up in a document has its window listen for keys: each text would stay in memory for good.
+window.addEventListener = () => {}
 for (const name of [
   'window',
   'document',
