@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
+import { withFormulasAsText } from '@/content/bracketFormulas'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { remarkAddresses } from '@/content/remarkAddresses'
 import { splitAnswer } from './splitAnswer'
@@ -22,7 +23,7 @@ export const AnswerMarkdown = memo(function AnswerMarkdown({ content, onOpenNote
   const components = useMemo(() => drawnBy(onOpenNote), [onOpenNote])
   return (
     <div className="ai-answer">
-      {splitAnswer(content).map((part, place) => (
+      {splitAnswer(withFormulasAsText(content)).map((part, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: parts only follow one another
         <Part key={place} text={part} components={components} />
       ))}

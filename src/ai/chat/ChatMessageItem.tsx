@@ -14,6 +14,7 @@ import {
 import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiReference } from '@/api/records'
+import { withOwnFormulas } from '@/content/bracketFormulas'
 import { isComposing } from '@/lib/isComposing'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
@@ -153,7 +154,8 @@ function Actions({
 }: ChatMessageItemProps & { isAtEnd?: boolean; onEditStart?(): void }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
-  const { id, content, createdAt, isStreaming } = message
+  const { id, role, content, createdAt, isStreaming } = message
+  const copied = role === 'assistant' ? withOwnFormulas(content) : content
   const time = formatChatMessageTime(createdAt)
   return (
     <footer
@@ -164,7 +166,7 @@ function Actions({
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
       <span className={clsx('ui-tools flex gap-px', isAtEnd && 'flex-row-reverse')}>
-        <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(content)}>
+        <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(copied)}>
           {isCopied ? <Check className="text-success" /> : <Copy />}
         </IconButton>
         {onEditStart && (

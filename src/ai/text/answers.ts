@@ -1,3 +1,5 @@
+import { withOwnFormulas } from '@/content/bracketFormulas'
+
 /* What a model answers, without what it said to itself. */
 
 const names = 'think|reasoning|思考|推理'
@@ -31,13 +33,15 @@ const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
 
 /**
  * The answer as it was meant, down to its last blank: only blocks of reasoning that it begins with are gone, and the empty
- * lines at both ends. Further on, the same marks are words of the text. For texts that people read or put into a note.
+ * lines at both ends. Further on, the same marks are words of the text. Formulas are written as in notes. For texts that people
+ * read or put into a note.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
-  return plainLines(reply)
+  const text = plainLines(reply)
     .replace(leadingBlocks, '')
     .replace(/^(?:[ \t]*\n)+/, '')
     .replace(/\s+$/, '')
+  return withOwnFormulas(text)
 }
 
 const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')

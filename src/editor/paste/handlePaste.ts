@@ -2,6 +2,7 @@ import type { Slice } from '@tiptap/pm/model'
 import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { withOwnFormulas } from '@/content/bracketFormulas'
 import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { noteLinkRel } from '@/content/noteLink'
@@ -203,7 +204,7 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
     try {
       const { doc, schema } = editor.state
       const { markdown, shown } = anchorsToWikiLinks(doc.cut(anchor.from, anchor.to))
-      const content = parseInertHtml(sanitizeEditorHtml(markdownToHtml(markdown, 'document')))
+      const content = parseInertHtml(sanitizeEditorHtml(markdownToHtml(withOwnFormulas(markdown), 'document')))
       for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
         link.textContent = shown.get(link.getAttribute('href') ?? '') ?? link.textContent
       }

@@ -37,7 +37,7 @@ const readers: Record<string, (markdown: string) => Node> = {
   },
 }
 
-function asPage(html: string): Node {
+function asPage(html: string): HTMLElement {
   const page = document.createElement('div')
   page.innerHTML = html
   return page

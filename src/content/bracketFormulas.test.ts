@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { withFormulasAsText, withOwnFormulas } from './bracketFormulas'
+import { markdownToHtml } from './markdownToHtml'
+import { parseInertHtml } from './richTextHtml'
+
+it.each([
+  ['As \\(x_1 * y_2\\) and \\( \\frac{1}{2} \\).', 'As $x_1 * y_2$ and $\\frac{1}{2}$.'],
+  ['The \\(n\\)th, 5\\(\\mu\\)m', 'The $n\\text{th}$, 5 $\\mu\\text{m}$'],
+  ['So\n\n\\[\na = b \\\\[2pt]\nc\n\\]\n\nend', 'So\n\n$$\na = b \\\\[2pt]\nc\n$$\n\nend'],
+  ['- a\n\n  \\[ \\sqrt{2} \\]', '- a\n\n  $$\n  \\sqrt{2}\n  $$'],
+  ['\\[see below\\]', '\\[see below\\]'],
+  ['`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```', '`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```'],
+])('%j has its formulas where notes look for them', (markdown, expected) => {
+  expect(withOwnFormulas(markdown)).toBe(expected)
+})
+
+it('who draws no formulas shows all of their signs', () => {
+  const text = 'So $a*b*c$, \\(\\{x\\}\\) and `$a*b$` for $5 *now*'
+  const [shown] = parseInertHtml(markdownToHtml(withFormulasAsText(text).replaceAll('$', '&#36;'))).children
+  expect(shown?.textContent).toBe('So $a*b*c$, $\\{x\\}$ and &#36;a*b&#36; for $5 now')
+})
+
+it.each(['\\(', '\\[', '\\(a', '\n\\[\n', '\\\\'])('a long text of %j is read at once', (unit) => {
+  const text = unit.repeat(200_000 / unit.length)
+  const start = process.cpuUsage()
+  expect(withOwnFormulas(text)).toBe(text)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000)
+})
