@@ -338,10 +338,12 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
   const counts = { notebooks: found.length, notes: found.length, tags: tags.length, attachments: 0 }
   const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts, sourceInstanceId: 'x' }
   const ownTags = tags.map((name) => ({ id: randomUUID(), name }))
+  // A package with longer names is refused at once.
+  const nameIn = (text: string) => text.slice(0, 10_000)
   const notes = found.map((text, index) => ({
     id: randomUUID(),
-    title: text,
-    icon: text,
+    title: nameIn(text),
+    icon: nameIn(text),
     parent: null,
     tagIds: index === 0 ? ownTags.slice(0, 5000).map(({ id }) => id) : [],
     contentFormat: 'markdown',
@@ -364,7 +366,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       path: '/settings/import-batches/package',
       parts: [
         { name: 'manifest.json', bytes: json(manifest) },
-        { name: lists.notebooks, bytes: found.map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
+        { name: lists.notebooks, bytes: found.map(nameIn).map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
         { name: lists.tags, bytes: ownTags.map(json).join('\n') },
         { name: lists.files, bytes: '' },
         { name: lists.notes, bytes: notes.map(json).join('\n') },
