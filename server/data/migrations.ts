@@ -1319,4 +1319,9 @@ export const migrations: readonly Migration[] = [
   { name: 'kept answer things', up: keptAnswerThings },
   // The things that an answer speaks of, as a JSON list: it is true while they are as they were.
   { name: 'what answers speak of', up: "ALTER TABLE kept_answers ADD COLUMN made TEXT NOT NULL DEFAULT '[]'" },
+  // Where the passage of a remark stands by now, and what it said before.
+  {
+    name: 'passages of comments',
+    up: 'ALTER TABLE note_comments ADD COLUMN anchorNow TEXT; ALTER TABLE note_comments ADD COLUMN anchorPast TEXT',
+  },
 ]

@@ -116,3 +116,43 @@ it('leaves the version of the note alone, keeps the name of who is gone, and goe
   db.prepare('DELETE FROM notes WHERE id = ?').run(note.id)
   expect(db.prepare('SELECT COUNT(*) FROM note_comments').pluck().get()).toBe(0)
 })
+
+it.each(['markdown', 'tiptap-json'] as const)(
+  'a passage goes along with its text, whoever changes that (%s)',
+  async (format) => {
+    const first = 'Only what is sure may go.'
+    const blocks = (text: string) =>
+      JSON.stringify({
+        type: 'doc',
+        content: text.split('\n\n').map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+      })
+    const contentOf = (text: string) => (format === 'markdown' ? text : blocks(text))
+    const body = { title: 'Marked', content: contentOf(first), contentText: first, contentFormat: format }
+    let marked = (await ann.ask<Note>('/notes', { method: 'POST', body })).body
+    const comments = `/shares/note/${marked.id}/comments`
+    const editor = format === 'markdown' ? 'markdown' : 'tiptap'
+    const anchor = {
+      version: 1,
+      kind: 'text',
+      editor,
+      quote: 'what is sure',
+      prefix: 'Only ',
+      suffix: ' may go.',
+      start: 5,
+      end: 17,
+    }
+    const anchorData = JSON.stringify(anchor)
+    await ann.ask(comments, { method: 'POST', body: { content: 'By whom?', anchorData } })
+    async function write(text: string): Promise<unknown> {
+      const change = { content: contentOf(text), contentText: text, version: marked.version }
+      marked = (await ann.ask<Note>(`/notes/${marked.id}`, { method: 'PUT', body: change })).body
+      const [comment] = (await ann.ask<NoteComment[]>(comments)).body
+      expect(comment?.anchorData).toBe(anchorData)
+      return comment?.anchorNow && JSON.parse(comment.anchorNow).quote
+    }
+    expect(await write('New. Only what is really sure may go.')).toBe('what is really sure')
+    expect(await write('New. Only all that is really sure may go.')).toBe('all that is really sure')
+    expect(await write('New. Only may go.')).toBe('')
+    expect(await write('New. Only all that is really sure may go.')).toBe('all that is really sure')
+  },
+)

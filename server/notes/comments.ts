@@ -24,7 +24,7 @@ const shown = `
   SELECT comments.id, comments.userId, COALESCE(users.username, comments.guestName, '') AS username,
     COALESCE(NULLIF(users.displayName, ''), comments.guestName) AS displayName,
     comments.shareId IS NOT NULL AS isGuest, comments.guestName, comments.content, comments.parentId,
-    comments.anchorData, comments.isResolved, comments.createdAt
+    comments.anchorData, comments.anchorNow, comments.isResolved, comments.createdAt
   FROM note_comments AS comments LEFT JOIN users ON users.id = comments.userId`
 
 /** In order. Of more than anybody reads, the latest. */

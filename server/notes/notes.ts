@@ -10,6 +10,7 @@ import { shortName } from '../requests/input'
 import { holdsTooMuch } from '../requests/json'
 import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { recordLinks } from './links'
+import { followPassages } from './passages'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
@@ -226,6 +227,7 @@ export function saveText(
     .run(note)
   indexNote(notes.db, note)
   for (const follow of followers) follow(notes, writer, note, { before: before.content, origin })
+  followPassages(notes.db, note.id, before, note)
   if (changed.some((name) => name !== 'title')) notes.documents.putText(note, changeType === 'restore')
   return 'saved'
 }

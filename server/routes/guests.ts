@@ -181,5 +181,5 @@ function guestNameOf(given: string | undefined): string {
 /** Guests read who said what, but no account's id, and no words that the text may have lost since. */
 function forGuests(comment: NoteComment): NoteComment {
   const username = comment.displayName || comment.username
-  return { ...comment, userId: null, username, displayName: username, anchorData: null }
+  return { ...comment, userId: null, username, displayName: username, anchorData: null, anchorNow: null }
 }

@@ -17,7 +17,12 @@ export type MountedEditor = {
   readonly noteId: string
 } & (
   | { readonly kind: 'tiptap'; readonly view: RichTextView; putCaret(position: number): void }
-  | { readonly kind: 'markdown'; readonly view: SourceView }
+  | {
+      readonly kind: 'markdown'
+      readonly view: SourceView
+      /** What the text looks like, where that is shown beside the source or in its place. */
+      readonly preview?: HTMLElement | null
+    }
 )
 
 let last: object | null = null

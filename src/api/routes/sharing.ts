@@ -160,6 +160,8 @@ export interface NoteComment {
   parentId: string | null
   /** Where in the text an inline comment belongs, as JSON text. */
   anchorData: string | null
+  /** The same for the note's text as it is by now; empty: nothing is left of the passage. null: nobody has changed the text since. */
+  anchorNow?: string | null
   isResolved: Flag | boolean
   createdAt: string
 }

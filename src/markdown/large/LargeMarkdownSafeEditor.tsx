@@ -91,7 +91,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   }, [current])
 
   useBlockNavigation(note.id, { view, preview, isPreview: snapshot !== null })
-  useFormatEvents(view, note.id, title, () => setSnapshot(null))
+  useFormatEvents(view, note.id, title, preview, () => setSnapshot(null))
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
     showFoundWords(view, searchQuery)

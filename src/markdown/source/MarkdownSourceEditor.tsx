@@ -131,7 +131,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }, [isSplit, view, preview])
 
   useBlockNavigation(note.id, { view, preview, isPreview: viewMode === 'preview' })
-  useFormatEvents(view, note.id, title, () => setChosenMode('source'))
+  useFormatEvents(view, note.id, title, preview, () => setChosenMode('source'))
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return

@@ -1,7 +1,13 @@
 import { openSearchPanel } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
-import { isEditorAddressed, isEditorAsked, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
+import {
+  isEditorAddressed,
+  isEditorAsked,
+  joinEditors,
+  markEditorFocused,
+  tellEditorChanged,
+} from '@/editor/focusedEditor'
 import { followSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
 import { useLatest } from '@/lib/useLatest'
@@ -32,12 +38,22 @@ export function useFormatEvents(
   view: EditorView | null,
   noteId: string,
   title: TitleHandle,
+  preview: HTMLElement | null,
   showSource: () => void,
 ): void {
-  const latest = useLatest(showSource)
+  const latest = useLatest({ preview, showSource })
   useEffect(() => {
     if (!view) return
-    const leaveEditors = joinEditors(view, { kind: 'markdown', root: view.contentDOM, title, view, noteId })
+    const leaveEditors = joinEditors(view, {
+      kind: 'markdown',
+      root: view.contentDOM,
+      title,
+      view,
+      noteId,
+      get preview() {
+        return latest.current.preview
+      },
+    })
     const focused = () => markEditorFocused(view)
     view.dom.addEventListener('focusin', focused)
     const stopFormats = on('sorna:format', (action) => {
@@ -48,7 +64,7 @@ export function useFormatEvents(
         openSearchPanel(view)
         return
       }
-      latest.current()
+      latest.current.showSource()
       requestAnimationFrame(() => openSearchPanel(view))
     }
     const stopSearchKey = followSearchKey(view, view.dom, search)
@@ -61,6 +77,9 @@ export function useFormatEvents(
       stopFormats()
     }
   }, [view, noteId, title])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it shows the text, too
+  useEffect(tellEditorChanged, [preview])
 }
 
 /** What "sorna:format" asks for, done to the source. */

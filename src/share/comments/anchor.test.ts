@@ -1,8 +1,6 @@
 import { expect, it } from 'vitest'
 import { buildCommentAnchor, type CommentAnchor, parseCommentAnchor, shortenCommentQuote } from './anchor'
-import { readLetters } from './letters'
-import { locateCommentAnchor, relocateAnchorQuote } from './relocate'
-import type { CommentEditorSurface } from './surface'
+import { anchoredText, locateAnchor, relocateAnchorQuote } from './relocate'
 
 const build = (documentText: string, start: number, end: number) =>
   buildCommentAnchor({ editor: 'tiptap', documentText, start, end })
@@ -92,7 +90,6 @@ it.each([
   const start = before.indexOf(quote)
   const anchor = buildCommentAnchor({ editor, documentText: before, start, end: start + quote.length })!
   const kind = editor === 'tiptap' ? 'markdown' : 'tiptap'
-  const surface = { editor: { kind }, text, matches: new Map(), readLetters: () => readLetters(text) }
-  const match = locateCommentAnchor(surface as unknown as CommentEditorSurface, anchor)
+  const match = locateAnchor(anchoredText(kind, text), anchor)
   expect(match && text.slice(match.start, match.end)).toBe(found)
 })

@@ -47,7 +47,10 @@ export function buildCommentAnchor({ editor, documentText, start, end }: Passage
 }
 
 /** A comment whose anchor can't be read is one on the whole note. */
-export function parseCommentAnchor(stored: string | object | null | undefined): CommentAnchor | null {
+export function parseCommentAnchor(
+  stored: string | object | null | undefined,
+  maxLength = maxQuoteLength,
+): CommentAnchor | null {
   const value = typeof stored === 'string' ? parseJson(stored) : stored
   if (!value || typeof value !== 'object') return null
   const { version, kind, editor, quote, prefix, suffix, start, end, createdAt } = value as Record<string, unknown>
@@ -57,7 +60,7 @@ export function parseCommentAnchor(stored: string | object | null | undefined): 
     version,
     kind,
     editor,
-    quote: quote.slice(0, maxQuoteLength),
+    quote: quote.slice(0, maxLength),
     prefix: typeof prefix === 'string' ? prefix.slice(-ANCHOR_CONTEXT_LENGTH) : '',
     suffix: typeof suffix === 'string' ? suffix.slice(0, ANCHOR_CONTEXT_LENGTH) : '',
     start: Math.max(0, Math.trunc(start)),

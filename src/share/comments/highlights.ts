@@ -3,7 +3,10 @@ import { EditorView } from '@codemirror/view'
 import { TextSelection } from '@tiptap/pm/state'
 import type { NoteComment } from '@/api/routes/sharing'
 import { type CommentAnchor, parseCommentAnchor } from './anchor'
-import { locateCommentAnchor } from './relocate'
+import { locatePassage, type Marked, wordsOf } from './followed'
+import { readLetters } from './letters'
+import { rangeInPreview } from './previews'
+import type { AnchorMatch } from './relocate'
 import { type CommentEditorSurface, listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
 
 /* Passages with a remark, drawn by the browser over the text: the editors' documents know nothing of them. */
@@ -14,13 +17,8 @@ interface Passage {
   range: Range
 }
 
-interface OpenThread {
-  commentId: string
-  anchor: CommentAnchor
-}
-
 let painted: readonly Passage[] = []
-const read = new WeakMap<readonly NoteComment[], OpenThread[]>()
+const read = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
 const registered = new Map<string, readonly Range[]>()
 
 /** `comments`: those of the note. Only open threads are shown. */
@@ -34,11 +32,17 @@ export function paintCommentHighlights(
     return
   }
   const surfaces = listEditorSurfaces(noteId)
-  painted = openThreads(comments).flatMap(({ commentId, anchor }) =>
+  painted = openThreads(comments).flatMap((comment) =>
     surfaces.flatMap((surface) => {
-      const match = locateCommentAnchor(surface, anchor)
-      const range = match && rangeFromTextOffsets(surface, match)
-      return range ? [{ commentId, root: surface.editor.root, range }] : []
+      const match = locatePassage(surface, comment)
+      if (!match) return []
+      const { root } = surface.editor
+      const preview = previewOf(surface)
+      const passages = [
+        { root, range: drawnRange(surface, match, wordsOf(comment.id)) },
+        ...(preview ? [{ root: preview, range: rangeInPreview(preview, wordsOf(comment.id)) }] : []),
+      ]
+      return passages.flatMap(({ root, range }) => (range ? [{ commentId: comment.id, root, range }] : []))
     }),
   )
   // The browser goes through all that are shown with each letter typed; what comes near is painted as the page scrolls.
@@ -49,6 +53,16 @@ export function paintCommentHighlights(
   register('sorna-comment-anchor', rangesOf(false))
   register('sorna-comment-active', rangesOf(true))
 }
+
+/** Blocks of a source that look as they will be read have no letters of the source. */
+function drawnRange(surface: CommentEditorSurface, match: AnchorMatch, words: CommentAnchor | null): Range | null {
+  const range = rangeFromTextOffsets(surface, match)
+  if (surface.editor.kind !== 'markdown' || !range || !words) return range
+  const isSource = readLetters(String(range)).letters === readLetters(words.quote).letters
+  return isSource ? range : (rangeInPreview(surface.editor.root, words) ?? range)
+}
+
+const previewOf = ({ editor }: CommentEditorSurface) => (editor.kind === 'markdown' ? editor.preview : null)
 
 function isNearScreen({ range }: Passage): boolean {
   const boxOf = (node: Node) => (node instanceof Element ? node : node.parentElement)?.getBoundingClientRect()
@@ -71,22 +85,31 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
 }
 
 /**
- * Selects a comment's passage and brings it to the middle. 'gone': the text no longer has it; 'hidden': no editor shows the
- * text, as in a preview.
+ * Selects a comment's passage and brings it to the middle. 'gone': the text no longer has it; 'hidden': nothing shows it, as
+ * where a preview leaves a part of the text out.
  */
-export function revealCommentAnchor(
-  noteId: string,
-  comment: Pick<NoteComment, 'anchorData'>,
-): 'shown' | 'hidden' | 'gone' {
-  const anchor = parseCommentAnchor(comment.anchorData)
-  if (!anchor) return 'gone'
-  const shown = listEditorSurfaces(noteId).filter(({ editor }) => editor.root.getClientRects().length > 0)
-  if (shown.some((surface) => revealIn(surface, anchor))) return 'shown'
-  return shown.length === 0 ? 'hidden' : 'gone'
+export function revealCommentAnchor(noteId: string, comment: Marked): 'shown' | 'hidden' | 'gone' {
+  const known = listEditorSurfaces(noteId)
+  const shown = known.filter(({ editor }) => editor.root.getClientRects().length > 0)
+  if (shown.some((surface) => revealIn(surface, comment))) return 'shown'
+  const read = known.filter((surface) => !shown.includes(surface))
+  if (read.some((surface) => revealInPreview(surface, comment))) return 'shown'
+  const isThere = read.some((surface) => locatePassage(surface, comment))
+  return known.length === 0 || isThere ? 'hidden' : 'gone'
 }
 
-function revealIn(surface: CommentEditorSurface, anchor: CommentAnchor): boolean {
-  const match = locateCommentAnchor(surface, anchor)
+function revealInPreview(surface: CommentEditorSurface, comment: Marked): boolean {
+  const preview = previewOf(surface)
+  const range = preview && locatePassage(surface, comment) && rangeInPreview(preview, wordsOf(comment.id))
+  if (!range) return false
+  const { startContainer, startOffset, endContainer, endOffset } = range
+  getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
+  startContainer.parentElement?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  return true
+}
+
+function revealIn(surface: CommentEditorSurface, comment: Marked): boolean {
+  const match = locatePassage(surface, comment)
   if (!match) return false
   const { editor } = surface
   const { from, to } = positionsOf(surface, match)
@@ -104,13 +127,12 @@ function revealIn(surface: CommentEditorSurface, anchor: CommentAnchor): boolean
   return true
 }
 
-function openThreads(comments: readonly NoteComment[]): OpenThread[] {
+function openThreads(comments: readonly NoteComment[]): readonly NoteComment[] {
   const known = read.get(comments)
   if (known) return known
-  const threads = comments.flatMap(({ id, parentId, isResolved, anchorData }) => {
-    const anchor = parentId || isResolved ? null : parseCommentAnchor(anchorData)
-    return anchor ? [{ commentId: id, anchor }] : []
-  })
+  const threads = comments.filter(
+    ({ parentId, isResolved, anchorData }) => !parentId && !isResolved && parseCommentAnchor(anchorData),
+  )
   read.set(comments, threads)
   return threads
 }

@@ -1,10 +1,39 @@
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
-import { readLetters } from './letters'
-import type { AnchorMatch, CommentEditorSurface } from './surface'
+import { type Letters, readLetters } from './letters'
+
+/* Finds a passage in a text that nobody has seen change. `passages.ts` goes along with texts that are being written. */
+
+/** A note's text, as the anchors of its format count it. */
+export interface AnchoredText {
+  kind: CommentAnchor['editor']
+  text: string
+  /** Read once, for remarks from before the note was converted. */
+  readLetters(): Letters
+}
+
+export function anchoredText(kind: AnchoredText['kind'], text: string): AnchoredText {
+  let letters: Letters | undefined
+  return { kind, text, readLetters: () => (letters ??= readLetters(text)) }
+}
+
+/** Where a quote stands now. */
+export interface AnchorMatch {
+  start: number
+  end: number
+  /** Where it stood when the comment was written. */
+  exact: boolean
+}
 
 const maxFarthest = 10_000
+/** So much of what stood at an end of a passage tells that end from others. */
+const minEdge = 6
+/** Words that stand everywhere tell nothing, and to look at each of them takes long. */
+const maxEdges = 50
 
-/** The quote at its old place, or else where most of what stood around it still does. */
+/**
+ * The quote at its old place, or else where most of what stood around it still does. There it may have other words in its
+ * middle by now: the same words elsewhere, amid others, are another passage.
+ */
 export function relocateAnchorQuote(text: string, anchor: CommentAnchor): AnchorMatch | null {
   const { quote } = anchor
   if (!quote || !text) return null
@@ -18,39 +47,81 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
       best = { at, score, distance }
     }
   }
-  return best ? { start: best.at, end: best.at + quote.length, exact: false } : null
+  const whole = best && { start: best.at, end: best.at + quote.length, exact: false }
+  const isAmidTheSame = best && agreementAround(text, best.at, anchor) >= 2 * minEdge
+  return isAmidTheSame ? (whole ?? null) : (findChanged(text, anchor, whole) ?? whole ?? null)
 }
 
 /** How many characters before and behind the quote are the old ones. */
-function agreementAround(text: string, at: number, { quote, prefix, suffix }: CommentAnchor): number {
-  const behind = at + quote.length
-  let before = 0
-  const mostBefore = Math.min(prefix.length, at, ANCHOR_CONTEXT_LENGTH)
-  while (before < mostBefore && text[at - 1 - before] === prefix[prefix.length - 1 - before]) before += 1
-  let after = 0
-  const mostAfter = Math.min(suffix.length, text.length - behind, ANCHOR_CONTEXT_LENGTH)
-  while (after < mostAfter && text[behind + after] === suffix[after]) after += 1
-  return before + after
+const agreementAround = (text: string, at: number, { quote, prefix, suffix }: CommentAnchor) =>
+  sameBefore(text, at, prefix) + sameBehind(text, at + quote.length, suffix)
+
+function sameBefore(text: string, at: number, words: string): number {
+  const most = Math.min(words.length, at, ANCHOR_CONTEXT_LENGTH)
+  let same = 0
+  while (same < most && text[at - 1 - same] === words[words.length - 1 - same]) same += 1
+  return same
 }
 
-/** A text is searched once for each anchor, however often it is asked: highlights follow every scroll. */
-export function locateCommentAnchor(surface: CommentEditorSurface, anchor: CommentAnchor): AnchorMatch | null {
-  const { editor, text, matches } = surface
-  const { start, prefix, quote, suffix } = anchor
-  const key = [start, prefix, quote, suffix].join('\n')
-  const known = matches.get(key)
-  if (known !== undefined) return known
-  const match = editor.kind === anchor.editor ? relocateAnchorQuote(text, anchor) : relocateByLetters(surface, anchor)
-  matches.set(key, match)
-  return match
+function sameBehind(text: string, at: number, words: string): number {
+  const most = Math.min(words.length, text.length - at, ANCHOR_CONTEXT_LENGTH)
+  let same = 0
+  while (same < most && text[at + same] === words[same]) same += 1
+  return same
 }
 
-/**
- * The note was written in the other format when the remark was made. What both texts share is their letters: the marks of
- * Markdown, the blanks between blocks and the addresses of links stand in one of them only.
- */
-function relocateByLetters(surface: CommentEditorSurface, anchor: CommentAnchor): AnchorMatch | null {
-  const { letters, places } = surface.readLetters()
+/** Both ends of the passage, if more of them is left there than at `whole`, where all of its words stand. */
+function findChanged(text: string, anchor: CommentAnchor, whole: AnchorMatch | undefined): AnchorMatch | null {
+  const { quote, prefix, suffix } = anchor
+  const starts = findEdges(text, prefix, quote).map((at) => ({
+    at,
+    beside: sameBefore(text, at, prefix),
+    within: sameBehind(text, at, quote),
+  }))
+  const ends = findEdges(text, quote, suffix).map((at) => ({
+    at,
+    beside: sameBehind(text, at, suffix),
+    within: sameBefore(text, at, quote),
+  }))
+  const farthest = 2 * quote.length + 1000
+  const least = Math.min(quote.length, ANCHOR_CONTEXT_LENGTH) / 3
+  let best: AnchorMatch | null = null
+  let most = whole ? agreementAround(text, whole.start, anchor) + 2 * Math.min(quote.length, ANCHOR_CONTEXT_LENGTH) : 0
+  for (const start of starts) {
+    for (const end of ends) {
+      const within = start.within + end.within
+      const score = within + start.beside + end.beside
+      if (end.at <= start.at || end.at - start.at > farthest || within < least || score <= most) continue
+      best = { start: start.at, end: end.at, exact: false }
+      most = score
+    }
+  }
+  return best
+}
+
+/** Where `left` ends or `right` begins, as far as one can tell. */
+function findEdges(text: string, left: string, right: string): number[] {
+  const found = new Set<number>()
+  function look(words: string, by: number): void {
+    if (words.length < minEdge) return
+    let count = 0
+    for (let at = text.indexOf(words); at !== -1 && count < maxEdges; at = text.indexOf(words, at + 1)) {
+      found.add(at + by)
+      count += 1
+    }
+  }
+  look(left.slice(-minEdge), minEdge)
+  look(right.slice(0, minEdge), 0)
+  return [...found]
+}
+
+/** In either format: of a note that was converted since the remark was made, both texts share their letters. */
+export const locateAnchor = (note: AnchoredText, anchor: CommentAnchor): AnchorMatch | null =>
+  note.kind === anchor.editor ? relocateAnchorQuote(note.text, anchor) : relocateByLetters(note, anchor)
+
+/** The marks of Markdown, the blanks between blocks and the addresses of links stand in one of the texts only. */
+function relocateByLetters(note: AnchoredText, anchor: CommentAnchor): AnchorMatch | null {
+  const { letters, places } = note.readLetters()
   const [quote, prefix, suffix] = [anchor.quote, anchor.prefix, anchor.suffix].map((part) => readLetters(part).letters)
   if (!quote) return null
   // Its old place says nothing here.

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
-import { type Letters, readLetters } from './letters'
+import { type AnchoredText, type AnchorMatch, anchoredText } from './relocate'
 
 /**
  * The text of a mounted editor, as anchors count it. Of a Markdown note it is the source. Of a rich-text note it is the
@@ -11,12 +11,9 @@ export interface CommentEditorSurface extends Flattened {
   editor: MountedEditor
 }
 
-interface Flattened {
-  text: string
+interface Flattened extends AnchoredText {
   /** What was searched in this text. */
   matches: Map<string, AnchorMatch | null>
-  /** Read once, for remarks from before the note was converted. */
-  readLetters(): Letters
   /** Of a rich-text note: where each piece of text begins, here and in the document. */
   pieces: Piece[]
 }
@@ -25,14 +22,6 @@ interface Piece {
   offset: number
   position: number
   length: number
-}
-
-/** Where a quote stands now. */
-export interface AnchorMatch {
-  start: number
-  end: number
-  /** Where it stood when the comment was written. */
-  exact: boolean
 }
 
 /** Documents never change: a new text is a new one. */
@@ -44,9 +33,9 @@ export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   const { doc } = editor.view.state
   let known = flattened.get(doc)
   if (!known) {
-    const read = editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
-    let letters: Letters | undefined
-    known = { ...read, matches: new Map(), readLetters: () => (letters ??= readLetters(read.text)) }
+    const { text, pieces } =
+      editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
+    known = { ...anchoredText(editor.kind, text), pieces, matches: new Map() }
     flattened.set(doc, known)
   }
   return { ...known, editor }

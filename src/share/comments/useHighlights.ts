@@ -31,7 +31,9 @@ export function useHighlights(
     const drawing = new MutationObserver(() => timer === undefined && paint())
     let watched: HTMLElement[] = []
     const watch = () => {
-      const roots = mountedEditors().map(({ root }) => root)
+      const roots = mountedEditors().flatMap((editor) =>
+        editor.kind === 'markdown' && editor.preview ? [editor.root, editor.preview] : [editor.root],
+      )
       if (roots.length === watched.length && roots.every((root, index) => root === watched[index])) return
       watched = roots
       drawing.disconnect()

@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest'
+import { buildCommentAnchor } from './anchor'
+import { followPassage, type Passage, readTurn } from './passages'
+import { relocateAnchorQuote } from './relocate'
+
+/** A passage stands between brackets. */
+function read(marked: string): { text: string; passage: Passage } {
+  const [start, end] = [marked.indexOf('['), marked.indexOf(']') - 1]
+  const text = marked.replace(/[[\]]/g, '')
+  return {
+    text,
+    passage: { now: buildCommentAnchor({ editor: 'markdown', documentText: text, start, end }), past: [] },
+  }
+}
+
+function show(text: string, { now }: Passage): string {
+  if (!now) return text
+  const end = now.start + now.quote.length
+  return `${text.slice(0, now.start)}[${text.slice(now.start, end)}]${text.slice(end)}`
+}
+
+function follow(first: string, ...texts: readonly string[]): string {
+  let { text, passage } = read(first)
+  for (const next of texts) {
+    passage = followPassage(passage, readTurn(text, next))
+    text = next
+  }
+  return show(text, passage)
+}
+
+it.each([
+  ['words typed inside', 'Only [what is sure] may go.', 'Only [what is really sure] may go.'],
+  ['words typed before it', 'Only [what is sure] may go.', 'Only then [what is sure] may go.'],
+  ['words typed behind it', 'Only [what is sure] may go.', 'Only [what is sure] now may go.'],
+  ['letters typed at its ends', 'Only [what is sure] may go.', 'Only so[what is sure]ly may go.'],
+  ['the same word typed before it', 'See [the plan].', 'See the [the plan].'],
+  ['Chinese typed inside', '只有[已经确认的]内容可以删除。', '只有[已经由大家确认的]内容可以删除。'],
+  ['Chinese typed beside it', '只有[确认的]内容。', '只有大家[确认的]全部内容。'],
+  ['marks of bold inside', 'Only [what is sure] may go.', 'Only [what **is** sure] may go.'],
+  ['marks of bold around one word', 'Only [what] is sure.', 'Only **[what]** is sure.'],
+  ['a paragraph that is split', 'Only [what is sure] may go.', 'Only [what\n\nis sure] may go.'],
+  ['another first word', 'Only [what is sure] may go.', 'Only [all is sure] may go.'],
+  ['several changes at once', 'One. Only [what is sure] may go.', 'One, two. Only [what is now sure] can go away.'],
+  ['its end deleted with what follows', 'Only [what is sure] may go.', 'Only [what is] go.'],
+  ['the second of two', 'the plan, [the plan], the plan', 'the plan, [the big plan], the plan'],
+  ['a line like it that was deleted before it', 'Same.\n[Same.]\nEnd.', '[Same.]\nEnd.'],
+  ['all of it deleted', 'Only [what is sure] may go. What is sure?', 'Only may go. What is sure?'],
+])('goes along with %s', (_, before, after) => {
+  expect(follow(before, after.replace(/[[\]]/g, ''))).toBe(after)
+})
+
+it.each([
+  ['all at once', ['Only  may go.']],
+  ['by its end', ['Only what may go.']],
+  ['letter by letter', ['Only what is may go.', 'Only wh may go.', 'Only w may go.', 'Only  may go.']],
+])('comes back with an undo after it was deleted %s', (_, texts) => {
+  expect(follow('Only [what is sure] may go.', ...texts, 'Only what is sure may go.')).toBe(
+    'Only [what is sure] may go.',
+  )
+})
+
+it('stays deleted though its words stand elsewhere, and goes along when it is put elsewhere', () => {
+  expect(follow('It is so. Then [It is so.] End.', 'It is so. Then End.', 'It is so. The End.')).toBe(
+    'It is so. The End.',
+  )
+  expect(follow('One [two and three] four.\nEnd.', 'One  four.\nEnd.', 'One  four.\nEnd. two and three')).toBe(
+    'One  four.\nEnd. [two and three]',
+  )
+})
+
+it.each([
+  ['words inside', 'Only what is really sure may go. So what is sure?', 'what is really sure'],
+  ['words inside and much above', `${'New. '.repeat(400)}Only what is really sure may go.`, 'what is really sure'],
+  ['nothing of it', 'Only may go. Nothing else is here.', undefined],
+])('is found in a text that nobody has seen change, with %s', (_, text, expected) => {
+  const { now } = read('Only [what is sure] may go.').passage
+  const match = relocateAnchorQuote(text, now!)
+  expect(match ? text.slice(match.start, match.end) : undefined).toBe(expected)
+})
