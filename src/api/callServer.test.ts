@@ -34,6 +34,7 @@ it('a question that a silent server leaves open fails once the page says that it
 })
 
 it('sends a POST that got no answer again under its key, and two that were answered under two', async () => {
+  vi.useFakeTimers()
   const keys: (string | undefined)[] = []
   let line: 'good' | 'broken' | 'too slow' = 'good'
   async function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
@@ -43,22 +44,29 @@ it('sends a POST that got no answer again under its key, and two that were answe
   }
   const add = (name: string) =>
     callServer('/api/notebooks', { token: null, send, method: 'POST', body: name }, ({ status }) => status)
+  async function addInVain(name: string): Promise<void> {
+    const failed = expect(add(name)).rejects.toThrow('connection broke before the server answered')
+    await vi.runAllTimersAsync()
+    await failed
+  }
   await add('Garden')
   await add('Garden')
   line = 'broken'
-  await expect(add('Garden')).rejects.toThrow()
+  await addInVain('Garden')
   line = 'too slow'
   await add('Garden')
   line = 'good'
   await add('Pond')
   await add('Garden')
   await add('Garden')
-  const [first, second, third, thirdAgain, slow, pond, answered, last] = keys
-  expect([thirdAgain, slow, answered]).toEqual([third, third, third])
+  // The page itself goes on for a while.
+  const [first, second, third, ...later] = keys
+  const [pond, answered, last] = later.slice(-3)
+  expect([...new Set(later.slice(0, -3)), answered]).toEqual([third, third])
   expect(new Set([first, second, third, pond, last]).size).toBe(5)
   // What was deleted meanwhile is wanted anew.
   line = 'broken'
-  await expect(add('Garden')).rejects.toThrow()
+  await addInVain('Garden')
   line = 'good'
   await callServer('/api/notebooks/1', { token: null, send, method: 'DELETE' }, () => {})
   await add('Garden')
@@ -75,7 +83,9 @@ it('says anew how something shall be: an answer that got lost stands for no late
   }
   const choose = (role: string) =>
     callServer('/api/notebooks/1/members', { token: null, send, method: 'POST', body: role }, () => {})
+  isServerGone.set(true)
   await expect(choose('viewer')).rejects.toThrow()
+  isServerGone.set(false)
   isBroken = false
   await choose('editor')
   await choose('viewer')

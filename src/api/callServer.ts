@@ -1,8 +1,10 @@
 import { t } from '@/i18n'
 import { isServerGone } from '@/lib/serverGone'
+import { wait } from '@/lib/wait'
 import { realtimeClient } from './realtime'
 import { forgetRequestKeys, takeRequestKey } from './requestKeys'
 import { getAuthToken } from './session'
+import { asUnclear, isUnclear, tellOfUnclearWrite } from './unclearWrites'
 
 /** Without an answer for so long, a question may lie on a dead connection. */
 const longSilence = 5000
@@ -12,6 +14,9 @@ const lastAnswersDelay = 1000
 const lastPatience = 3000
 /** For what this device keeps anyway: its writer waits to see it. */
 const keptPatience = 500
+/** Between the tries of what got no answer, as the line had broken. A large file doesn't go out so often. */
+const pausesOnBadLine = [0, 500, 1000, 2000]
+const pausesOfUpload = [0]
 /** What has no answer so far, and since when. */
 const waiting = new Map<AbortController, number>()
 let answeredAt = 0
@@ -34,6 +39,8 @@ export interface ServerCall extends ServerRequest {
    * like a question while the server is away. Any other may have arrived, and would be called failed and be done twice.
    */
   isKept?: boolean
+  /** Of a write that is sent until an answer comes: this try ends nothing. */
+  isSentAgain?: boolean
   /** For those who need more than the page's `fetch`. */
   send?(address: string, request: ServerRequest): Promise<Response>
 }
@@ -44,7 +51,16 @@ export interface ServerCall extends ServerRequest {
  */
 export async function callServer<T>(
   address: string,
-  { token = getAuthToken(), timeout, isKept = false, send = fetch, headers, signal, ...request }: ServerCall,
+  {
+    token = getAuthToken(),
+    timeout,
+    isKept = false,
+    isSentAgain = isKept,
+    send = fetch,
+    headers,
+    signal,
+    ...request
+  }: ServerCall,
   read: (response: Response, startOver: () => void) => T | Promise<T>,
 ): Promise<T> {
   const controller = new AbortController()
@@ -73,7 +89,7 @@ export async function callServer<T>(
     const response = await (isRead || isKept
       ? askUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
       : once
-        ? askOnceMore(ask, controller.signal)
+        ? askByKey(ask, controller.signal, isText(request.body) ? pausesOnBadLine : pausesOfUpload)
         : ask(controller.signal))
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)
@@ -82,9 +98,10 @@ export async function callServer<T>(
     return answer
   } catch (error) {
     if (signal?.aborted) throw error
-    // It may have arrived all the same.
-    if (!isRead && isAbort(error)) throw new DOMException(t('api.notConfirmed'), 'AbortError')
-    throw inReadableWords(error)
+    const failure = isRead ? undefined : unclearFailure(error, isKept)
+    if (!failure) throw inReadableWords(error)
+    if (!isSentAgain) tellOfUnclearWrite()
+    throw failure
   } finally {
     once?.end(isAnswered)
     clearTimeout(timer)
@@ -92,14 +109,30 @@ export async function callServer<T>(
   }
 }
 
+const isText = (body: unknown) => typeof (body ?? '') === 'string'
+
 /** The line broke, and with it perhaps an answer: the server knows the request by its key. */
-async function askOnceMore(ask: (signal: AbortSignal) => Promise<Response>, signal: AbortSignal): Promise<Response> {
-  try {
-    return await ask(signal)
-  } catch (error) {
-    if (signal.aborted || isServerGone.get() || navigator.onLine === false) throw error
-    return ask(signal)
+async function askByKey(
+  ask: (signal: AbortSignal) => Promise<Response>,
+  signal: AbortSignal,
+  pauses: readonly number[],
+): Promise<Response> {
+  for (const pause of pauses) {
+    try {
+      return await ask(signal)
+    } catch (error) {
+      if (signal.aborted || isServerGone.get() || navigator.onLine === false) throw error
+    }
+    if (pause > 0) await wait(pause)
   }
+  return ask(signal)
+}
+
+/** Of a write that may have arrived all the same. */
+function unclearFailure(error: unknown, isKept: boolean): Error | undefined {
+  if (isAbort(error)) return asUnclear(new DOMException(t('api.notConfirmed'), 'AbortError'))
+  const hasLeft = error instanceof TypeError && !isKept && navigator.onLine !== false
+  return hasLeft ? asUnclear(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
 }
 
 /**
@@ -186,10 +219,9 @@ function timeZoneHeader(): Record<string, string> {
  * type stays: callers go by it.
  */
 export function inReadableWords(error: unknown): unknown {
+  if (isUnclear(error)) return error
   const message = t('api.noNetwork')
-  if (isAbort(error)) {
-    return (error as Error).message === t('api.notConfirmed') ? error : new DOMException(message, 'AbortError')
-  }
+  if (isAbort(error)) return new DOMException(message, 'AbortError')
   if (error instanceof SyntaxError) return new SyntaxError(t('api.foreignAnswer'), { cause: error })
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }

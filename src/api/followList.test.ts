@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { callServer } from './callServer'
 import { followList } from './followList'
 import { realtimeClient } from './realtime'
 
@@ -21,8 +22,13 @@ it('reads what others have changed one reading at a time, and again after a fail
   expect(answers).toHaveLength(2)
   await vi.advanceTimersByTimeAsync(1000)
   expect(answers).toHaveLength(3)
+  await answer(true)
+  // The server may have done what this page asked for, and tells the page nothing of it.
+  const lost = { token: null, method: 'DELETE', send: () => Promise.reject(new TypeError('Failed to fetch')) }
+  await expect(callServer('/api/task-templates/1', lost, () => {})).rejects.toThrow()
+  expect(answers).toHaveLength(4)
   stop()
   await answer(false)
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(answers).toHaveLength(3)
+  expect(answers).toHaveLength(4)
 })

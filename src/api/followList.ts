@@ -1,10 +1,11 @@
 import { createLaterTries } from '@/lib/laterTries'
 import { type FollowedList, type RealtimeMessages, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
+import { onUnclearWrite } from './unclearWrites'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or of the one that is named, or may
- * have while the line was away: one call after the other, and later once more where it answers false, since nobody tells of
+ * have while the line was away, or this page without hearing of it: one call after the other, and later once more where it answers false, since nobody tells of
  * it again. On the server, `publishList` tells those who may see the list, without what it says.
  */
 export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
@@ -30,12 +31,14 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
   }
 
   const stopOpening = realtimeClient.on('open', readAgain)
+  const stopDoubting = onUnclearWrite(readAgain)
   const stopFollowing = realtimeClient.on(`${name}:changed`, (change) => {
     if (isFromElsewhere(change, workspaceId)) void readAgain()
   })
   return () => {
     isOver = true
     stopOpening()
+    stopDoubting()
     stopFollowing()
     tries.end()
   }

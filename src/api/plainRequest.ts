@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
 import { apiErrorFrom, internalNoteType } from './request'
 import { getBaseUrl } from './serverAddress'
+import { asUnclear } from './unclearWrites'
 
 const maxConfirmation = 30_000
 
@@ -33,6 +34,6 @@ export async function confirmedRequest<T>(path: string, call: ServerRequest): Pr
   try {
     return await requestJson<T>(path, { ...call, timeout: maxConfirmation })
   } catch (error) {
-    throw isAbort(error) ? new Error(t('api.notConfirmed')) : error
+    throw isAbort(error) ? asUnclear(new Error(t('api.notConfirmed'))) : error
   }
 }

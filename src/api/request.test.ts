@@ -139,7 +139,7 @@ describe('a network that fails', () => {
     breakOnce()
     await apiRequest('/tags')
     breakOnce()
-    await expect(apiRequest('/tasks/1', { method: 'PATCH', body: '{}' })).rejects.toThrow('Network connection failed')
+    await expect(apiRequest('/tasks/1', { method: 'PATCH', body: '{}' })).rejects.toThrow('connection broke')
     expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
   })
 
@@ -242,7 +242,7 @@ describe('a network that fails', () => {
     vi.mocked(sendNativeHttp).mockResolvedValueOnce({ status: 200, headers: {}, data: { id: 'n' } })
     server.mockRejectedValue(new TypeError('Load failed'))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
-    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('Network connection failed')
+    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('connection broke')
 
     // That layer would wait for as long as the server keeps silent.
     vi.useFakeTimers()

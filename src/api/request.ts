@@ -68,6 +68,8 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   sudoToken?: string
   /** Never hand this request to the offline queue. */
   _skipOfflineQueue?: boolean
+  /** Whoever asks doesn't rest until there is an answer (`ServerCall`). */
+  isSentAgain?: boolean
   /** Milliseconds after which the queue takes it, if it may: somebody waits to go on. */
   patience?: number
 }

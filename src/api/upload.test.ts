@@ -52,8 +52,13 @@ it('tells a slow upload from a cancelled one and from a broken line', async () =
   expect(server).not.toHaveBeenCalled()
 
   server.mockRejectedValue(new TypeError('Failed to fetch'))
-  const broken = await upload().catch(describeUploadError)
-  expect(broken).toEqual({ code: 'NETWORK_ERROR', retryable: true, message: 'Network connection failed' })
+  const broken = upload().catch(describeUploadError)
+  await vi.runAllTimersAsync()
+  expect(await broken).toEqual({
+    code: 'NETWORK_ERROR',
+    retryable: true,
+    message: expect.stringContaining('connection broke'),
+  })
 })
 
 it.each([

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
-import { callServer, isAbort, type ServerRequest } from './callServer'
+import { messageOf } from '@/lib/errors'
+import { callServer, inReadableWords, isAbort, type ServerRequest } from './callServer'
 import { parseBody } from './plainRequest'
 
 export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
@@ -72,10 +73,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   })
 }
 
-/** What browsers say of a broken line ("Failed to fetch") tells people nothing. */
-function networkMessage(error: unknown): string {
-  return (error instanceof Error && !(error instanceof TypeError) && error.message) || t('api.noNetwork')
-}
+const networkMessage = (error: unknown) => messageOf(inReadableWords(error), t('api.noNetwork'))
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

@@ -1,4 +1,5 @@
 import { getServerUrl } from '@/api'
+import { inReadableWords } from '@/api/callServer'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
@@ -170,6 +171,5 @@ export const treeStore = createTreeStore()
 
 export function failureMessage(error: unknown, fallbackKey: TextKey): string {
   // Browsers say it in English, each in its own words.
-  if (error instanceof TypeError) return t('api.noNetwork')
-  return messageOf(error, t(fallbackKey))
+  return messageOf(inReadableWords(error), t(fallbackKey))
 }

@@ -4,6 +4,7 @@ import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
 import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace } from '@/api/session'
+import { isUnclear } from '@/api/unclearWrites'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { createLaterTries } from '@/lib/laterTries'
@@ -75,9 +76,9 @@ export function useMayWriteInSpace(workspaceId?: string): boolean {
   return mayWriteInSpace(workspaceId)
 }
 
-/** Why the server refused, in its own words; `otherwise` where it gave no verdict. */
+/** Why the server refused, in its own words, or that nobody knows what it did; `otherwise` where it was never asked. */
 export function refusalText(error: unknown, otherwise: string): string {
-  return error instanceof ApiError && error.message ? error.message : otherwise
+  return (error instanceof ApiError || isUnclear(error)) && error.message ? error.message : otherwise
 }
 
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */

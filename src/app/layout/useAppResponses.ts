@@ -3,12 +3,13 @@ import { flushSync } from 'react-dom'
 import { api, getCurrentWorkspace } from '@/api'
 import { followList } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
+import { onUnclearWrite } from '@/api/unclearWrites'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { sharedNoteLoadController } from '@/notes/noteLoadController'
-import { followReturns } from '@/notes/refreshSpace'
+import { followReturns, notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { focusNoteList } from '@/notes/useNoteListKeys'
 import { deleteNotes, followCopyNotices, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -46,6 +47,11 @@ export function useAppResponses(): void {
       }),
       realtimeClient.on('open', () => {
         syncNow().catch((error) => console.error('[App] sync after realtime open failed:', error))
+      }),
+      onUnclearWrite(() => {
+        actions.refreshNotes()
+        void actions.refreshNotebooks()
+        notifyKnowledgeTreeChanged('unclear-write')
       }),
       followList('tags', async () => {
         const workspaceId = getCurrentWorkspace()

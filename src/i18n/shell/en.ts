@@ -344,6 +344,7 @@ export const en = {
     attachmentFailed: 'Attachment upload failed',
     noConnection: 'Connection failed',
     noNetwork: 'Network connection failed',
+    lineBroke: 'The connection broke before the server answered. Please try again.',
     foreignAnswer: 'Something other than the server has answered.',
     serverAway: 'The server can’t be reached.',
     notConfirmed: 'The server did not confirm in time. Check the network and try again.',

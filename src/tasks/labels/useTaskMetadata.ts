@@ -7,7 +7,7 @@ import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
-import { failureText } from '../failureText'
+import { refusalText } from '@/workspace/workspaces'
 import '../texts'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
@@ -60,7 +60,7 @@ export function useTaskMetadata() {
         await reload()
         return true
       } catch (error) {
-        toast.error(failureText(error, t('tasks.smart.updateFailed')))
+        toast.error(refusalText(error, t('tasks.smart.updateFailed')))
         // It may have arrived all the same.
         void read()
         return false

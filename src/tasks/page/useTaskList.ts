@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { followList, isFromElsewhere } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
+import { onUnclearWrite } from '@/api/unclearWrites'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
@@ -102,10 +103,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
-    const stop = realtimeClient.on('open', () => void reload())
+    const stops = [realtimeClient.on('open', () => void reload()), onUnclearWrite(() => void reload())]
     window.addEventListener('focus', refresh)
     return () => {
-      stop()
+      for (const stop of stops) stop()
       window.removeEventListener('focus', refresh)
     }
   }, [reload, reloadAll])

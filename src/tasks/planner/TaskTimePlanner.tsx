@@ -19,10 +19,9 @@ import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { useWholeDate } from '../detail/useWholeDate'
-import { failureText } from '../failureText'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
@@ -165,7 +164,7 @@ export function TaskTimePlanner(props: PlanProps) {
       await send()
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
-      toast.error(failureText(error, t(`timePlanner.${failure}`)))
+      toast.error(refusalText(error, t(`timePlanner.${failure}`)))
       // It may have arrived all the same.
       if (!editedId) void load(false)
     }

@@ -4,7 +4,7 @@ import { followList } from '@/api/followList'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { failureText } from '../failureText'
+import { refusalText } from '@/workspace/workspaces'
 import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
@@ -33,7 +33,7 @@ export function useTaskProjects() {
         return await work()
       } catch (error) {
         console.error(`Failed to ${what} project:`, error)
-        toast.error(failureText(error, t(`tasks.projectFailed.${what}`)))
+        toast.error(refusalText(error, t(`tasks.projectFailed.${what}`)))
         return undefined
       }
     }

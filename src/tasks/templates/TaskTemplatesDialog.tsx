@@ -12,9 +12,8 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
-import { failureText } from '../failureText'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import '../texts'
 
@@ -36,7 +35,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   const fail = useCallback(
     (what: string, error: unknown) => {
       console.error(`Failed to ${what}:`, error)
-      toast.error(failureText(error, t('tasks.templates.failed')))
+      toast.error(refusalText(error, t('tasks.templates.failed')))
     },
     [t],
   )
