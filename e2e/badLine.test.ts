@@ -91,7 +91,7 @@ it('a document is in the tree once, though the server’s answer got lost', asyn
   await editor(page).click()
   await page.keyboard.type('and written in')
   const made = async () => (await notes()).filter(({ title }) => title === 'Made once').map(({ id }) => id)
-  // The queue looks for the server every half minute.
-  await expect.poll(async () => JSON.stringify(await notes()), { timeout: 60_000 }).toContain('and written in')
+  // The queue doesn't wait for its next look at the line, half a minute later.
+  await expect.poll(async () => JSON.stringify(await notes()), { timeout: 15_000 }).toContain('and written in')
   expect(await made()).toHaveLength(1)
 })

@@ -200,6 +200,7 @@ export {
   type SyncEngineState,
   type SyncNowResult,
   type SyncSummary,
+  sendQueue,
   sendWaitingNotes,
   setMemberships,
   subscribeSyncSummary,

@@ -30,7 +30,8 @@ export interface TaskOfflineOptions {
 
 /** A read doesn't wait longer for what is on its way. */
 const flushTimeout = 3000
-const retryDelay = 20_000
+const firstRetryDelay = 1000
+const maxRetryDelay = 20_000
 /** An address holds no more keys. */
 const maxAskedFor = 100
 
@@ -68,7 +69,8 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
   }
 
   let running: Promise<void> | undefined
-  let again: ReturnType<typeof setTimeout> | undefined
+  let isRetrying = false
+  let failures = 0
 
   /** Sends what waits, in every space of the user. Never fails: what could not be sent goes on waiting. */
   function flush(): Promise<void> {
@@ -88,14 +90,21 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         running = undefined
         // The browser says "online" although the server is away: nothing else would ask again.
         const isWaiting = loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)
-        if (isWaiting || listWaitingPlans().length > 0) retryLater()
+        failures = isWaiting || listWaitingPlans().length > 0 ? failures + 1 : 0
+        if (failures > 0) retryLater()
       })
     return running
   }
 
+  /** Soon at first: on a bad line, the next try may well arrive. */
   function retryLater(): void {
-    clearTimeout(again)
-    again = setTimeout(flush, retryDelay)
+    if (isRetrying) return
+    isRetrying = true
+    const retry = () => {
+      isRetrying = false
+      void flush()
+    }
+    setTimeout(retry, Math.min(maxRetryDelay, firstRetryDelay * 2 ** failures))
   }
 
   /** The server's ids of what this page has made while answers to other questions were on their way. */

@@ -150,3 +150,27 @@ it('sends again at once when the line comes back while a run fails without it', 
   expect(queue).toBe(0)
   stop()
 })
+
+it('sends a new note again soon after its answers got lost, and more rarely while that goes on', async () => {
+  const began = Date.now()
+  const sentAt: number[] = []
+  let isLost = true
+  vi.spyOn(offline, 'sendQueue').mockImplementation(async () => {
+    sentAt.push((Date.now() - began) / 1000)
+    if (!isLost) offline.clearOfflineQueue()
+    return { success: 0, failed: 1, remaining: 1 }
+  })
+  const stop = new NetworkTracker(() => {}).start()
+  await vi.advanceTimersByTimeAsync(0)
+  const write = (noteId: string) =>
+    offline.enqueueOfflineWrite({ type: 'createNote', noteId, url: '/notes', method: 'POST', body: { title: noteId } })
+  write('first')
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(sentAt).toEqual([1, 3, 7])
+  isLost = false
+  await vi.advanceTimersByTimeAsync(12_000)
+  write('second')
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(sentAt).toEqual([1, 3, 7, 15, 21])
+  stop()
+})

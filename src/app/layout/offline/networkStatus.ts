@@ -2,14 +2,19 @@ import { lengthOfSilence } from '@/api/callServer'
 import { realtimeClient } from '@/api/realtime'
 import { isServerReachable } from '@/api/routes/site'
 import { on } from '@/lib/events'
+import { createLaterTries } from '@/lib/laterTries'
 import { isServerGone } from '@/lib/serverGone'
 import { wait } from '@/lib/wait'
 import {
   countQueuedWrites,
   endLongWait,
   getSyncSummary,
+  isSwitchedOff,
+  isVersionConflictItem,
+  loadOfflineQueue,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
+  sendQueue,
   subscribeOfflineQueue,
   syncNow,
 } from '@/offline'
@@ -47,6 +52,8 @@ export class NetworkTracker {
   private recoveryTimer: ReturnType<typeof setTimeout> | undefined
   private conflictTimer: ReturnType<typeof setTimeout> | undefined
   private conflictsSettledAt = 0
+  private readonly laterTries = createLaterTries()
+  private isSendingSoon = false
   private probing: Promise<boolean> | null = null
   private flushing: Promise<boolean> | null = null
 
@@ -80,6 +87,7 @@ export class NetworkTracker {
       if (!this.isBelievedOnline || this.wasOfflineSeen)
         this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       this.settleConflicts()
+      this.sendSoon()
     })
     this.onChange(this.status)
     check()
@@ -89,7 +97,22 @@ export class NetworkTracker {
       for (const interval of intervals) clearInterval(interval)
       clearTimeout(this.recoveryTimer)
       clearTimeout(this.conflictTimer)
+      this.laterTries.end()
     }
+  }
+
+  /** What waits although the server is there has met a bad moment of the line, or lost an answer. */
+  private sendSoon(): void {
+    if (this.isSendingSoon || this.isGone || !this.isBelievedOnline || !hasSendableWrites()) return
+    this.isSendingSoon = true
+    this.laterTries.tryLater(async () => {
+      if (this.isBelievedOnline) {
+        await sendQueue().catch((error) => console.error('[useNetworkStatus] the queue was not sent:', error))
+      }
+      this.isSendingSoon = false
+      if (!this.isBelievedOnline || !hasSendableWrites()) this.laterTries.end()
+      this.sendSoon()
+    })
   }
 
   /** The next sync makes a copy of text in conflict; until then its writer reads that it isn't saved. */
@@ -211,3 +234,7 @@ export class NetworkTracker {
     if (!isSame) this.onChange(next)
   }
 }
+
+/** The others wait for somebody's decision. */
+const hasSendableWrites = () =>
+  loadOfflineQueue().some((item) => !item.blocked && !isVersionConflictItem(item) && !isSwitchedOff(item))
