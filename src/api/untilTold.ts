@@ -7,15 +7,15 @@ const patience = 2 * 60_000
 
 /**
  * For work whose answer may get lost. The server does each request once, so the same one is sent again until it says how the
- * work has ended; nothing is called failed that was done.
+ * work has ended; nothing is called failed that was done. `isInVain`: nobody waits for a server that is away.
  */
-export async function untilTold<T>(ask: () => Promise<T>): Promise<T> {
+export async function untilTold<T>(ask: () => Promise<T>, isInVain = () => false): Promise<T> {
   const since = Date.now()
   for (let pause = firstPause; ; pause = Math.min(maxPause, 2 * pause)) {
     try {
       return await ask()
     } catch (error) {
-      if (!isUntold(error) || Date.now() - since > patience) throw error
+      if (!isUntold(error) || isInVain() || Date.now() - since > patience) throw error
     }
     await wait(pause)
   }

@@ -6,6 +6,7 @@ import { useLatest } from '@/lib/useLatest'
 import { putSortOrders } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { refusalText } from '@/workspace/workspaces'
 import { type DropPlace, type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
@@ -55,7 +56,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         toast.success(t('notes.reorder.saved'))
       } catch (error) {
         console.error('Failed to reorder notes:', error)
-        toast.error(t('notes.reorder.failed'))
+        toast.error(refusalText(error, t('notes.reorder.failed')))
         await latest.current.reload()
       }
     }

@@ -1,5 +1,7 @@
+import { isServerGone } from '@/lib/serverGone'
 import { type Base, changed } from '../changed'
 import type { Done, Notebook } from '../records'
+import { apiRequest } from '../request'
 import {
   getList,
   readOfflineFirst,
@@ -13,6 +15,7 @@ import {
 import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
+import { untilTold } from '../untilTold'
 
 type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -32,9 +35,26 @@ export interface Reordered extends Done {
   isJoined?: boolean
 }
 
-/** All places of a list, and how it had been read: `before`. */
-export const placesSince = (items: readonly SortPosition[], before: readonly { id: string }[]) =>
-  changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
+/** The last order that was sent, and may have to be sent again: the next one goes out after it. */
+let lastOrder: Promise<unknown> = Promise.resolve()
+
+/**
+ * All places of a list, and how it had been read: `before`. It may be stored although its answer got lost, and sending it
+ * once more does no harm: only then does anybody know.
+ */
+export function sendOrder(
+  path: string,
+  items: readonly SortPosition[],
+  before: readonly { id: string }[],
+): Promise<Reordered> {
+  const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
+  const request = { method: 'PUT', body: JSON.stringify(since), isSentAgain: true }
+  const isAway = () => isServerGone.get() || navigator.onLine === false
+  const send = () => untilTold(() => apiRequest<Reordered>(path, request), isAway)
+  const sent = lastOrder.then(send, send)
+  lastOrder = sent
+  return sent
+}
 
 export const notebookRoutes = {
   getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Notebook[]>) =>

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { isServerGone } from '@/lib/serverGone'
 import { apiServices, type LocalNote, provideApiServices } from '../services'
 import { setCurrentWorkspace } from '../session'
 import { notebookRoutes } from './notebooks'
@@ -94,4 +95,28 @@ it('opens the page with the usual settings when the server answers with an error
     available: false,
     reason: 'Network connection failed',
   })
+})
+
+it('asks again for an order whose answer got lost, and only then for the next one', async () => {
+  vi.useFakeTimers()
+  server.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockImplementation(async () => json({ success: true }))
+  const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id }))
+  const place = (...ids: string[]) => ids.map((id, sortOrder) => ({ id, sortOrder }))
+  const first = noteRoutes.reorderNotes(place('b', 'a', 'c'), [a, b, c] as { id: string }[])
+  const next = noteRoutes.reorderNotes(place('c', 'b', 'a'), [b, a, c] as { id: string }[])
+  await vi.runAllTimersAsync()
+  await expect(Promise.all([first, next])).resolves.toEqual([{ success: true }, { success: true }])
+  const orders = server.mock.calls.map((_, call) =>
+    sentBody(call)
+      .items.map(({ id }: { id: string }) => id)
+      .join(''),
+  )
+  expect(orders).toEqual(['bac', 'bac', 'cba'])
+
+  // A server that is away is nobody's reason to wait.
+  isServerGone.set(true)
+  server.mockRejectedValue(new TypeError('Failed to fetch'))
+  await expect(noteRoutes.reorderNotes(place('a'), [])).rejects.toThrow('broke before the server answered')
+  isServerGone.set(false)
+  vi.useRealTimers()
 })

@@ -20,7 +20,7 @@ import {
 } from '../routeHelpers'
 import { apiServices, type LocalNote, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import { placesSince, type Reordered, type SortPosition } from './notebooks'
+import { type SortPosition, sendOrder } from './notebooks'
 
 /** Milliseconds for which somebody waits to write. Then the note opens as it does without the server. */
 export const newNotePatience = 1000
@@ -124,7 +124,7 @@ export const noteRoutes = {
     ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
   reorderNotes: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
-    sendJson<Reordered>('PUT', '/notes/reorder/batch', placesSince(items, before)),
+    sendOrder('/notes/reorder/batch', items, before),
   getBacklinks: (id: string, limit = 50) =>
     getUnlocked<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
   getTrashSummary: () => getUnlocked<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),

@@ -16,7 +16,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { patientTimeout } from '../upload'
-import { placesSince, type Reordered, type SortPosition } from './notebooks'
+import { type SortPosition, sendOrder } from './notebooks'
 
 export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
 /** 1 low, 2 medium, 3 high. */
@@ -207,7 +207,7 @@ export const taskRoutes = {
   updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
     sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
   reorderTasks: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
-    sendJson<Reordered>('PUT', '/tasks/reorder/batch', placesSince(items, before)),
+    sendOrder('/tasks/reorder/batch', items, before),
   /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(
