@@ -1,4 +1,3 @@
-import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
 const lookEvery = 250
@@ -36,7 +35,7 @@ export function logStandstills(app: FastifyInstance): void {
   timer.unref()
   app.addHook('onRequest', async (request, reply) => {
     underWay.set(request, Number.POSITIVE_INFINITY)
-    finished(reply.raw, () => underWay.set(request, performance.now()))
+    reply.raw.once('close', () => underWay.set(request, performance.now()))
   })
   app.addHook('onClose', async () => clearInterval(timer))
 }
