@@ -1,9 +1,14 @@
 const frontMatter = /^---([ \t]*\r?\n(?:[^\n]*\n)+?)---(?=[ \t]*(?:\r?\n|$))/
 const comment = /^[ \t]*#/
 const plainKey = /^[\w-]+[ \t]*:/
-/** Keys in any language, of several words or in quotation marks. Words like these may begin a text, too. */
-const anyKey = /^[^\s#:>*+`|[{-][^:]{0,60}:(?:[ \t]|$)/
+/**
+ * Keys in any language, of several words or in quotation marks, with the colon of any language. Words like these may begin a
+ * text, too.
+ */
+const anyKey = /^(?:[^\s#:>*+`|[{-][^:]{0,60}:(?:[ \t]|$)|[\p{L}\p{N}_][\p{L}\p{N}_ ()/-]{0,20}：)/u
 const otherLine = /^(?:[ \t]+\S|[ \t]*#|-[ \t]|[\]}])/
+/** What notes leave with. */
+const ownKey = /^(?:title|(?:source)?contentFormat|created|updated)[ \t]*:/i
 
 /** What other programs write above a text shows as code: Markdown alone takes it for a heading. The length stays. */
 export const frontMatterAsCode = (markdown: string) =>
@@ -14,4 +19,17 @@ function isHead(settings: string): boolean {
   const first = lines.find((line) => !comment.test(line)) ?? ''
   if (plainKey.test(lines[0] ?? '')) return true
   return anyKey.test(first) && lines.every((line) => anyKey.test(line) || otherLine.test(line))
+}
+
+export const beginsSetting = (line: string): boolean => plainKey.test(line) || anyKey.test(line)
+
+export const belongsToSettings = (line: string): boolean => !line.trim() || beginsSetting(line) || otherLine.test(line)
+
+/**
+ * A text without the settings that it left with. Those that other programs have added since, such as tags, are its reader's, and
+ * stay above it.
+ */
+export function withoutOwnSettings(settings: string, body: string): string {
+  const others = settings.split(/\r?\n/).filter((line) => line.trim() && !ownKey.test(line))
+  return others.length > 0 ? `---\n${others.join('\n')}\n---\n${body}` : body
 }

@@ -34,6 +34,11 @@ describe('cleaning converted Markdown', () => {
       '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
       '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
     ],
+    [
+      'what another program has added to it stays',
+      '---\ntitle: A\ncontentFormat: markdown\n标签：红\n---\nText',
+      '---\n标签：红\n---\nText',
+    ],
     ['text between two rules stays', '---\nMy words\n---\nText', '---\nMy words\n---\nText'],
     ['an open header stays', '---\ncontentFormat: markdown', '---\ncontentFormat: markdown'],
   ])('%s', (_, text, expected) => {

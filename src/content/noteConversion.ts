@@ -4,6 +4,7 @@ import { withLineFeeds } from '@/lib/withLineFeeds'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
 import { detectFormat, EMPTY_RICH_TEXT_DOC } from './formats'
+import { withoutOwnSettings } from './frontMatter'
 import { getInlineImageSchema } from './headlessExtensions'
 import { withLinkTitles } from './linkTitles'
 
@@ -126,7 +127,8 @@ export function stripExportFrontMatter(text: string): string {
   }
   if (first === '---') {
     const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
-    return end > 0 && ownKey.test(lines.slice(1, end).join('\n')) ? after(end) : text
+    const settings = lines.slice(1, Math.max(end, 1)).join('\n')
+    return ownKey.test(settings) ? withoutOwnSettings(settings, after(end)) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
     const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')

@@ -19,6 +19,26 @@ it('takes back title, times and text of a note that left from here', () => {
   expect(readFrontMatter('Text\n---\ncreated: today\n---\n').createdAt).toBeUndefined()
 })
 
+it.each([
+  ['---\n标签：红, 蓝\n---\nText', '---\n标签：红, 蓝\n---\nText', 'Text\n\n标签：红, 蓝', ['codeBlock', 'paragraph']],
+  [
+    '---\ntitle: "A"\ncontentFormat: "markdown"\n标签：红\nupdated: 2020-01-02\ntags: [b]\n---\nText',
+    '---\n标签：红\ntags: [b]\n---\nText',
+    'Text\n\n标签：红\ntags: [b]',
+    ['codeBlock', 'paragraph'],
+  ],
+  [
+    '---\nMy words\n---\nText',
+    '---\nMy words\n---\nText',
+    'Text\n\nMy words',
+    ['horizontalRule', 'heading', 'paragraph'],
+  ],
+])('no word above a text goes: %j', (text, content, contentText, blocks) => {
+  const note = { source: 'md', name: 'a.md' }
+  expect(convertRecord(note, text, 'markdown')).toMatchObject({ content, contentText })
+  expect(types(convertRecord(note, text, 'tiptap-json').content)).toEqual(blocks)
+})
+
 it('reads each kind of file, and nothing in it runs', () => {
   const rich = convertRecord({ source: 'md', name: 'a' }, '````markdown\n# Hi\n\n- [x] done\n````', 'tiptap-json')
   expect(types(rich.content)).toEqual(['heading', 'taskList'])
@@ -33,6 +53,7 @@ it('reads each kind of file, and nothing in it runs', () => {
 
 it('knows saved pages and the folders of an archive', () => {
   expect(titleFromHtml('<title> </title><h1>A &amp; <b>B</b></h1>', 'x')).toBe('A & B')
+  expect(titleFromHtml('<h1>Stars: 10<sup>11</sup></h1>', 'x')).toBe('Stars: 10¹¹')
   expect(detectSavedPageSource('<p>from my OPPO phone')).toBe('oppo')
   expect(notebookPathOf('Work/assets/a.md', 'Notes')).toEqual(['Notes', 'Work'])
   expect(notebookPathOf('Notes/a.md', 'Notes')).toEqual(['Notes'])

@@ -1,4 +1,5 @@
 import type { ContentFormat } from '@/api/records'
+import { withoutOwnSettings } from '@/content/frontMatter'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { noteLinkRel } from '@/content/noteLink'
@@ -24,13 +25,14 @@ interface FrontMatter {
   updatedAt?: string
   /** Our own: it goes. Others belong to the text. */
   isOwn: boolean
+  settings: string
   body: string
 }
 
 /** Only what stands at the very top counts: a rule further down belongs to the note. */
 export function readFrontMatter(text: string): FrontMatter {
   const [block = '', settings] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
-  if (settings === undefined) return { isOwn: false, body: text }
+  if (settings === undefined) return { isOwn: false, settings: '', body: text }
   const value = (name: string) => new RegExp(`^${name}:[ \\t]*(.*?)[ \\t]*$`, 'im').exec(settings)?.[1]
   const isOwn = value('contentformat') !== undefined || value('sourcecontentformat') !== undefined
   return {
@@ -38,20 +40,29 @@ export function readFrontMatter(text: string): FrontMatter {
     createdAt: value('created'),
     updatedAt: value('updated'),
     isOwn,
+    settings,
     body: text.slice(block.length),
   }
 }
 
 /** Tags, authors and whatever else other programs have written above a text stay in it. */
 export function withoutOwnHead(text: string): string {
-  const { isOwn, body } = readFrontMatter(text)
-  return isOwn ? body : text
+  const { isOwn, settings, body } = readFrontMatter(text)
+  return isOwn ? withoutOwnSettings(settings, body) : text
+}
+
+/** Lists show its beginning, and search finds all of it. */
+export function plainTextOf(markdown: string): string {
+  const { settings, body } = readFrontMatter(markdown)
+  return [body, settings]
+    .map((part) => markdownToPlainText(part))
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 /** What left from here in one fence is code, and nothing else. */
 function documentIn(text: string): string {
-  const { isOwn, body } = readFrontMatter(text)
-  return isOwn ? body : unwrapWholeDocumentFence(text)
+  return readFrontMatter(text).isOwn ? withoutOwnHead(text) : unwrapWholeDocumentFence(text)
 }
 
 function unquoteYamlScalar(text: string): string {
@@ -91,7 +102,7 @@ export function convertRecord(
   if (source === 'txt') return { content: plainDocument(text), contentText: text.trim(), contentFormat: 'tiptap-json' }
   if (format === 'markdown' && !isHtml(source)) {
     const content = withoutOwnHead(text).trim()
-    return { content, contentText: markdownToPlainText(readFrontMatter(text).body), contentFormat: 'markdown' }
+    return { content, contentText: plainTextOf(content), contentFormat: 'markdown' }
   }
   const job = isHtml(source)
     ? ({ text: isPage(source) ? savedPageContent(text) : text, from: 'html' } as const)

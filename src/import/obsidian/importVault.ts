@@ -2,13 +2,12 @@ import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { findCodeRanges } from '@/content/codeRanges'
-import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
-import { withoutOwnHead } from '../convert'
+import { plainTextOf, withoutOwnHead } from '../convert'
 import {
   askBeforeLeaving,
   createNoteSender,
@@ -239,7 +238,7 @@ export function vaultNoteTitle(text: string, fallback: string): string {
 /** The block of settings at the very top. A note may also begin with a rule. */
 function frontMatterOf(text: string): { settings: string; body: string } {
   const [block = '', settings = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
-  const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*:(?:\s|$))/.test(settings)
+  const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*(?::(?:\s|$)|：))/.test(settings)
   return isSettings ? { settings, body: text.slice(block.length) } : { settings: '', body: text }
 }
 
@@ -259,7 +258,7 @@ function buildVaultNoteContent(
   format: VaultNoteFormat,
 ): { content: string; text: string } {
   const whole = withoutOwnHead(markdown)
-  const text = markdownToPlainText(frontMatterOf(whole).body).slice(0, maxText)
+  const text = plainTextOf(whole).slice(0, maxText)
   if (format === 'markdown') return { content: whole, text }
   try {
     return { content: runConversion({ text: whole, from: 'markdown', to: 'tiptap-json' }).content, text }

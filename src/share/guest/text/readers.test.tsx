@@ -85,6 +85,7 @@ it.each([
   ['# Title\n\nText', '#Title Text'],
   ['a\n# b', 'a #b'],
   ['---\ntitle: A\ntags: b\n---\n\nText', '```title: A tags: b Text'],
+  ['---\n标签：红, 蓝\n---\n\nText', '```标签：红, 蓝 Text'],
   ['> quoted\n> text', '> quoted text'],
   ['> [!warning] Careful\n> hot', '!warning Careful hot'],
   ['> [!tip]- Folded\n>\n> inside\n> - a', '!tip Folded inside • a'],
