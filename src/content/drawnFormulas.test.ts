@@ -41,6 +41,8 @@ it.each([
   const pages = [
     `<mjx-container><mjx-math>${elements}</mjx-math></mjx-container>`,
     `<mjx-container><svg><g><g data-mml-node="math">${shapes}</g></g></svg></mjx-container>`,
+    `<span><svg><g data-mml-node="math">${shapes}</g></svg><svg></svg></span>`,
   ]
-  expect(pages.map((page) => findFormulas(parseInertHtml(page))[0]?.latex)).toEqual([latex, latex])
+  const found = pages.flatMap((page) => findFormulas(parseInertHtml(page)))
+  expect(found.map((formula) => formula.latex)).toEqual([latex, latex, latex])
 })

@@ -10,6 +10,7 @@ import { latexOf } from './mathMl'
 const drawn = ['.mwe-math-element', '.katex-display', '.katex', '.MathJax_Display', '.MathJax', 'mjx-container', 'math']
 const displayed =
   '.mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
+const shapes = '[data-mml-node="math"]'
 const pictures = 'img[alt]:is(.latex, .tex, [class*="math"])'
 const tex = /\\[a-z]|[_^=]|^\S$/i
 
@@ -23,8 +24,8 @@ export interface ForeignFormula {
 /** In the order of the page. */
 export function findFormulas(body: HTMLElement): ForeignFormula[] {
   const known = new Set<Element>()
-  return [...body.querySelectorAll(`${drawn.join()}, ${pictures}`)].flatMap((part) => {
-    const element = drawn.map((kind) => part.closest(kind)).find(Boolean) ?? part
+  return [...body.querySelectorAll(`${drawn.join()}, ${shapes}, ${pictures}`)].flatMap((part) => {
+    const element = [...drawn, 'svg'].map((kind) => part.closest(kind)).find(Boolean) ?? part
     if (known.has(element)) return []
     known.add(element)
     // Within a formula a dollar sign would end it.

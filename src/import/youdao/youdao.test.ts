@@ -38,12 +38,12 @@ it('reads bookmarks and pages, and runs nothing of them', () => {
     <DT><A HREF="page-1">x[1]</A></DL><p></DL>`
   expect(bookmarksToMarkdown(bookmarks)).toBe('## A\n\n- [x［1］](page-1)')
   const page = `<html><head><title> My page </title><style>p{}</style></head><body onload="a()"><!-- no -->
-    <p class="x" style="y">Hello</p><pre><code>&lt;p class="x"&gt;</code></pre>
+    <p class="x" style="y">Hello 10<b style="vertical-align:super">8</b></p><pre><code>&lt;p class="x"&gt;</code></pre>
     <a href="java&#10;script:alert(1)">go</a><script>alert(2)</script></body></html>`
   expect(htmlTitleOf(page, 'file')).toBe('My page')
   const content = htmlToDocumentJson(cleanYoudaoHtml(page))
   expect(content).not.toMatch(/alert|no -->/)
-  expect(documentPlainText(content)).toBe('Hello <p class="x"> go')
+  expect(documentPlainText(content)).toBe('Hello 10⁸ <p class="x"> go')
 })
 
 it('brings texts and files, and leaves no note without its file', async () => {

@@ -1,7 +1,9 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
+import { adaptForeignHtml } from '@/content/foreignHtml'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { markdownToHtml } from '@/content/markdownToHtml'
+import { raiseDigits } from '@/content/raisedText'
 import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
 import { plainDocument } from '../importRun'
 
@@ -66,7 +68,8 @@ function listBehind(item: Element): Element | undefined {
 
 /** The page's text alone. Code that shows such things keeps them. */
 export function cleanYoudaoHtml(html: string): string {
-  const body = parseInertHtml(html)
+  // A look may be all that tells a power.
+  const body = adaptForeignHtml(parseInertHtml(html))
   for (const element of body.querySelectorAll('script, style, title, meta, link, base')) element.remove()
   for (const element of body.querySelectorAll('[style], [class]:not(code), [id]')) {
     for (const name of ['style', 'class', 'id']) element.removeAttribute(name)
@@ -79,7 +82,7 @@ export function cleanYoudaoHtml(html: string): string {
 }
 
 export function htmlTitleOf(html: string, fallback: string): string {
-  const body = parseInertHtml(html)
+  const body = raiseDigits(parseInertHtml(html))
   const title = body.querySelector('title')?.textContent?.trim()
   return title || body.querySelector('h1, h2, h3')?.textContent?.trim() || fallback
 }
