@@ -119,7 +119,7 @@ import { createReleases } from './site/releases'
 import { createGate, guardWith } from './turns/gate'
 import { installLongLoads } from './turns/longLoads'
 import { createLongWork } from './turns/longWork'
-import { createTurns } from './turns/turns'
+import { createTurns, type Turns } from './turns/turns'
 import type { Settings } from './types'
 
 const families: readonly RouteFamily[] = [
@@ -183,6 +183,8 @@ const families: readonly RouteFamily[] = [
 const socketTimeout = 5 * 60_000
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const maxBody = 32 * 2 ** 20
+/** Bytes of a body. */
+const maxReadAtOnce = 2 ** 22
 /** A change of 1 MiB in a shared note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
 const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
@@ -236,7 +238,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     )
   }
 
-  acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))
+  acceptEmptyJson(app, services.turns, askerOf)
   answerErrors(app)
   closeToForeignPages(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
@@ -324,21 +326,34 @@ function openServices(settings: Settings): Services {
   return services
 }
 
+type Done = (error: Error | null, body?: unknown) => void
+
 /** The client names JSON as the type of every request, also of those without a body. */
-function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void): void {
+function acceptEmptyJson(app: FastifyInstance, turns: Turns, askerOf: (request: FastifyRequest) => string): void {
   const parse = app.getDefaultJsonParser('error', 'error')
-  app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
-    if (body.length === 0) {
-      done(null, undefined)
-      return
+  const tooMany = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
+
+  function readNow(request: FastifyRequest, body: Buffer, done: Done): void {
+    if (holdsTooMuch(body)) done(tooMany())
+    else {
+      markBody(request, body)
+      void parse(request, body.toString(), done)
     }
-    inTurn(request, () => {
-      if (holdsTooMuch(body as Buffer)) done(Object.assign(new Error('Too many values.'), { statusCode: 413 }))
-      else {
-        markBody(request, body as Buffer)
-        void parse(request, body.toString(), done)
-      }
-    })
+  }
+
+  /** Others are heard between the steps. */
+  async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
+    const inTurn = <T>(piece: () => T) => turns.inTurn(askerOf(request), piece)
+    if (await inTurn(() => holdsTooMuch(body))) throw tooMany()
+    await inTurn(() => markBody(request, body))
+    const text = await inTurn(() => body.toString())
+    await inTurn(() => void parse(request, text, done))
+  }
+
+  app.addContentTypeParser<Buffer>('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    if (body.length === 0) done(null, undefined)
+    else if (body.length <= maxReadAtOnce) turns.take(askerOf(request), () => readNow(request, body, done))
+    else readLong(request, body, done).catch(done)
   })
 }
 

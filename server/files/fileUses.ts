@@ -1,4 +1,5 @@
 import { spaceFilter, spaceValue } from '../notes/tree'
+import { createReading } from '../turns/reading'
 import type { Access, Asker, Database, Space } from '../types'
 
 /**
@@ -12,6 +13,10 @@ export interface TextOrigin {
 
 export const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 const idLength = 36
+/** More than any takes. */
+const maxAddress = 100
+/** Characters. */
+const stretch = 1_000_000
 
 /**
  * A note also shows what was uploaded to it a moment before its text says so. Once any text has named a file, only texts
@@ -58,10 +63,17 @@ export function isFileInUse(db: Database, id: string): boolean {
   return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
 }
 
-export function filesNamedIn(text: string): Set<string> {
-  // A text may name hundreds of thousands, and each match with its parts takes twice as long.
-  return new Set(Array.from(text.match(fileAddress) ?? [], (address) => address.slice(-idLength).toLowerCase()))
-}
+/** A text may name hundreds of thousands. */
+export const filesNamedIn = createReading<Set<string>>(function* (text) {
+  const ids = new Set<string>()
+  for (let from = 0; from < text.length; from += stretch) {
+    if (from > 0) yield
+    const found = text.slice(from, from + stretch + maxAddress).match(fileAddress) ?? []
+    // Each match with its parts would take twice as long.
+    for (const address of found) ids.add(address.slice(-idLength).toLowerCase())
+  }
+  return ids
+})
 
 interface TextChange {
   before: string

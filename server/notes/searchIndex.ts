@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
 import { withoutPictureData } from '@/lib/pictureData'
+import { createReading, type InTurn } from '../turns/reading'
 import type { Database } from '../types'
 import { indexText } from './searchText'
 
@@ -11,12 +12,15 @@ export interface IndexedText {
   contentFormat: ContentFormat
 }
 
-const portion = 50
+/** Milliseconds: the next may be a book. */
+const maxAtOnce = 50
 const maxWords = 1_000_000
 const maxRead = 2 ** 20
 /** Characters: a single word may be longer than any text. */
 const maxIndexed = 8 * 2 ** 20
 const stretch = 100_000
+/** Longer ones may be cut. */
+const maxWord = 200
 /** Where pictures and links lead: nobody sees it in the text. */
 const fileTarget = /(?<=\]\(|=")\/api\/(?:task-)?attachments\/[\da-f-]{36}/gi
 
@@ -68,14 +72,16 @@ interface IndexedNote extends IndexedText {
 }
 
 export function indexNote(db: Database, note: IndexedNote): void {
-  const source = sourceTextOf(db, note.id)
-  putIntoIndex(db, note, source ? `${indexedText(note)}\n${source.text}` : indexedText(note))
+  putIntoIndex(db, note, indexBody(bodyOf(db, note)))
 }
 
-/** A long text comes as it is written: an album's addresses would leave no room for its words. */
-function indexedText(note: IndexedText): string {
-  const text = searchedText(note)
-  return text.length > maxRead ? text.replace(fileTarget, '') : text
+/** For a long text that is about to be stored. */
+export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, inTurn: InTurn) =>
+  indexBody.ahead(bodyOf(db, note), inTurn)
+
+function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
+  const source = sourceTextOf(db, note.id)
+  return source ? `${searchedText(note)}\n${source.text}` : searchedText(note)
 }
 
 /** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
@@ -85,20 +91,37 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
     rowid,
     indexText(note.title),
-    indexBeginning(body),
+    body,
   )
 }
 
 /** All of a book, and of larger texts as much as the index takes in within a second: in Chinese, each character is a word. */
-function indexBeginning(body: string): string {
+const indexBody = createReading<string>(function* (body) {
+  // It comes as it is written: an album's addresses would leave no room for its words.
+  const isAsWritten = body.length > maxRead
   const parts: string[] = []
   let words = 0
-  for (let at = 0; at < Math.min(body.length, maxIndexed) && words < maxWords; at += stretch) {
-    const part = indexText(body.slice(at, at + stretch))
+  let taken = 0
+  for (let at = 0; at < body.length && taken < maxIndexed && words < maxWords; ) {
+    if (at > 0) yield
+    const end = endOfStretch(body, at)
+    const text = body.slice(at, end)
+    const read = isAsWritten ? text.replace(fileTarget, '') : text
+    const part = indexText(read)
     parts.push(part)
+    taken += read.length
     for (let space = part.indexOf(' '); space !== -1; space = part.indexOf(' ', space + 1)) words += 1
+    at = end
   }
   return parts.join('')
+})
+
+/** Before a word, where there is one near: its halves would be found alone, and those of an address be taken for words. */
+function endOfStretch(body: string, from: number): number {
+  const most = from + stretch
+  if (most >= body.length) return body.length
+  const last = /\s\S*$/.exec(body.slice(most - maxWord, most))
+  return last ? most - last[0].length + 1 : most
 }
 
 /**
@@ -128,7 +151,7 @@ export function indexMarkdownAgain(db: Database): void {
   const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   for (const id of ids) {
     const note = read.get(id) as IndexedNote
-    putIntoIndex(db, note, indexedText(note))
+    putIntoIndex(db, note, indexBody(searchedText(note)))
   }
 }
 
@@ -146,15 +169,17 @@ export async function indexRest(db: Database): Promise<void> {
     .all()
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   const isDone = db.prepare('DELETE FROM notes_to_index WHERE noteId = ?')
-  const index = db.transaction((ids: readonly unknown[]) => {
-    for (const id of ids) {
+  const indexSome = db.transaction(() => {
+    const end = performance.now() + maxAtOnce
+    do {
+      const id = missing.shift()
       const note = find.get(id) as IndexedNote | undefined
       if (note) indexNote(db, note)
       isDone.run(id)
-    }
+    } while (missing.length > 0 && performance.now() < end)
   })
   while (missing.length > 0 && db.open) {
-    index.immediate(missing.splice(0, portion))
+    indexSome.immediate()
     await nextTurn()
   }
 }

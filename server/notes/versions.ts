@@ -1,10 +1,13 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { deflateSync, inflateSync } from 'node:zlib'
+import { createHash, randomUUID, webcrypto } from 'node:crypto'
+import { promisify } from 'node:util'
+import { deflate, deflateSync, inflateSync } from 'node:zlib'
 import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../files/fileUses'
 import { parseOwn } from '../requests/json'
+import { createFairTurns } from '../turns/fairQueue'
+import { asking } from '../turns/turns'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
@@ -25,6 +28,8 @@ interface VersionedNote {
   updatedAt: string
 }
 
+type NoteText = Pick<VersionedNote, 'content' | 'contentText' | 'contentFormat'>
+
 const listedRows = `SELECT *, (
     SELECT noteVersion FROM note_versions AS next
     WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
@@ -33,6 +38,7 @@ const listedRows = `SELECT *, (
 const maxStretch = 10 * 60_000
 /** Characters. */
 const maxWellPacked = 2 ** 20
+const quickly = { level: 1 }
 const nameSeparator = ', '
 const maxNames = 5
 /** Whoever removes more at once may want it back. */
@@ -56,16 +62,67 @@ export function recordVersion(
   changeSummary: string | null = null,
 ): void {
   const newest = findNewest(db, before.id)
-  // Guests are who they say: another name is no reason to keep the whole text once more.
-  const isByGuests = changeType === 'guest_edit'
-  const isSameKind = newest?.changeType === changeType && (isByGuests || newest.changeSummary === changeSummary)
-  if (isSameKind && isByGuests) addName(db, newest, changeSummary ?? '')
-  // The text before it is kept already.
-  if (isSameKind && newest.noteVersion === before.version) return
-  if (isSameKind && before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after)) {
-    return
-  }
+  if (newest?.changeType === changeType && isByGuests(changeType)) addName(db, newest, changeSummary ?? '')
+  if (goesOn(newest, before, after, changeType, changeSummary)) return
   begin(db, before, newest, changeType, changeSummary)
+}
+
+/** Whether a change belongs to the version that is being written. */
+function goesOn(
+  newest: StoredVersion | undefined,
+  before: VersionedNote,
+  after: NoteText,
+  changeType: ChangeType,
+  changeSummary: string | null,
+): boolean {
+  // Guests are who they say: another name is no reason to keep the whole text once more.
+  const isSameKind =
+    newest?.changeType === changeType && (isByGuests(changeType) || newest.changeSummary === changeSummary)
+  if (!isSameKind) return false
+  // The text before it is kept already.
+  if (newest.noteVersion === before.version) return true
+  return before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after)
+}
+
+const isByGuests = (changeType: ChangeType) => changeType === 'guest_edit'
+
+/** A text as the history keeps it. */
+interface PackedText {
+  hash: string
+  pack(): Buffer
+}
+
+const packAside = promisify(deflate)
+/** One long text after the other: passwords are checked on the same threads. */
+const inTurns = createFairTurns(1)
+const packedAhead = new Map<string, PackedText & { contentText: string }>()
+
+/**
+ * For a long text whose place another one is about to take: should the history keep it, it is packed beside the server's own
+ * thread. Gives what forgets it again.
+ */
+export async function packAhead(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
+  const { content, contentText } = before
+  if (goesOn(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
+  const text = Buffer.from(JSON.stringify([content, contentText]))
+  const packed = await inTurns(asking.getStore() ?? '', async () => {
+    const hash = Buffer.from(await webcrypto.subtle.digest('SHA-256', text)).toString('base64')
+    const bytes = await packAside(text, quickly)
+    return { hash, pack: () => bytes, contentText }
+  })
+  packedAhead.set(content, packed)
+  return () => {
+    if (packedAhead.get(content) === packed) packedAhead.delete(content)
+  }
+}
+
+function packedText({ content, contentText }: VersionedNote): PackedText {
+  const ahead = packedAhead.get(content)
+  if (ahead?.contentText === contentText) return ahead
+  const text = JSON.stringify([content, contentText])
+  const hash = createHash('sha256').update(text).digest('base64')
+  // Everybody waits while it is packed.
+  return { hash, pack: () => deflateSync(text, text.length > maxWellPacked ? quickly : {}) }
 }
 
 /**
@@ -186,13 +243,10 @@ function insertVersion(
 
 /** A version's time is that of its last word. */
 function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
-  const text = JSON.stringify([note.content, note.contentText])
-  const textHash = createHash('sha256').update(text).digest('base64')
+  const { hash: textHash, pack } = packedText(note)
   const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
   if (!isKept) {
-    const insert = 'INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)'
-    // Everybody waits while it is packed.
-    db.prepare(insert).run(note.id, textHash, deflateSync(text, text.length > maxWellPacked ? { level: 1 } : {}))
+    db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(note.id, textHash, pack())
   }
   db.prepare(
     `UPDATE note_versions SET title = @title, contentFormat = @contentFormat, textHash = @textHash,
@@ -232,7 +286,7 @@ function isEmpty({ content, contentText }: VersionedNote): boolean {
   return content.startsWith('{"type":"doc"') && !/"type":"(?!doc"|paragraph")/.test(content)
 }
 
-function removesMuch(before: VersionedNote, after: VersionedNote): boolean {
+function removesMuch(before: NoteText, after: NoteText): boolean {
   const most = before.contentFormat === 'markdown' ? maxRemoved : maxRemovedMarkup
   const [from, to] = replacedPart(before.content, after.content)
   if (to - from > most) return true

@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FastifyInstance, FastifyReply, FastifyRequest, RouteHandlerMethod } from 'fastify'
 import { codeOf } from '@/lib/errors'
+import { sliceText } from '@/lib/sliceText'
 import { serverTimestamp } from '../notes/time'
 import { sealWith, unsealWith } from '../rights/secrets'
 import { createKept, type KeptText, keepText, keptFor, maxShort } from '../turns/kept'
@@ -29,6 +31,8 @@ const maxInTable = 1000
 const maxBeside = 20
 const validKey = /^[\w-]{20,100}$/
 const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+/** Characters of one answer. */
+const maxSealedAtOnce = 2 ** 20
 /** Of one answer. */
 const maxMade = 100
 /**
@@ -99,7 +103,7 @@ export function answerOnce(
   }
 
   async function keepAnswer({ who, mark, seal }: Asked, request: FastifyRequest, answer: object, text: string) {
-    let sealed = sealWith(seal, text)
+    let sealed = await sealLong(seal, text)
     if (sealed.length > maxShort || 'job' in answer) {
       const kept = await keepText(folder, sealed)
       sealed = ''
@@ -149,7 +153,7 @@ export function answerOnce(
         // What is still coming would stand in the way of the next request.
         if (!request.raw.complete) await finished(request.raw.resume())
         reply.type('application/json; charset=utf-8')
-        return unsealWith(asked.seal, await kept)
+        return unsealLong(asked.seal, await kept)
       }
       const working = work()
       const own = { request, ended: working.catch(() => {}) }
@@ -217,6 +221,24 @@ const madeBy = (answer: object) =>
   [answer, ...Object.values(answer).flat()]
     .flatMap((thing) => idsIn((thing as { id?: unknown } | null | undefined)?.id))
     .slice(0, maxMade)
+
+/** Piece by piece: others are heard in between. */
+async function sealLong(seal: Buffer, text: string): Promise<string> {
+  const pieces: string[] = []
+  for (let from = 0; from < text.length; ) {
+    if (from > 0) await nextTurn()
+    const piece = sliceText(text, from, from + maxSealedAtOnce)
+    pieces.push(sealWith(seal, piece))
+    from += piece.length
+  }
+  return pieces.join('.')
+}
+
+const unsealLong = (seal: Buffer, sealed: string) =>
+  sealed
+    .split('.')
+    .map((piece) => unsealWith(seal, piece))
+    .join('')
 
 const isDiskFull = (error: unknown) => ['SQLITE_FULL', 'ENOSPC'].includes(String(codeOf(error)))
 

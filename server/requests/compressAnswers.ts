@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { constants, gzip, gzipSync } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
@@ -13,6 +14,8 @@ const maxRows = 8
 const minPacked = 32 * 2 ** 10
 /** Up to this, packing takes less time than handing it to another thread, where it may stand behind somebody's password. */
 const maxPackedAtOnce = 256 * 2 ** 10
+/** Of a longer one, others are heard between the steps. */
+const maxWrittenAtOnce = 2 ** 22
 
 /** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
 export function compressAnswers(app: FastifyInstance): void {
@@ -32,6 +35,8 @@ export function compressAnswers(app: FastifyInstance): void {
     if (!isText && !(Buffer.isBuffer(payload) && lists.has(payload))) return payload
     if (payload.length < minPacked || reply.hasHeader('Content-Encoding')) return payload
     if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
+    // It has just been written out, which takes as long.
+    if (payload.length > maxWrittenAtOnce) await nextTurn()
     // Left to `gzip`, turning a long text into bytes takes several times as long, and everybody waits for it.
     const bytes = isText ? toBytes.encode(payload) : payload
     const packed =

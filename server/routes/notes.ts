@@ -7,6 +7,7 @@ import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
+import { saveAfterReading } from '../notes/longTexts'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
@@ -67,10 +68,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.post('/notes', forLargeText, (request) => {
     const user = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const note = transaction(() => createNote(library, user, input))
-    library.tellListed(user, note)
-    return library.answer(user, note)
+    return saveAfterReading(services, user, {
+      input: inputOf(request.body),
+      save(input) {
+        const note = transaction(() => createNote(library, user, input))
+        library.tellListed(user, note)
+        return library.answer(user, note)
+      },
+    })
   })
 
   app.get<InSpace>('/notes/trash/summary', forReading, (request) => {
@@ -129,14 +134,20 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.put<OneThing>('/notes/:id', forLargerNote, (request) => {
     const user = auth.requireUser(request)
-    const { note, saved, trashed, movedFrom } = transaction(() =>
-      updateNote(library, user, request.params.id, request.body),
-    )
-    if (saved) realtime.publishNoteUpdated(note, user)
-    if (trashed) realtime.publishNoteDeleted(note, user, true)
-    library.tellListed(user, note)
-    if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
-    return library.answer(user, note)
+    const { id } = request.params
+    return saveAfterReading(services, user, {
+      input: inputOf(request.body),
+      id,
+      find: () => library.note(user, id, 'write'),
+      save(input) {
+        const { note, saved, trashed, movedFrom } = transaction(() => updateNote(library, user, id, input))
+        if (saved) realtime.publishNoteUpdated(note, user)
+        if (trashed) realtime.publishNoteDeleted(note, user, true)
+        library.tellListed(user, note)
+        if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
+        return library.answer(user, note)
+      },
+    })
   })
 
   /** After a change to another format: nobody writes in the shared text any more. */
@@ -222,13 +233,12 @@ function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId:
 }
 
 /** Everything that one request changes is kept, or nothing of it. */
-function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
+function updateNote(library: Library, user: SignedInUser, id: string, input: Input) {
   const { db, access } = library
   const before = findNoteHead(db, id)?.version
   const note = library.note(user, id, 'write')
-  const input = inputOf(body)
   const { notebookId, ...fields } = noteFieldsOf(input)
-  refuseIfLocked(note, inputOf(body))
+  refuseIfLocked(note, input)
   // A title alone says nothing against the words that have just come in from a shared document.
   const isCurrent = fields.content === undefined && fields.version === before
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)

@@ -12,8 +12,9 @@ import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as Y from 'yjs'
 import type { YjsSyncMessage } from '@/api/realtime'
-import type { Note } from '@/api/records'
+import type { Note, SearchHit } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
+import type { NoteVersion } from '@/api/routes/sharing'
 import { zipStream } from '../files/zip'
 import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 import type { Wait } from './testWaits'
@@ -381,6 +382,27 @@ it('people send slowly, hang up after three seconds, and leave answers unread', 
     await Promise.all([...hangUps, ...unread, sleep(until - Date.now())])
     for (const end of slow) end()
   })
+})
+
+it('notes of 20 million characters, and of 330,000 pictures, are saved and changed', { timeout: 700_000 }, async () => {
+  const lea = await register('lea')
+  const words = 'All work and no play. '.repeat(900_000)
+  const pictures = Array.from({ length: 330_000 }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
+  await bear('max', async () => {
+    for (const begun of [words, pictures]) {
+      const note = { title: 'x', content: begun, contentText: begun.slice(0, 4_000_000), contentFormat: 'markdown' }
+      const { id, version } = (await ask<Note>('/notes', lea, 'POST', note, { 'X-Request-Key': randomUUID() })).body
+      const content = `${begun.slice(30)} lighthouse${begun.length}`
+      const saved = await ask<Note>(`/notes/${id}`, lea, 'PUT', { content, contentText: 'x', version })
+      expect(saved.body.content === content).toBe(true)
+      // What was read ahead is what was stored.
+      const history = `/shares/note/${id}/versions`
+      const { versions } = (await ask<{ versions: NoteVersion[] }>(history, lea)).body
+      const before = await ask<NoteVersion>(`${history}/${versions.at(-1)?.id}`, lea)
+      expect(before.body.content === begun).toBe(true)
+    }
+  })
+  expect((await ask<SearchHit[]>(`/search?q=lighthouse${pictures.length}`, lea)).body).toHaveLength(1)
 })
 
 it('a folder of 15,000 notes is dissolved', { timeout: 700_000 }, async () => {
