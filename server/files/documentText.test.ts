@@ -51,6 +51,9 @@ it('a small document that unpacks to a flood is not read, whatever its pictures 
   const floods = {
     'a picture that a page is written in': pdf(picture, { page: `${page} 4 0 R>>` }),
     'the same by a list': pdf(picture, { page: `${page} 9 0 R>>\nendobj\n9 0 obj\n[8 0 R 4 0 R]` }),
+    'the same in other letters': pdf(picture, { page: `${page.replace('Contents', 'C#6Fnt#65nts')} 4 0 R>>` }),
+    'the same behind a remark': pdf(picture, { page: `${page}% 9 0 R\n4 0 R>>` }),
+    'a drawing that calls itself a picture first': pdf(`${picture}/Subty#70e/Form`),
     'packed twice': pdf('/Filter[/FlateDecode/FlateDecode]', { bytes: deflateSync(packed) }),
     'in letters': pdf('/Filter[/ASCIIHexDecode/FlateDecode]', { bytes: Buffer.from(`${packed.toString('hex')}>`) }),
   }

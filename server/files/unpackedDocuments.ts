@@ -8,6 +8,14 @@ import { codeOf } from '@/lib/errors'
 const maxUnpacked = 64 * 2 ** 20
 /** Nobody packs a page more than twice, but what unpacks to itself has no end. */
 const maxLayers = 8
+const image = RegExp(`^${spelled('/Image')}$`)
+const kindOfStream = RegExp(`${spelled('/Subtype')}\\s*(/[\\w#]+)`, 'g')
+const holdsObjects = RegExp(`${spelled('/First')}\\b`)
+/** What pages and their fonts are written in. Pages may also name a list, which is an object of its own. */
+const writtenIn = ['/Contents', '/ToUnicode', '/Encoding', '/FontFile', '/FontFile2', '/FontFile3']
+  .map(spelled)
+  .join('|')
+const readForWords = RegExp(`(?:${writtenIn}|\\bobj)\\s*(?:\\[[^[\\]]*|\\d+\\s+\\d+\\s+R)`, 'g')
 
 /** Pictures are never unpacked for the words. */
 export async function unpacksToTooMuch(kind: string, bytes: Buffer): Promise<boolean> {
@@ -32,26 +40,26 @@ function isFlood(document: Buffer): boolean {
   for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
     if (document.toString('latin1', end - 3, end) !== 'end') {
       const before = document.toString('latin1', last, end)
-      for (const number of readForWords(before)) read.add(number)
+      for (const number of numbersIn(before)) read.add(number)
       const at = before.lastIndexOf('obj')
       const about = before.slice(at)
       const start = document.indexOf('\n', end) + 1
-      const holdsObjects = /\/First\b/.test(about)
-      if (!holdsObjects && isPicture(about)) {
+      const isList = holdsObjects.test(about)
+      if (!isList && isPicture(about)) {
         pictures.push({
           number: Number.parseInt(/\d+\s+\d+\s*$/.exec(before.slice(0, at).slice(-40))?.[0] ?? '', 10),
           start,
         })
       } else {
         left = roomAfter(document.subarray(start), left, (unpacked) => {
-          if (holdsObjects) for (const number of readForWords(unpacked.toString('latin1'))) read.add(number)
+          if (isList) for (const number of numbersIn(unpacked.toString('latin1'))) read.add(number)
         })
       }
       if (left <= 0) return true
     }
     last = end + 6
   }
-  for (const number of readForWords(document.toString('latin1', last))) read.add(number)
+  for (const number of numbersIn(document.toString('latin1', last))) read.add(number)
   for (const { number, start } of pictures) {
     if (read.has(number)) left = roomAfter(document.subarray(start), left)
     if (left <= 0) return true
@@ -60,16 +68,25 @@ function isFlood(document: Buffer): boolean {
 }
 
 function isPicture(about: string): boolean {
-  const kinds = [...about.matchAll(/\/Subtype\s*\/(\w+)/g)]
-  return kinds.length > 0 && kinds.every(([, kind]) => kind === 'Image')
+  const kinds = [...about.matchAll(kindOfStream)]
+  return kinds.length > 0 && kinds.every(([, kind = '']) => image.test(kind))
 }
 
-/** The numbers of what pages and their fonts are written in. Pages may also name a list, which is an object of its own. */
-function* readForWords(objects: string): Generator<number> {
-  const named = /(?:\/(?:Contents|ToUnicode|Encoding|FontFile[23]?)|\bobj)\s*(?:\[[^[\]]*|\d+\s+\d+\s+R)/g
-  for (const [names] of objects.matchAll(named)) {
-    for (const [, number] of names.matchAll(/(\d+)\s+\d+\s+R/g)) yield Number(number)
+/** Of all that is read for words. Whether a % begins a remark, or stands in a text, only a reader knows. */
+function* numbersIn(objects: string): Generator<number> {
+  for (const text of new Set([objects, objects.replace(/%.*/g, ' ')])) {
+    for (const [names] of text.matchAll(readForWords)) {
+      for (const [, number] of names.matchAll(/(\d+)\s+\d+\s+R/g)) yield Number(number)
+    }
   }
+}
+
+/** Each sign of a name may also stand there by its number: /F#69rst. */
+function spelled(name: string): string {
+  return name.replace(/\w/g, (sign) => {
+    const number = sign.charCodeAt(0).toString(16)
+    return `(?:${sign}|#${number.replace(/[a-f]/, (digit) => `[${digit}${digit.toUpperCase()}]`)})`
+  })
 }
 
 /** What is left of the room once a stream is unpacked, as often as it was packed. */
