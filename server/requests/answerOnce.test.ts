@@ -58,10 +58,28 @@ it('makes anew what somebody has renamed, or deleted in a batch', async () => {
   expect((await apply()).tasks).not.toEqual(tasks)
 })
 
+it('makes another one for whoever has seen the first, but not because others have', async () => {
+  const { id: workspaceId } = (await ann.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } }))
+    .body
+  const invited = { method: 'POST', body: { role: 'editor' } }
+  const { code } = (await ann.ask<{ code: string }>(`/workspaces/${workspaceId}/invites`, invited)).body
+  const dan = await server.register('dan')
+  await dan.ask('/workspaces/join', { method: 'POST', body: { code } })
+  const headers = { 'X-Request-Key': randomUUID() }
+  const body = { title: 'Water the beds', workspaceId }
+  const add = async () => (await ann.ask<{ id: string }>('/tasks', { method: 'POST', body, headers })).body.id
+  const change = (who: Visitor, fields: object) => who.ask(`/tasks/${first}`, { method: 'PUT', body: fields })
+  const first = await add()
+  expect((await change(dan, { description: 'Twice a week' })).status).toBe(200)
+  expect(await add()).toBe(first)
+  expect((await change(ann, { isCompleted: 1 })).status).toBe(200)
+  expect(await add()).not.toBe(first)
+})
+
 it('does nothing twice because somebody saves or deletes something else', async () => {
   const headers = { 'X-Request-Key': randomUUID() }
   const { body: spare } = await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Spare' } })
-  const body = { notes: [{ title: 'Beds', content: 'Roses' }] }
+  const body = { notes: ['Beds', 'Trees'].map((title) => ({ title, content: 'Roses' })) }
   const bring = async () =>
     (await ann.ask<{ notes: { id: string }[] }>('/export/import', { method: 'POST', body, headers })).body.notes
   const notes = await bring()

@@ -15,7 +15,8 @@ import { createLook } from './whatIsThere'
 /*
  * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
  * (`src/api/requestKeys.ts`), and each key is done once: whoever sends it again gets the first answer, as long as it is true.
- * What was deleted or renamed since, by anybody and on whatever road, is made anew. Refusals are no work done, and streams
+ * What was deleted or renamed since, by anybody and on whatever road, is made anew, and so is what the asker has changed and
+ * must have seen. Refusals are no work done, and streams
  * can't be kept. All this happens around the handlers of all routes, which know nothing of it.
  */
 
@@ -78,6 +79,9 @@ export function answerOnce(
     SELECT who, mark FROM kept_answer_things WHERE thing IN named
     GROUP BY who, mark HAVING COUNT(*) + (who IN named) >= (SELECT COUNT(*) FROM named)`)
   const forget = db.prepare('DELETE FROM kept_answers WHERE who = @who AND mark = @mark')
+  const forgetSeen = db.prepare(`
+    DELETE FROM kept_answers WHERE who = @who AND json_array_length(made) = 1 AND mark IN
+      (SELECT mark FROM kept_answer_things WHERE who = @who AND thing IN (SELECT value FROM json_each(@things)))`)
   const lookAt = createLook(db)
   /** Long ones, and those about work that a restart would end. In the table, their text is empty. */
   const beside = new Map<string, KeptText>()
@@ -118,7 +122,9 @@ export function answerOnce(
     db.pragma('synchronous = NORMAL')
     try {
       keep.run({ who, mark, answer: sealed, made: lookAt(made), now: serverTimestamp() })
-      for (const thing of [pathOf(request), ...made]) keepThing.run(thing, who, mark)
+      // What the address names was there before.
+      const path = pathOf(request)
+      for (const thing of [path, ...made.filter((id) => !path.includes(id))]) keepThing.run(thing, who, mark)
       forgetOld.run(tooOld())
       forgetMost.run({ who })
     } finally {
@@ -187,11 +193,14 @@ export function answerOnce(
 
   app.addHook('onRoute', (route) => {
     if (route.method === 'POST') route.handler = once(route.handler)
-    if (route.method !== 'DELETE') return
-    const remove = route.handler
-    route.handler = async function removeAndForget(request, reply): Promise<unknown> {
-      const answer = await remove.call(this, request, reply)
-      await unlessFull(() => forgetTakenBack(request))
+    if (!['PUT', 'PATCH', 'DELETE'].includes(String(route.method))) return
+    const change = route.handler
+    route.handler = async function changeAndForget(request, reply): Promise<unknown> {
+      const answer = await change.call(this, request, reply)
+      await unlessFull(() => {
+        if (route.method === 'DELETE') forgetTakenBack(request)
+        else forgetSeen.run({ who: whoOf(request), things: JSON.stringify(idsIn(pathOf(request))) })
+      })
       return answer
     }
   })

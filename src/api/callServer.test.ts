@@ -64,13 +64,13 @@ it('sends a POST that got no answer again under its key, and two that were answe
   const [pond, answered, last] = later.slice(-3)
   expect([...new Set(later.slice(0, -3)), answered]).toEqual([third, third])
   expect(new Set([first, second, third, pond, last]).size).toBe(5)
-  // What was deleted meanwhile is wanted anew.
+  // Whether it was this that somebody has deleted, the server knows.
   line = 'broken'
   await addInVain('Garden')
   line = 'good'
   await callServer('/api/notebooks/1', { token: null, send, method: 'DELETE' }, () => {})
   await add('Garden')
-  expect(keys.at(-1)).not.toBe(keys.at(-3))
+  expect(keys.at(-1)).toBe(keys.at(-3))
 })
 
 it('says anew how something shall be: an answer that got lost stands for no later choice', async () => {

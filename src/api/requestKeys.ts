@@ -13,11 +13,16 @@ interface Unanswered {
   at: number
 }
 
+/**
+ * Work that goes on after its answer. Of all else the server knows whether what it has made is still there, but what an import has
+ * brought may be just what was deleted.
+ */
+const goesOn = /import|jobs/
 const rememberedFor = 10 * 60_000
 const maxRemembered = 100
 let unanswered: Unanswered[] = []
 
-/** Requests that take something away, or back, by POST. After them, the same words ask for something new. */
+/** Requests that take something away, or back, by POST. */
 const takesBack = /[/-](?:delete|cleanup|empty|remove|undo|leave|restore|transfers)(?:[/?\s-]|$)/
 
 /**
@@ -44,9 +49,9 @@ export function takeRequestKey(asked: string, content: unknown): { key: string; 
   return { key, end }
 }
 
-/** Something was deleted: whoever asks for it again wants it anew. */
+/** Something was deleted: whoever brings it again wants it anew. */
 export function forgetRequestKeys(): void {
-  unanswered = []
+  unanswered = unanswered.filter(({ asked }) => !goesOn.test(asked))
 }
 
 /** A form is made anew for each try, with the same fields and files. */
