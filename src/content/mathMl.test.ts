@@ -19,6 +19,14 @@ it.each([
     '<mtable><mtr><mtd><mn>1</mn></mtd><mtd><mn>2</mn></mtd></mtr><mtr><mtd><mn>3</mn></mtd></mtr></mtable>',
     '\\begin{matrix}1 & 2 \\\\ 3\\end{matrix}',
   ],
+  [
+    '<mrow><mo>(</mo><mfrac><mn>1</mn><mn>2</mn></mfrac><mo>)</mo></mrow><mrow><mo>{</mo><mtable><mtr><mtd><mi>x</mi></mtd></mtr></mtable></mrow>',
+    '\\left(\\frac{1}{2}\\right)\\left\\{\\begin{matrix}x\\end{matrix}\\right.',
+  ],
+  [
+    '<mrow><mo>(</mo><mi>a</mi><mo>)</mo><mfrac><mn>1</mn><mn>2</mn></mfrac><mo>(</mo><mi>b</mi><mo>)</mo></mrow>',
+    '(a)\\frac{1}{2}(b)',
+  ],
 ])('%s can be set', async (formula, latex) => {
   const [math] = parseInertHtml(`<math>${formula}</math>`).children
   expect(latexOf(math as Element)).toBe(latex)

@@ -22,6 +22,8 @@ const accents: Record<string, string> = {
   '˙': 'dot',
   '⏞': 'overbrace',
 }
+const pairs = ['()', '[]', '{}', '||', '⟨⟩', '⌊⌋', '⌈⌉']
+const openings = /^[([{|⟨⌊⌈]$/
 const withLimits = /^(?:\\operatorname\*|[∑∏∐⋃⋂⋁⋀⨁⨂])/
 
 /** Presentation MathML as LaTeX. */
@@ -92,8 +94,20 @@ export function latexOf(element: Element): string {
       )
     }
     default:
-      return parts.length > 0 ? all() : signs(text)
+      return parts.length > 0 ? (fenced(parts) ?? all()) : signs(text)
   }
+}
+
+/** Brackets grow with what stands between them, and the one of several cases has no partner. */
+function fenced([open, ...parts]: Element[]): string | undefined {
+  const last = parts.at(-1)
+  const [begin, end] = [open, last].map((part) => (part?.localName === 'mo' ? (part.textContent?.trim() ?? '') : null))
+  const inner = end === null ? parts : parts.slice(0, -1)
+  const isTall = inner.some((part) => part.matches('mtable, mfrac') || part.querySelector('mtable, mfrac'))
+  const isPair = end ? pairs.includes(`${begin}${end}`) : inner.length === 1 && inner[0]?.localName === 'mtable'
+  const isParted = inner.some(({ textContent }) => [begin, end].includes(textContent?.trim() ?? ''))
+  if (!begin || !isTall || !isPair || isParted || !openings.test(begin)) return undefined
+  return `\\left${signs(begin)}${inner.map(latexOf).join('')}\\right${signs(end || '.')}`
 }
 
 /** A power of a power needs braces. */
