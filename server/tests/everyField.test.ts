@@ -366,7 +366,13 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       path: '/settings/import-batches/package',
       parts: [
         { name: 'manifest.json', bytes: json(manifest) },
-        { name: lists.notebooks, bytes: found.map(nameIn).map((name) => json({ id: randomUUID(), name, icon: name })).join('\n') },
+        {
+          name: lists.notebooks,
+          bytes: found
+            .map(nameIn)
+            .map((name) => json({ id: randomUUID(), name, icon: name }))
+            .join('\n'),
+        },
         { name: lists.tags, bytes: ownTags.map(json).join('\n') },
         { name: lists.files, bytes: '' },
         { name: lists.notes, bytes: notes.map(json).join('\n') },
@@ -381,10 +387,10 @@ const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
 const order = ({ method, pattern }: Route) =>
   ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
 
-/** It no longer ends by itself within a usual run: `SORNA_FIELDS=1` starts it until the cause is found. */
-const isAsked = !!process.env.SORNA_FIELDS
+/** The longest texts take their time, and so does a busy machine. */
+const timeout = isLong ? 3_600_000 : 900_000
 
-it.runIf(isAsked)('nothing inside an archive holds up everybody else', { timeout: 3_600_000 }, async () => {
+it('nothing inside an archive holds up everybody else', { timeout }, async () => {
   const found: string[] = []
   const sender = await server.register('sender')
   const worst = {
@@ -471,102 +477,92 @@ async function realPackage(sender: Visitor): Promise<{ name: string; bytes: stri
   return parts
 }
 
-it.runIf(isAsked)(
-  'no text of a real package or export holds up everybody else, as long as it may be',
-  {
-    timeout: 3_600_000,
-  },
-  async () => {
-    const found: string[] = []
-    const sender = await server.register('packer')
+it('no text of a real package or export holds up everybody else, as long as it may be', { timeout }, async () => {
+  const found: string[] = []
+  const sender = await server.register('packer')
 
-    async function attempt(what: string, path: string, init: RequestInit): Promise<void> {
-      thread.longest()
-      const answer = await sender.fetch(`/api${path}`, { method: 'POST', ...init })
-      let told = (await answer.json()) as { job?: { id: string; state: string }; failed?: { code?: string } }
-      const at = path.startsWith('/export') ? path : '/jobs'
-      while (told.job && !/^(?:error|done|partial)/.test(told.job.state)) {
-        await sleep(20)
-        told = (await sender.ask<typeof told>(`${at}/${told.job.id}`)).body
-      }
-      const standstill = thread.longest()
-      if (answer.status >= 500 || told.failed?.code === 'SERVER_ERROR') found.push(`${what} fails`)
+  async function attempt(what: string, path: string, init: RequestInit): Promise<void> {
+    thread.longest()
+    const answer = await sender.fetch(`/api${path}`, { method: 'POST', ...init })
+    let told = (await answer.json()) as { job?: { id: string; state: string }; failed?: { code?: string } }
+    const at = path.startsWith('/export') ? path : '/jobs'
+    while (told.job && !/^(?:error|done|partial)/.test(told.job.state)) {
+      await sleep(20)
+      told = (await sender.ask<typeof told>(`${at}/${told.job.id}`)).body
+    }
+    const standstill = thread.longest()
+    if (answer.status >= 500 || told.failed?.code === 'SERVER_ERROR') found.push(`${what} fails`)
+    if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+  }
+
+  const parts = await realPackage(sender)
+  const lists = parts.filter(({ name }) => /\.jsonl?$/.test(name))
+  expect(lists.length).toBeGreaterThan(4)
+  for (const list of lists) {
+    const first = list.name.endsWith('.json') ? list.bytes : list.bytes.split('\n')[0] || '{}'
+    for (const { what, record } of spoilt(JSON.parse(first))) {
+      const bytes = JSON.stringify(record)
+      const form = new FormData()
+      const packed = zipStream(parts.map((part) => (part === list ? { name: list.name, bytes } : part)))
+      form.append('file', new Blob(await packed.toArray()), 'x.zip')
+      await attempt(`${list.name} ${what}`, '/settings/import-batches/package', { body: form })
+    }
+  }
+  const inlineAssets = [{ relPath: 'assets/a.png', base64: 'AAAA' }]
+  const [createdAt, updatedAt] = ['2026-01-02 08:00:00', '2026-01-02 08:00:00']
+  const facts = { notebookName: 'Folder', contentFormat: 'markdown' as const, createdAt, updatedAt }
+  const note: ExportNoteRecord = { id: randomUUID(), title: 'Note', markdown: 'Words', inlineAssets, ...facts }
+  const headers = { 'Content-Type': 'application/json' }
+  for (const { what, record } of spoilt({ notes: [note], filenameBase: 'notes', layout: 'flat' })) {
+    const body = JSON.stringify(record)
+    await attempt(`an export's ${what}`, '/export/markdown-package/jobs', { headers, body })
+  }
+  expect(found).toEqual([])
+})
+
+it('no field of any route holds up everybody else, however bad its value', { timeout }, async () => {
+  setFlagsFromString('--expose-gc')
+  const collect: () => void = runInNewContext('gc')
+  collect()
+  const before = process.memoryUsage().heapUsed
+  const found: string[] = []
+  /** The longest texts take long themselves: they go once to the fields of each name. */
+  const known = new Set<string>()
+  for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
+    const { names, best } = await explore(route)
+
+    /** Gives the answer, which may say what comes through there. */
+    async function attempt(name: string, kind: string, value: unknown): Promise<string> {
+      const isJson = String(value).startsWith('{')
+      const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
+      const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
+      const fields = { ...best, ...Object.fromEntries(sensibleOnes), ...format, [name]: value }
+      const { status, standstill, body } = await send(route, fields)
+      const what = `${route.method} ${route.pattern} ${name}: ${kind}`
+      // 502: another server was asked, and isn't there.
+      if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
       if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+      return body
     }
 
-    const parts = await realPackage(sender)
-    const lists = parts.filter(({ name }) => /\.jsonl?$/.test(name))
-    expect(lists.length).toBeGreaterThan(4)
-    for (const list of lists) {
-      const first = list.name.endsWith('.json') ? list.bytes : list.bytes.split('\n')[0] || '{}'
-      for (const { what, record } of spoilt(JSON.parse(first))) {
-        const bytes = JSON.stringify(record)
-        const form = new FormData()
-        const packed = zipStream(parts.map((part) => (part === list ? { name: list.name, bytes } : part)))
-        form.append('file', new Blob(await packed.toArray()), 'x.zip')
-        await attempt(`${list.name} ${what}`, '/settings/import-batches/package', { body: form })
+    for (const name of names) {
+      const isInAddress = name.startsWith('?')
+      let [takesTexts, takesLists] = [true, true]
+      for (const [kind, value] of Object.entries({ ...texts, ...values })) {
+        if (kind in texts && !takesTexts) continue
+        if (isInAddress && !inAddress.test(kind)) continue
+        if (isLongList.test(kind) && !takesLists) continue
+        const answer = await attempt(name, kind, value)
+        if (refusesTexts.test(answer)) takesTexts = false
+        if (refusesLists.test(answer)) takesLists = false
       }
+      const sort = `${route.method} ${lastPart(name)}`
+      if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
+      known.add(sort)
+      for (const [kind, value] of Object.entries(textsOf(longest))) await attempt(name, `the longest: ${kind}`, value)
     }
-    const inlineAssets = [{ relPath: 'assets/a.png', base64: 'AAAA' }]
-    const [createdAt, updatedAt] = ['2026-01-02 08:00:00', '2026-01-02 08:00:00']
-    const facts = { notebookName: 'Folder', contentFormat: 'markdown' as const, createdAt, updatedAt }
-    const note: ExportNoteRecord = { id: randomUUID(), title: 'Note', markdown: 'Words', inlineAssets, ...facts }
-    const headers = { 'Content-Type': 'application/json' }
-    for (const { what, record } of spoilt({ notes: [note], filenameBase: 'notes', layout: 'flat' })) {
-      const body = JSON.stringify(record)
-      await attempt(`an export's ${what}`, '/export/markdown-package/jobs', { headers, body })
-    }
-    expect(found).toEqual([])
-  },
-)
-
-it.runIf(isAsked)(
-  'no field of any route holds up everybody else, however bad its value',
-  { timeout: 3_600_000 },
-  async () => {
-    setFlagsFromString('--expose-gc')
-    const collect: () => void = runInNewContext('gc')
-    collect()
-    const before = process.memoryUsage().heapUsed
-    const found: string[] = []
-    /** The longest texts take long themselves: they go once to the fields of each name. */
-    const known = new Set<string>()
-    for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
-      const { names, best } = await explore(route)
-
-      /** Gives the answer, which may say what comes through there. */
-      async function attempt(name: string, kind: string, value: unknown): Promise<string> {
-        const isJson = String(value).startsWith('{')
-        const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
-        const sensibleOnes = Object.entries(sensible(route)).filter(([name]) => name in best)
-        const fields = { ...best, ...Object.fromEntries(sensibleOnes), ...format, [name]: value }
-        const { status, standstill, body } = await send(route, fields)
-        const what = `${route.method} ${route.pattern} ${name}: ${kind}`
-        // 502: another server was asked, and isn't there.
-        if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
-        if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
-        return body
-      }
-
-      for (const name of names) {
-        const isInAddress = name.startsWith('?')
-        let [takesTexts, takesLists] = [true, true]
-        for (const [kind, value] of Object.entries({ ...texts, ...values })) {
-          if (kind in texts && !takesTexts) continue
-          if (isInAddress && !inAddress.test(kind)) continue
-          if (isLongList.test(kind) && !takesLists) continue
-          const answer = await attempt(name, kind, value)
-          if (refusesTexts.test(answer)) takesTexts = false
-          if (refusesLists.test(answer)) takesLists = false
-        }
-        const sort = `${route.method} ${lastPart(name)}`
-        if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
-        known.add(sort)
-        for (const [kind, value] of Object.entries(textsOf(longest))) await attempt(name, `the longest: ${kind}`, value)
-      }
-    }
-    collect()
-    expect(found).toEqual([])
-    expect(process.memoryUsage().heapUsed - before).toBeLessThan(100 * 2 ** 20)
-  },
-)
+  }
+  collect()
+  expect(found).toEqual([])
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(100 * 2 ** 20)
+})
