@@ -19,7 +19,8 @@ export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss |
 
 /** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
-  const markdown = from === 'markdown' ? withLineFeeds(text) : htmlToMarkdown(htmlOf(text, from))
+  const given = from === 'markdown' ? '' : htmlOf(text, from)
+  const markdown = from === 'markdown' ? withLineFeeds(text) : htmlToMarkdown(given)
   const contentText = markdownToPlainText(markdown)
   if (to === 'markdown') {
     if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {
@@ -27,7 +28,7 @@ export function runConversion({ text, from = formatOf(text), to }: ConversionJob
     }
     return { content: markdown, contentText, contentFormat: 'markdown' }
   }
-  const html = from === 'markdown' ? markdownToHtml(markdown, 'document') : htmlOf(text, from)
+  const html = from === 'markdown' ? markdownToHtml(markdown, 'document') : given
   const content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
   if (contentText.trim() && content === JSON.stringify(EMPTY_RICH_TEXT_DOC)) {
     throw new Error('The conversion gave no text.')
