@@ -77,7 +77,12 @@ it('moves notes with their files, tags and the links between them', async () => 
   const { check, answer } = await transfer(requestFor([first, second], { mode: 'move' }))
   expect(check).toMatchObject({ canExecute: true, noteCount: 2, tagCount: 1, attachmentCount: 1, attachmentBytes: 5 })
   expect(check.warnings).toHaveLength(1)
-  expect(answer.body).toEqual({ mode: 'move', copiedNoteCount: 2, copiedAttachmentCount: 1, movedSourceNoteCount: 2 })
+  expect(answer.body).toMatchObject({
+    mode: 'move',
+    copiedNoteCount: 2,
+    copiedAttachmentCount: 1,
+    movedSourceNoteCount: 2,
+  })
 
   const copy = await inTeam('First')
   const other = await inTeam('Second')

@@ -230,7 +230,7 @@ export function createTransfers(services: Services, library: Library) {
         copied.push(file)
       }
       const { notes, target } = await requireSame(reader, request)
-      await store(reader.user, request, notes, target, copied, newIds)
+      const made = await store(reader.user, request, notes, target, copied, newIds)
       const moved = request.mode === 'move' ? await trashSources(reader.user, notes) : []
       const [first] = moved
       if (first) {
@@ -243,6 +243,7 @@ export function createTransfers(services: Services, library: Library) {
         copiedNoteCount: notes.length,
         copiedAttachmentCount: copied.length,
         movedSourceNoteCount: moved.length,
+        notes: made,
       }
     } catch (error) {
       await arrivals.giveUp(newIds.values())
@@ -276,7 +277,7 @@ export function createTransfers(services: Services, library: Library) {
     target: StoredNotebook,
     copied: readonly StoredFile[],
     newIds: Map<string, string>,
-  ): Promise<void> {
+  ): Promise<{ id: string }[]> {
     const ids = new Map(newIds)
     for (const { id } of notes) ids.set(id, randomUUID())
     const idOf = ({ id }: Source) => ids.get(id) as string
@@ -361,6 +362,7 @@ export function createTransfers(services: Services, library: Library) {
       await undoAll(services, user, onTrial)
       throw error
     }
+    return notes.map((note) => ({ id: idOf(note) }))
   }
 
   /** Once their copies are there. What somebody has gone on with in this moment stays, too. */

@@ -85,6 +85,7 @@ it('does nothing twice because somebody saves or deletes something else', async 
   const notes = await bring()
   await ann.ask(`/notes/${notes[0]?.id}`, { method: 'PUT', body: { content: 'Tulips', version: 1 } })
   await ann.ask(`/notebooks/${spare.id}`, { method: 'DELETE' })
+  await ann.ask(`/notes/${notes[1]?.id}`, { method: 'DELETE' })
   expect(await bring()).toEqual(notes)
 })
 

@@ -10,7 +10,7 @@ import { sealWith, unsealWith } from '../rights/secrets'
 import { createKept, type KeptText, keepText, keptFor, maxShort } from '../turns/kept'
 import type { Database } from '../types'
 import { parseOwn } from './json'
-import { createLook } from './whatIsThere'
+import { createLook, type Seen } from './whatIsThere'
 
 /*
  * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
@@ -101,8 +101,11 @@ export function answerOnce(
   function findKept({ who, mark }: Asked): Promise<string> | string | undefined {
     const kept = find.get(who, mark, tooOld()) as { answer: string; made: string } | undefined
     if (!kept) return undefined
-    const ids = parseOwn<[id: string][]>(kept.made).map(([id]) => id)
-    if (lookAt(ids) !== kept.made) return undefined
+    const made = parseOwn<Seen[]>(kept.made)
+    const now = lookAt(made.map(({ id }) => id))
+    const isAsItWas = ({ id, sign }: Seen) => now.some((thing) => thing.id === id && thing.sign === sign)
+    // Of many, whoever has deleted some doesn't want the others twice.
+    if (made.length > 0 && !made.some(isAsItWas)) return undefined
     return kept.answer || beside.get(mark)?.read()
   }
 
@@ -117,14 +120,14 @@ export function answerOnce(
         kept.drop()
       })
     }
-    const made = madeBy(answer)
+    const path = pathOf(request)
+    // What the address names was there before.
+    const made = madeBy(answer).filter((id) => !path.includes(id))
     // Losing one in a power cut is no harm, and nobody waits for the disk.
     db.pragma('synchronous = NORMAL')
     try {
-      keep.run({ who, mark, answer: sealed, made: lookAt(made), now: serverTimestamp() })
-      // What the address names was there before.
-      const path = pathOf(request)
-      for (const thing of [path, ...made.filter((id) => !path.includes(id))]) keepThing.run(thing, who, mark)
+      keep.run({ who, mark, answer: sealed, made: JSON.stringify(lookAt(made)), now: serverTimestamp() })
+      for (const thing of [path, ...made]) keepThing.run(thing, who, mark)
       forgetOld.run(tooOld())
       forgetMost.run({ who })
     } finally {

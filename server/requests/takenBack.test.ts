@@ -121,6 +121,14 @@ const cases: Record<string, () => Promise<Case>> = {
     const makes = `note_shares WHERE isActive = 1 AND noteId = '${noteId}'`
     return { path: '/shares', body: { noteId, permission: 'view' }, takenBackBy: ['DELETE', '/shares/$id'], makes }
   },
+  'the copy of a note': async () => {
+    const { id, version } = await make<{ id: string; version: number }>(ann, '/notes', { title: 'Mine' })
+    const { id: targetNotebookId } = await folder()
+    const body = { sourceNoteIds: [id], expectedVersions: { [id]: version }, mode: 'copy', targetNotebookId }
+    const takenBackBy: Case['takenBackBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']
+    const makes = `notes WHERE isTrashed = 0 AND notebookId = '${targetNotebookId}'`
+    return { path: '/note-transfers', body: { ...body, targetWorkspaceId: team }, takenBackBy, makes }
+  },
   'a note that was split': async () => {
     const { id, version } = await note()
     const body = { version, headingLevel: 1, sectionIndexes: [1] }
@@ -132,7 +140,8 @@ const cases: Record<string, () => Promise<Case>> = {
 it.each(Object.entries(cases))('%s is answered only while it is there', async (_, begin) => {
   const { who = ann, path, body = {}, takenBackBy, makes } = await begin()
   const headers = { 'X-Request-Key': randomUUID() }
-  const ask = () => who.ask<{ id: string } & NoteSplitResult>(path, { method: 'POST', body, headers })
+  const ask = () =>
+    who.ask<{ id: string; notes?: { id: string }[] } & NoteSplitResult>(path, { method: 'POST', body, headers })
   const count = () => db.prepare(`SELECT COUNT(*) FROM ${makes}`).pluck().get()
   const before = count()
   const first = await ask()
@@ -142,8 +151,8 @@ it.each(Object.entries(cases))('%s is answered only while it is there', async (_
   expect((await ask()).body).toEqual(first.body)
   expect(count()).toBe(made)
   const [method, address] = takenBackBy
-  const { id, operationId } = first.body
-  const undone = address.replace('$id', id).replace('$operationId', operationId)
+  const { id, operationId, notes: [copy] = [] } = first.body
+  const undone = address.replace('$id', id).replace('$operationId', operationId).replace('$note', String(copy?.id))
   const { status } = await ben.ask(undone, { method, ...(method === 'POST' && { body: {} }) })
   expect(status).toBe(200)
   expect(count()).toBe(before)

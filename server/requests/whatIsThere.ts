@@ -4,12 +4,17 @@ import { parseOwn } from './json'
 /** Their ids are those of files that have no other row any more, or not yet. */
 const waitingLists = "'gone_files', 'arriving_files'"
 
-/**
- * Says of things, by their ids, which are there and what they are: a JSON list of pairs. What is gone is missing, and so is what
- * lies in a recycle bin. Most things change while people write in them, but a label with another name, or a calendar with another
- * address, isn't the one that somebody has asked for.
- */
-export function createLook(db: Database): (ids: readonly string[]) => string {
+export interface Seen {
+  id: string
+  /**
+   * What makes it the one that somebody has asked for. Most things change while people write in them, but a label with another
+   * name, or a calendar with another address, is another one.
+   */
+  sign: string | null
+}
+
+/** Finds things of any kind by their ids, but for those that are gone, or in a recycle bin. */
+export function createLook(db: Database): (ids: readonly string[]) => Seen[] {
   const tables = db
     .prepare(
       `SELECT place.name, json_group_array(field.name) AS fields
@@ -30,11 +35,6 @@ export function createLook(db: Database): (ids: readonly string[]) => string {
     const where = ['id IN ids', ...isThere.filter(Boolean)].join(' AND ')
     return `SELECT id, ${sign} AS sign FROM ${name} WHERE ${where}`
   })
-  const look = db
-    .prepare(
-      `WITH ids AS (SELECT value FROM json_each(?))
-       SELECT json_group_array(json_array(id, sign)) FROM (${looks.join(' UNION ALL ')} ORDER BY id)`,
-    )
-    .pluck()
-  return (ids) => (ids.length === 0 ? '[]' : (look.get(JSON.stringify(ids)) as string))
+  const look = db.prepare(`WITH ids AS (SELECT value FROM json_each(?)) ${looks.join(' UNION ALL ')}`)
+  return (ids) => (ids.length === 0 ? [] : (look.all(JSON.stringify(ids)) as Seen[]))
 }

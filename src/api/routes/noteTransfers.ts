@@ -29,6 +29,8 @@ export interface NoteTransferResult {
   copiedNoteCount: number
   copiedAttachmentCount: number
   movedSourceNoteCount: number
+  /** The new ones. */
+  notes: { id: string }[]
 }
 
 export const noteTransferRoutes = {
