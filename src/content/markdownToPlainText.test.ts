@@ -19,5 +19,9 @@ test.each([
   ['https://a.org/?d=*e* (www.a.org/_f_)', 'https://a.org/?d=*e* (www.a.org/_f_)'],
   ['- 3\\\\\\*4\n- 5*6\n- 7*8, 火__init__.py', '3\\*4\n5*6\n7*8, 火__init__.py'],
   ['| 2*3 | 4*5 |\n| - | - |\n\n$a\\&b^*$ and $x^*$', '| 2*3 | 4*5 |\n\n$a\\&b^*$ and $x^*$'],
+  [
+    '2<sup>10</sup> 10<sup>0.5</sup> 2<sup>2<sup>3</sup></sup> H<sub>2</sub>O 2<sup>nd</sup>',
+    '2¹⁰ 10^0.5 2^(2³) H₂O 2nd',
+  ],
   ['Tom &amp; Anna&nbsp;&lt;3 \\&amp; &#42;a&#42;', 'Tom & Anna <3 &amp; *a*'],
 ])('%j reads %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

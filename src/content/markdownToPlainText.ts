@@ -5,6 +5,7 @@ import { findCodeRanges } from './codeRanges'
 import { inlineFormulas } from './inlineFormula'
 import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
 import { noteTags } from './noteTags'
+import { raisedWords } from './raisedText'
 
 /*
  * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
@@ -51,8 +52,15 @@ const links: readonly Replacement[] = [
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
 ]
 
+const raised: Replacement = [
+  /<(su[bp])>([^<>]{1,20})<\/\1>/gi,
+  (_, side = '', text = '') => raisedWords(text, side.toLowerCase()),
+]
+
 /** Afterwards, once the addresses that people see wait, too. */
 const marks: readonly Replacement[] = [
+  raised,
+  raised,
   [new RegExp(`^${between}`, 'gim'), ''],
   [new RegExp(between, 'gi'), ' '],
   [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],

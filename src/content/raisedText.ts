@@ -134,6 +134,14 @@ function withInner({ from, to, inner }: Raised, page: string, write: (one: Raise
   return (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
 }
 
+/** The same for what Markdown has as tags. */
+export function raisedWords(text: string, side: string): string {
+  if (/^[\d+\-−–=()n]+$/.test(text)) return withOwnSigns(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
+  // The power of a power.
+  if (/[⁰¹²³⁴-⁹₀-₉]/.test(text)) return `${side === 'sub' ? '_' : '^'}(${text})`
+  return side === 'sup' && /^[-\d.,/]+$/.test(text) ? `^${text}` : text
+}
+
 function withOwnSigns(text: string, side: Side): string {
   const [plain, signs] = own[side]
   return [...text].map((sign) => signs.charAt(plain.indexOf(sign)) || sign).join('')
