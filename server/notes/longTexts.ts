@@ -7,12 +7,17 @@ import type { InTurn } from '../turns/reading'
 import type { Turns } from '../turns/turns'
 import type { Asker, Database } from '../types'
 import { noteFieldsOf } from './noteFields'
-import type { StoredNote } from './notes'
+import type { NoteFields, StoredNote } from './notes'
 import { readForIndex } from './searchIndex'
 import { packAhead } from './versions'
 
 /** Characters. */
 const maxShort = 2 ** 20
+
+interface Services {
+  db: Database
+  turns: Turns
+}
 
 /** `find`: the note, once its writer may write in it; a new one has none. */
 interface TextSave<T> {
@@ -22,41 +27,54 @@ interface TextSave<T> {
   save(input: Input): T
 }
 
-/**
- * For a route that stores a note's text. All that follows from it is stored in the same transaction, and takes seconds to read
- * out of a long one: that happens beforehand, so that others are heard meanwhile. `save` finds it done.
- */
+/** For a route that stores the text that it is sent: a long one is read ahead. */
 export function saveAfterReading<T>(
-  { db, turns }: { db: Database; turns: Turns },
+  services: Services,
   user: Asker,
-  { input, id, find, save }: TextSave<T>,
+  { input, id = '', find, save }: TextSave<T>,
 ): T | Promise<T> {
-  const inTurn: InTurn = (piece) => turns.inTurn(user.id, piece)
   const isText = ['title', 'content', 'contentText', 'contentFormat'].some((name) => input[name] !== undefined)
-  return isText && Math.max(lengthOf(input.content), lengthOf(input.contentText), storedLength(db, id)) > maxShort
-    ? readAndSave(db, inTurn, { input, find, save })
-    : save(input)
+  const isLong =
+    Math.max(lengthOf(input.content), lengthOf(input.contentText)) > maxShort || isLongNote(services.db, id)
+  if (!isText || !isLong) return save(input)
+  const before = find?.()
+  return services.turns
+    .inTurn(user.id, () => noteFieldsOf(input))
+    .then(({ content, contentText, contentFormat }) => {
+      // Other programs send the text alone.
+      const whole = contentText === undefined ? input : { ...input, contentText }
+      return readAhead(services, user, before, { content, contentText, contentFormat }, () => save(whole))
+    })
 }
 
-async function readAndSave<T>(db: Database, inTurn: InTurn, { input, find, save }: TextSave<T>): Promise<T> {
-  // These are for whoever has asked, whosever turn was before.
-  const saveInTurn = (all: Input) => inTurn(AsyncResource.bind(() => save(all)))
-  const before = find?.()
-  const fields = await inTurn(() => noteFieldsOf(input))
-  const content = fields.content ?? before?.content ?? ''
-  const contentText = fields.contentText ?? before?.contentText ?? ''
-  const contentFormat = fields.contentFormat ?? before?.contentFormat ?? 'tiptap-json'
-  // Other programs send the text alone.
-  const whole = fields.contentText === undefined ? input : { ...input, contentText: fields.contentText }
-  if (!fitsNote(content, before?.content)) return saveInTurn(whole)
-  const after = { id: before?.id ?? '', content, contentText, contentFormat }
+/**
+ * All that follows from a text is stored in one transaction with it, and takes seconds to read out of a long one: that happens
+ * here, in turns, so that others are heard meanwhile. `save` finds it done.
+ */
+export async function readAhead<T>(
+  { db, turns }: Services,
+  user: Asker,
+  before: StoredNote | undefined,
+  text: Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'>,
+  save: () => T,
+): Promise<T> {
+  const inTurn: InTurn = (piece) => turns.inTurn(user.id, piece)
+  // It is for whoever has asked, whosever turn was before.
+  const saveInTurn = () => inTurn(AsyncResource.bind(save))
+  const after = {
+    id: before?.id ?? '',
+    content: text.content ?? before?.content ?? '',
+    contentText: text.contentText ?? before?.contentText ?? '',
+    contentFormat: text.contentFormat ?? before?.contentFormat ?? 'tiptap-json',
+  }
+  if (!fitsNote(after.content, before?.content)) return saveInTurn()
   const forget: (() => void)[] = []
   try {
-    forget.push(await filesNamedIn.ahead(content, inTurn))
+    forget.push(await filesNamedIn.ahead(after.content, inTurn))
     forget.push(await readForIndex(db, after, inTurn))
-    if (before && before.content !== content) forget.push(await filesNamedIn.ahead(before.content, inTurn))
+    if (before && before.content !== after.content) forget.push(await filesNamedIn.ahead(before.content, inTurn))
     if (before) forget.push(await packAhead(db, before, after))
-    const saved = await saveInTurn(whole)
+    const saved = await saveInTurn()
     // To write out the answer takes a while, too.
     await nextTurn()
     return saved
@@ -67,8 +85,8 @@ async function readAndSave<T>(db: Database, inTurn: InTurn, { input, find, save 
 
 const lengthOf = (text: unknown) => (typeof text === 'string' ? text.length : 0)
 
-/** In bytes, which the database knows without reading the text. */
-function storedLength(db: Database, id = ''): number {
+/** By its bytes, which the database knows without reading the text. */
+export function isLongNote(db: Database, id: string): boolean {
   const size = db.prepare('SELECT octet_length(content) FROM notes WHERE id = ?').pluck().get(id)
-  return (size as number | undefined) ?? 0
+  return ((size as number | undefined) ?? 0) > maxShort
 }

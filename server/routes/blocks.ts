@@ -10,6 +10,7 @@ import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../notes/links'
+import { isLongNote, readAhead } from '../notes/longTexts'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -23,6 +24,12 @@ interface OneNote {
 }
 
 type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
+
+/** A long text, made before its transaction from this version of the note. */
+interface PatchedAhead {
+  version: number
+  text: PatchedText
+}
 
 /** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5
@@ -116,18 +123,27 @@ export const blockRoutes: RouteFamily = (app, services) => {
 
   app.post<OneNote>('/blocks/:noteId/patch', forWriting, (request) => {
     const user = auth.requireUser(request)
-    const { note, answer, isNew } = transaction(() =>
-      patchNote(user, request.params.noteId, inputOf(request.body), linkLabel(request)),
-    )
-    if (isNew) {
-      realtime.publishNoteUpdated(note, user)
-      library.tellListed(user, note)
+    const { noteId } = request.params
+    const input = inputOf(request.body)
+    const label = linkLabel(request)
+    function save(ahead?: PatchedAhead) {
+      const { note, answer, isNew } = transaction(() => patchNote(user, noteId, input, label, ahead))
+      if (isNew) {
+        realtime.publishNoteUpdated(note, user)
+        library.tellListed(user, note)
+      }
+      return answer
     }
-    return answer
+    if (!isLongNote(db, noteId)) return save()
+    const before = library.note(user, noteId, 'write')
+    // Else it is refused, or was done before.
+    if (numberOf(input, 'expectedNoteVersion') !== before.version) return save()
+    const text = patchText(before, input, label)
+    return readAhead(services, user, before, text, () => save({ version: before.version, text }))
   })
 
   /** The same operation sent again gets the same answer, and changes nothing a second time. */
-  function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string) {
+  function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string, ahead?: PatchedAhead) {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
@@ -137,14 +153,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       | string
       | undefined
     if (earlier) return { note, answer: parseOwn<object>(earlier), isNew: false }
-    const patch = patchers[note.contentFormat]
-    if (!patch) throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
-    if (numberOf(input, 'expectedNoteVersion') !== note.version) {
-      throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: note.version })
-    }
-    const operations = listOf(input, 'operations')
-    if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
-    const text = patched(() => patch(note.content, operations, linkLabel))
+    const text = ahead?.version === note.version ? ahead.text : patchText(note, input, linkLabel)
     saveText(services, user, note, text, note.version)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
     const notebookId = listedFolder(note)
@@ -161,6 +170,17 @@ export const blockRoutes: RouteFamily = (app, services) => {
     db.prepare('DELETE FROM block_patches WHERE storedAt < ?').run(now - keptFor)
     return { note, answer, isNew: true }
   }
+}
+
+function patchText({ contentFormat, content, version }: StoredNote, input: Input, linkLabel?: string): PatchedText {
+  const patch = patchers[contentFormat]
+  if (!patch) throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
+  if (numberOf(input, 'expectedNoteVersion') !== version) {
+    throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: version })
+  }
+  const operations = listOf(input, 'operations')
+  if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
+  return patched(() => patch(content, operations, linkLabel))
 }
 
 /** The text after all operations; they throw when one of them doesn't fit. */
