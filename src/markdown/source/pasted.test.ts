@@ -31,6 +31,7 @@ it.each([
 })
 
 it.each([
+  ['a cell keeps its powers', '40 km2\r\n', '<td>40 km<sup>2</sup></td>', 'See 40 km²'],
   ['one cell stands in the sentence', '1,234.50\r\n', '<td>1,234.50</td>', 'See 1,234.50'],
   [
     'a cell of two lines has them without its marks',

@@ -1,4 +1,5 @@
 import { EditorView } from '@codemirror/view'
+import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
 import { findSingleCell } from '@/editor/paste/singleCell'
 
 /** Of a row that holds one cell. Spreadsheets put one of several lines in quotation marks, and double those within. */
@@ -12,9 +13,10 @@ export const pastedCell = EditorView.domEventHandlers({
   paste({ clipboardData }, view) {
     const text = textOfCell(clipboardData?.getData('text/plain') ?? '')
     if (!text || view.state.readOnly) return false
-    const { body } = new DOMParser().parseFromString(clipboardData?.getData('text/html') ?? '', 'text/html')
-    if (!findSingleCell(body)) return false
-    view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste', scrollIntoView: true })
+    const html = clipboardData?.getData('text/html') ?? ''
+    if (!findSingleCell(new DOMParser().parseFromString(html, 'text/html').body)) return false
+    const whole = lacksSigns(html) ? withSignsOfPage(text, html) : text
+    view.dispatch(view.state.replaceSelection(whole), { userEvent: 'input.paste', scrollIntoView: true })
     return true
   },
 })
