@@ -126,7 +126,7 @@ export function DailyRecordsHub() {
               {t(`dailyRecords.${key}`)}
             </Button>
           ))}
-          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
+          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-xl:hidden" />
           <span className="relative shrink-0">
             <Button {...quick} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
               {t('dailyRecords.chooseDate')}

@@ -193,7 +193,7 @@ function Filters({ management }: { management: ShareManagement }) {
   const { filters, filter, search, setSearch } = management
   const field = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
   return (
-    <div className="flex items-center gap-2 overflow-x-auto px-6 pb-3 [scrollbar-width:none] max-md:px-4">
+    <div className="flex items-center gap-2 px-6 pb-3 max-md:overflow-x-auto max-md:px-4 max-md:[scrollbar-width:none] md:flex-wrap">
       <SearchField
         label={t('shareManagement.search')}
         placeholder={t('shareManagement.searchHint')}
