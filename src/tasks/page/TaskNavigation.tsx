@@ -104,7 +104,7 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
       isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
     )
   // On the chosen one's tint, paler letters could hardly be read.
-  const number = (isActive: boolean) => clsx('tabular-nums', !isActive && 'opacity-70')
+  const number = (isActive: boolean) => clsx('tabular-nums', !isActive && 'text-tertiary')
   return (
     <nav
       aria-label={t('tasks.title')}

@@ -147,7 +147,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                       onClick={() => onSelect(task)}
                       className={clsx(
                         'flex h-8 w-full items-center gap-2 px-3 text-left hover:bg-hover md:pl-6',
-                        isDone(task) && 'opacity-50',
+                        isDone(task) && 'text-tertiary line-through',
                       )}
                     >
                       <span
