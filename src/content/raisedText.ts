@@ -64,8 +64,9 @@ export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Se
     if (isBlock) page.text += '\n'
     const to = page.text.length
     if (isAsked) page.asked.push({ element, from, to })
-    if (side)
-      raised.push({ element, side, from, to, inner: inner.flatMap((one) => (isAll(one, element) ? one.inner : one)) })
+    if (!side) return
+    const one = { element, side, from, to, inner: inner.flatMap((part) => (isAll(part, element) ? part.inner : part)) }
+    raised.push(...(one.inner.length > 0 && !isTerm(one, page.text) ? one.inner : [one]))
   }
 
   walk(body, page.raised)
@@ -73,6 +74,14 @@ export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Se
 }
 
 const isAll = ({ element }: Raised, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
+
+/** Rather than words, which may hold something raised, too. */
+function isTerm({ from, to }: Raised, page: string): boolean {
+  return (
+    /[\p{L}\p{N})\]]$/u.test(page.slice(Math.max(0, from - 2), from)) &&
+    !/\p{L}{3}|\p{L} \p{L}/u.test(page.slice(from, to))
+  )
+}
 
 function sideOf(element: HTMLElement): Side | undefined {
   const side = /^(?:sup|sub)/.exec(element.style?.verticalAlign || element.localName)?.[0]
@@ -93,10 +102,7 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   const before = page.slice(Math.max(0, from - 2), from)
   const isBehindText = /[\p{L}\p{N})\]]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
-  if (inner.length > 0) {
-    const isTerm = isBehindText && !/\p{L}{3}|\p{L} \p{L}/u.test(text)
-    return isTerm ? termFor(raised, page) : withInner(raised, page, (one) => writtenFor(one, page))
-  }
+  if (inner.length > 0) return termFor(raised, page)
   if (/^[\d+\-=()n]+$/.test(text)) return withOwnSigns(text, side)
   if (!isBehindText || !/^[\p{L}\d][\p{L}\d.,+\-*/=()·×^ ]*$|^[-(+][\p{L}\d.,+\-*/=()·×^ ]+$/u.test(text))
     return undefined
@@ -117,21 +123,17 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
 }
 
 /** Within a formula, and so never an ending: the power of a power, or the index of one. */
-function termFor(raised: Raised, page: string): string {
-  const text = withInner(raised, page, (one) => termFor(one, page))
-  if ([...text].every((sign) => own[raised.side][0].includes(sign))) return withOwnSigns(text, raised.side)
-  const sign = raised.side === 'sup' ? '^' : '_'
-  return /^.$/u.test(text) ? sign + text : `${sign}(${text})`
-}
-
-function withInner({ from, to, inner }: Raised, page: string, write: (one: Raised) => string | undefined): string {
+function termFor({ side, from, to, inner }: Raised, page: string): string {
   let text = ''
   let position = from
   for (const one of inner) {
-    text += page.slice(position, one.from) + (write(one) ?? page.slice(one.from, one.to))
+    text += page.slice(position, one.from) + termFor(one, page)
     position = one.to
   }
-  return (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
+  text = (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
+  if ([...text].every((sign) => own[side][0].includes(sign))) return withOwnSigns(text, side)
+  const sign = side === 'sup' ? '^' : '_'
+  return /^.$/u.test(text) ? sign + text : `${sign}(${text})`
 }
 
 /** The same for what Markdown has as tags. */
