@@ -8,6 +8,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
+import { useQuietMoment } from '@/ui/useQuietMoment'
 import {
   checkBiometry,
   enableQuickLogin,
@@ -44,7 +45,8 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
     }
   }, [])
 
-  if (!method) return null
+  const isQuiet = useQuietMoment(method !== null)
+  if (!method || !isQuiet) return null
   const answer = () => {
     markEnrollAsked()
     onClose()

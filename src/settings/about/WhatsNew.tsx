@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { APP_VERSION } from '@/lib/appVersion'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { useQuietMoment } from '@/ui/useQuietMoment'
 import { useWhatsNewPrompt } from './useWhatsNewPrompt'
 
 const WhatsNewModal = onFirstUse(async () => (await import('./WhatsNewModal')).WhatsNewModal)
@@ -13,5 +14,6 @@ export function WhatsNew() {
     // News that can't be fetched now are told at the next start.
     if (isOpen) WhatsNewModal.load().then(() => setLoaded(true), console.error)
   }, [isOpen])
-  return isLoaded && <WhatsNewModal open={isOpen} onClose={dismiss} highlightVersion={APP_VERSION} />
+  const isShown = useQuietMoment(isOpen && isLoaded)
+  return isLoaded && <WhatsNewModal open={isShown} onClose={dismiss} highlightVersion={APP_VERSION} />
 }

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { useValue } from '@/lib/value'
@@ -11,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
+import { useQuietMoment } from '@/ui/useQuietMoment'
 import { useLatestRelease } from '../useLatestRelease'
 import {
   clampPercent,
@@ -22,8 +23,6 @@ import {
 import { desktopUpdater, type UpdaterState } from './desktopUpdater'
 import '../texts'
 
-const delay = 1500
-
 export function useDesktopUpdater(): UpdaterState {
   return useValue(desktopUpdater)
 }
@@ -31,7 +30,9 @@ export function useDesktopUpdater(): UpdaterState {
 /** Only in the desktop program, and there also before anybody signs in. */
 export function DesktopUpdateManager() {
   const { status, missingAsset, ...updater } = useDesktopUpdater()
-  const dialog = useAfterTyping(updater.dialog)
+  const isNews = updater.dialog === 'available' || updater.dialog === 'downloaded'
+  const isQuiet = useQuietMoment(isNews)
+  const dialog = isNews && !isQuiet ? null : updater.dialog
   useEffect(() => desktopUpdater.start(), [])
   return (
     <TooltipProvider>
@@ -43,33 +44,6 @@ export function DesktopUpdateManager() {
       {missingAsset && <MissingUpdateAssetNotice status={missingAsset} />}
     </TooltipProvider>
   )
-}
-
-/** News come at any time, and a dialog would take the letters of whoever is writing. */
-function useAfterTyping(news: UpdaterState['dialog']) {
-  const [shown, setShown] = useState(news)
-  const lastKey = useRef(Number.NEGATIVE_INFINITY)
-  useEffect(() => {
-    const note = () => {
-      lastKey.current = performance.now()
-    }
-    window.addEventListener('keydown', note, true)
-    return () => window.removeEventListener('keydown', note, true)
-  }, [])
-
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const show = () => {
-      const rest = lastKey.current + delay - performance.now()
-      const mayWait = news === 'available' || news === 'downloaded'
-      if (mayWait && rest > 0) timer = setTimeout(show, rest)
-      else setShown(news)
-    }
-    show()
-    return () => clearTimeout(timer)
-  }, [news])
-
-  return shown
 }
 
 function AvailableDialog() {
