@@ -3,7 +3,7 @@ import type { RichTextNode } from '@/content/formats'
 import { parseRichTextTopLevel } from '@/content/headingSections'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { type CommentAnchor, parseCommentAnchor } from '@/share/comments/anchor'
-import { anchorAt, followPassage, maxPassage, type Passage, readTurn } from '@/share/comments/passages'
+import { anchorAt, followPassage, maxPassage, type Passage, readTurn, type TextTurn } from '@/share/comments/passages'
 import { type AnchoredText, anchoredText, locateAnchor } from '@/share/comments/relocate'
 import { parseOwn } from '../requests/json'
 import type { Database } from '../types'
@@ -43,28 +43,31 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
   const [before, after] = [readAnchored(from), readAnchored(to)]
   if (!before || !after) return
   const turn = before.kind === after.kind ? readTurn(before.text, after.text) : null
-  const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = ? WHERE id = ?')
+  const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = COALESCE(?, anchorPast) WHERE id = ?')
   let searches = 0
-  for (const { id, anchorData, anchorNow, anchorPast } of rows) {
-    let next: Passage
-    if (turn && anchorNow !== null) next = followPassage(storedPassage(anchorNow, anchorPast), turn)
-    else {
-      searches += 1
-      if (searches > maxSearched) continue
-      const known = anchorNow === null ? null : storedPassage(anchorNow, anchorPast)
-      const anchor = known ? known.now : parseCommentAnchor(anchorData)
-      const past = known?.past ?? (anchor ? [anchor] : [])
-      const found = turn && anchor && find(anchor, before)
-      // Somebody may have remarked on words that were not stored yet.
-      next = found ? followPassage({ now: found, past: [] }, turn) : { now: anchor && find(anchor, after), past }
-    }
-    store.run(next.now ? JSON.stringify(next.now) : '', JSON.stringify(next.past), id)
+  for (const row of rows) {
+    const known = passageOf(row)
+    const isFollowed = row.anchorNow !== null && (!known.now || known.now.editor === before.kind)
+    if (!turn || !isFollowed) searches += 1
+    if (searches > maxSearched) continue
+    const next = turn && isFollowed ? followPassage(known, turn) : search(known, before, after, turn)
+    const now = next.now ? JSON.stringify(next.now) : ''
+    const past = next.past === known.past ? null : JSON.stringify(next.past)
+    if (now !== row.anchorNow || past) store.run(now, past, row.id)
   }
 }
 
-const storedPassage = (now: string, past: string | null): Passage => ({
-  now: parseCommentAnchor(now, maxPassage),
-  past: parseOwn<CommentAnchor[]>(past ?? '[]'),
+/** Somebody may have remarked on words that were not stored yet: they come with the new text. */
+function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, turn: TextTurn | null): Passage {
+  const found = turn && now && find(now, before)
+  if (found) return followPassage({ now: found, past }, turn)
+  const next = now && find(now, after)
+  return { now: next, past: now && !next ? [...past, now] : past }
+}
+
+const passageOf = ({ anchorData, anchorNow, anchorPast }: Row): Passage => ({
+  now: parseCommentAnchor(anchorNow ?? anchorData, maxPassage),
+  past: parseOwn<CommentAnchor[]>(anchorPast ?? '[]'),
 })
 
 function find(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null {

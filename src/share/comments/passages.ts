@@ -32,13 +32,18 @@ interface Place {
 
 /** A passage that grows beyond this is shown up to here. */
 export const maxPassage = 5000
-const maxPast = 30
+/** Of all that is remembered of one passage: its latest words, and as many before them as fit. */
+const maxPast = 10_000
 const maxSearched = 50_000_000
+/** Where more than that was written anew in one piece, nobody compares it word by word. */
+const maxByWord = 100_000
+/** A save waits for it. */
+const maxCompared = 500_000
 /** Of what stood around it, where it comes back. */
 const nearby = 8
 
 export function readTurn(before: string, after: string): TextTurn {
-  const changes = wordChanges(before, after).map(({ from, to, insert }) => {
+  const changes = wordChanges(before, after, { left: maxCompared }, maxByWord).map(({ from, to, insert }) => {
     const letters = replacedStretch(before.slice(from, to), insert)
     return { from: from + letters.from, to: from + letters.to, insert: letters.insert }
   })
@@ -50,7 +55,16 @@ export function followPassage({ now, past }: Passage, turn: TextTurn): Passage {
   const known = now ? [...past, now] : past
   const anchor = findReturned(known, turn, moved) ?? moved
   if (anchor?.quote === now?.quote) return { now: anchor, past }
-  return { now: anchor, past: known.filter(({ quote }) => quote !== anchor?.quote).slice(-maxPast) }
+  return { now: anchor, past: latest(known.filter(({ quote }) => quote !== anchor?.quote)) }
+}
+
+function latest(past: readonly CommentAnchor[]): CommentAnchor[] {
+  let left = maxPast
+  const first = past.findLastIndex(({ quote }, index) => {
+    left -= quote.length + 2 * ANCHOR_CONTEXT_LENGTH
+    return left < 0 && index < past.length - 1
+  })
+  return past.slice(first + 1)
 }
 
 /** null: nobody could read anything there. */
@@ -140,13 +154,11 @@ function findReturned(
     shift += insert.length - (to - from)
     if (!insert) continue
     for (const anchor of longer) {
-      effort.left -= insert.length
-      if (effort.left < 0) return null
       const before = anchor.prefix.slice(-nearby)
       const words = before + anchor.quote + anchor.suffix.slice(0, nearby)
-      const first = Math.max(0, at - words.length)
-      const found = after.slice(first, at + insert.length + words.length).indexOf(words)
-      const start = first + found + before.length
+      const [first, last] = [Math.max(0, at - words.length), at + insert.length + words.length]
+      const found = findIn(after, words, { start: first, end: last }, anchor.start - before.length, effort)
+      const start = found + before.length
       const end = start + anchor.quote.length
       if (found === -1 || start >= at + insert.length || end <= at) continue
       if (!moved || (start <= moved.start && end >= moved.end)) return anchorAt(anchor, after, { start, end })
@@ -159,4 +171,13 @@ function findReturned(
     return anchorAt(last, after, { start: at + place, end: at + place + last.quote.length })
   }
   return null
+}
+
+/** Most often they stand where they did. */
+function findIn(text: string, words: string, { start, end }: Place, old: number, effort: TextTurn['effort']): number {
+  if (old >= start && old + words.length <= end && text.startsWith(words, old)) return old
+  effort.left -= end - start
+  if (effort.left < 0) return -1
+  const found = text.slice(start, end).indexOf(words)
+  return found === -1 ? -1 : start + found
 }
