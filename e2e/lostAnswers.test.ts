@@ -205,7 +205,7 @@ async function send(road: Road, name: string, faults: Omit<Fault, 'address'>[]) 
 /** Whoever is told that it failed asks again. In the end there is one, and the page says so. */
 async function expectOne({ road, name, page, before }: Sent): Promise<void> {
   const done = road.done(page, name).first()
-  const failed = page.getByText(/failed|did not|broke|no answer|can’t be reached/i).first()
+  const failed = page.getByText(/failed|did not|broke before|no answer|can’t be reached/i).first()
   await done.or(failed).first().waitFor({ timeout: 60_000 })
   if (!(await done.isVisible())) await road.send(page)
   await done.waitFor({ timeout: 60_000 })

@@ -62,26 +62,20 @@ it('a note in the trash says so, and comes back from there; the keyboard is on t
 
 it('a document below another one is made once, though the first answer got lost and its name has changed since', async () => {
   const { page } = await openNewNote(world, 'Above it', 'markdown')
-  let tries = 0
-  await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
-    if (route.request().method() !== 'POST') return route.continue()
-    tries += 1
-    // The page itself tries once more.
-    if (tries > 2) return route.continue()
-    await route.fetch()
-    await route.abort()
-  })
+  // The page itself tries again for a few seconds.
+  await page.route('**/api/knowledge-tree/nodes?*', (route) => route.fetch().then(() => route.abort()))
   await page.getByRole('treeitem', { name: 'Above it' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'New', exact: true }).hover()
   await page.getByRole('menuitem', { name: 'Markdown note' }).click()
   await page.keyboard.type('Below')
   await page.keyboard.press('Enter')
   await page.locator('[data-knowledge-tree-inline-create] [role=alert]').waitFor()
+  await page.unroute('**/api/knowledge-tree/nodes?*')
   await page.keyboard.type(' it')
   await page.keyboard.press('Enter')
   await page.getByRole('treeitem', { name: 'Below it' }).waitFor()
   const made = (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Below'))
-  expect([tries, made.map(({ title }) => title)]).toEqual([3, ['Below it']])
+  expect(made.map(({ title }) => title)).toEqual(['Below it'])
 })
 
 it('a second folder and a note are begun while a first folder is on its way, and its answer gets lost', async () => {
@@ -97,7 +91,8 @@ it('a second folder and a note are begun while a first folder is on its way, and
     if (!route.request().postData()?.includes('Zulu')) return route.continue()
     await route.fetch()
     await isLost
-    await route.abort()
+    // The page would ask again for as long as it hears nothing.
+    await route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
   })
   const begin = async (kind: string) => {
     await page.getByRole('button', { name: 'Create at the top level' }).click()

@@ -1,4 +1,5 @@
 import { statusOf } from '@/lib/errors'
+import { isServerGone } from '@/lib/serverGone'
 import { wait } from '@/lib/wait'
 
 const firstPause = 1000
@@ -7,15 +8,15 @@ const patience = 2 * 60_000
 
 /**
  * For work whose answer may get lost. The server does each request once, so the same one is sent again until it says how the
- * work has ended; nothing is called failed that was done. `isInVain`: nobody waits for a server that is away.
+ * work has ended; nothing is called failed that was done. `isInVain`: after this failure, nobody goes on waiting.
  */
-export async function untilTold<T>(ask: () => Promise<T>, isInVain = () => false): Promise<T> {
+export async function untilTold<T>(ask: () => Promise<T>, isInVain = (_error: unknown) => false): Promise<T> {
   const since = Date.now()
   for (let pause = firstPause; ; pause = Math.min(maxPause, 2 * pause)) {
     try {
       return await ask()
     } catch (error) {
-      if (!isUntold(error) || isInVain() || Date.now() - since > patience) throw error
+      if (!isUntold(error) || isInVain(error) || Date.now() - since > patience) throw error
     }
     await wait(pause)
   }
@@ -30,3 +31,7 @@ export function isUntold(error: unknown): boolean {
 }
 
 const isOfProxy = (status: number) => status === 502 || status === 503 || status === 504
+
+/** The server takes nothing at the moment. One that only keeps silent may be at work. */
+export const isTurnedAway = (error: unknown) =>
+  error instanceof TypeError && (isServerGone.get() || navigator.onLine === false)

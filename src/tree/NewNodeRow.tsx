@@ -22,6 +22,8 @@ interface NewNodeRowProps {
   actions: TreeActions
 }
 
+/** A server that is there has answered by then. */
+const usualWait = 2000
 const writing = 'input, textarea, [contenteditable="true"]'
 
 /** The field that names a new node, where the node will stand. */
@@ -46,6 +48,16 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     else activeElement.closest('[data-knowledge-tree-inline-create]')?.scrollIntoView({ block: 'nearest' })
   }, [error])
 
+  const [isSlow, setSlow] = useState(false)
+  useEffect(() => {
+    if (!isSaving) return
+    const timer = setTimeout(() => setSlow(true), usualWait)
+    return () => {
+      clearTimeout(timer)
+      setSlow(false)
+    }
+  }, [isSaving])
+
   const [origin] = useState(focusOrigin)
   const cancel = () => {
     actions.cancelCreate(id)
@@ -58,10 +70,21 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     const made = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
     if (made) giveFocusBack(made)
   }
+  const cancelButton = (
+    <IconButton
+      label={t('tree.create.cancel')}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={cancel}
+      className="size-[22px]"
+    >
+      <X className="size-3.5" />
+    </IconButton>
+  )
+  const start = isBare ? '8px' : `${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px`
   return (
     <div ref={row} data-knowledge-tree-inline-create>
       <div
-        style={{ paddingLeft: isBare ? 8 : `calc(${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px)` }}
+        style={{ paddingLeft: `calc(${start})` }}
         className="flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
       >
         <NodeIcon node={{ nodeType: kind, icon: '' }} />
@@ -69,6 +92,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
           <>
             <span className="min-w-0 flex-1 truncate text-secondary">{title}</span>
             <Spinner label={t('tree.create.onItsWay')} className="mr-1.5 size-3.5 text-tertiary" />
+            {isSlow && cancelButton}
           </>
         ) : (
           <>
@@ -93,17 +117,19 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
             >
               <Check className="size-3.5" />
             </IconButton>
-            <IconButton
-              label={t('tree.create.cancel')}
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={cancel}
-              className="size-[22px]"
-            >
-              <X className="size-3.5" />
-            </IconButton>
+            {cancelButton}
           </>
         )}
       </div>
+      {isSlow && (
+        <p
+          role="status"
+          className="mb-1 truncate text-sm text-tertiary"
+          style={{ paddingLeft: `calc(${start} + 22px)` }}
+        >
+          {t('tree.create.waiting')}
+        </p>
+      )}
       {error && <ErrorLine text={error} className="mx-1 mt-0.5 mb-1.5" />}
     </div>
   )

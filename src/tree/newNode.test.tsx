@@ -2,6 +2,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
+import { isServerGone } from '@/lib/serverGone'
 import { AppProvider } from '@/shell/store'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -39,14 +40,19 @@ it('a folder whose answer got lost comes back beside the next name, and is asked
   vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const update = vi.spyOn(knowledgeTreeApi, 'update').mockResolvedValue({})
   let lose = (_: Error) => {}
-  const create = vi.spyOn(knowledgeTreeApi, 'create').mockReturnValueOnce(new Promise((_, reject) => (lose = reject)))
+  const create = vi
+    .spyOn(knowledgeTreeApi, 'createForWorkspace')
+    .mockReturnValueOnce(new Promise((_, reject) => (lose = reject)))
   render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
   await act(treeStore.settled)
   await begin('Folder')
   await userEvent.keyboard('Zulu{Enter}')
   await begin('Markdown note')
   await userEvent.keyboard('Whisk')
+  // Otherwise it is asked for until there is an answer.
+  isServerGone.set(true)
   await act(async () => lose(new TypeError('Failed to fetch')))
+  isServerGone.set(false)
   await userEvent.keyboard('ey')
   expect(names()).toEqual(['Zulu', 'Whiskey'])
 
@@ -59,9 +65,25 @@ it('a folder whose answer got lost comes back beside the next name, and is asked
   await waitFor(() => expect(names()).toEqual(['Whiskey']))
 })
 
+it('a folder that waits for a silent server says so and can be taken back, also when the server has made it', async () => {
+  vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
+  const remove = vi.spyOn(knowledgeTreeApi, 'remove').mockResolvedValue({})
+  let answer = (_: KnowledgeTreeNode) => {}
+  vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
+  await act(treeStore.settled)
+  await begin('Folder')
+  await userEvent.keyboard('Nobody answers{Enter}')
+  await screen.findByText('Waiting for the server…', {}, { timeout: 4000 })
+  await userEvent.click(screen.getByRole('button', { name: 'Cancel' }))
+  expect(screen.queryByText('Nobody answers')).toBeNull()
+  await act(async () => answer({ id: 'notebook:1', title: 'Nobody answers' } as KnowledgeTreeNode))
+  expect(remove).toHaveBeenCalledWith('notebook:1', 'promote')
+})
+
 it('the name of the first note in an empty space is typed to its end though the tree loads meanwhile', async () => {
   const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
-  const create = vi.spyOn(knowledgeTreeApi, 'create').mockReturnValue(new Promise(() => {}))
+  const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))
   render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
   await act(treeStore.settled)
   await userEvent.click(screen.getByRole('button', { name: 'Create at the top level' }))
@@ -70,5 +92,5 @@ it('the name of the first note in an empty space is typed to its end though the 
   list.mockReturnValue(new Promise(() => {}))
   act(() => void treeStore.reload())
   await userEvent.keyboard(' list{Enter}')
-  expect(create).toHaveBeenCalledWith(expect.objectContaining({ title: 'Shopping list' }))
+  expect(create).toHaveBeenCalledWith('personal', expect.objectContaining({ title: 'Shopping list' }))
 })

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { getCurrentWorkspace } from '@/api/session'
+import { isTurnedAway, untilTold } from '@/api/untilTold'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, statusOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
@@ -64,6 +65,8 @@ export function useTreeActions(variant: TreeVariant) {
 
     const changeNew = (id: string, fields: Partial<NewNodeEntry>) =>
       setNewNodes((before) => before.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)))
+    /** Taken back by somebody while they were on their way. */
+    const cancelled = new Set<string>()
     const dropNew = (id: string) => setNewNodes((before) => before.filter((entry) => entry.id !== id))
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
@@ -175,7 +178,10 @@ export function useTreeActions(variant: TreeVariant) {
 
       changeNewNode: (id: string, title: string): void => changeNew(id, { title, error: null }),
 
-      cancelCreate: dropNew,
+      cancelCreate: (id: string): void => {
+        cancelled.add(id)
+        dropNew(id)
+      },
 
       /** Answers with a new folder, which stands in the list by then. Documents open. */
       submitCreate: async (entry: NewNodeEntry): Promise<KnowledgeTreeNode | null> => {
@@ -191,23 +197,36 @@ export function useTreeActions(variant: TreeVariant) {
         let isWaiting = false
         const typing = kind === 'folder' ? null : hearTyping()
         try {
-          node = await knowledgeTreeApi
-            .create({ parentId, nodeType: kind, title: askedTitle, id })
-            .catch(async (error) => {
-              if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
-              const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
-              if (!made) throw error
-              isWaiting = true
-              return made
-            })
+          const asked = { parentId, nodeType: kind, title: askedTitle, id }
+          const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
+          // Whoever has taken it back wants to be sure that it is gone.
+          const isInVain = (error: unknown) => !cancelled.has(id) && isTurnedAway(error)
+          node = await (kind === 'folder' ? untilTold(create, isInVain) : create()).catch(async (error) => {
+            if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
+            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
+            if (!made) throw error
+            isWaiting = true
+            return made
+          })
         } catch (error) {
           if (typing) giveBackTyping(typing)
+          if (cancelled.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
           // Documents are known by their ids.
           const mayBeMade = kind === 'folder' && !isRefusal(error)
           changeNew(id, { isSaving: false, error: message, askedTitle: mayBeMade ? askedTitle : undefined })
           // Its field waits in the space that it is for.
           if (getCurrentWorkspace() !== workspaceId) toast.error(message)
+          return null
+        }
+        if (cancelled.has(id)) {
+          if (typing) giveBackTyping(typing)
+          await attempt(async () => {
+            if (isWaiting) await trashWithoutServer(node, notes)
+            // What others have put into it since stays.
+            else await knowledgeTreeApi.remove(node.id, 'promote')
+            await finish('node-deleted')
+          }, 'tree.delete.failed')
           return null
         }
         if (askedTitle !== title) {

@@ -1,4 +1,3 @@
-import { isServerGone } from '@/lib/serverGone'
 import { type Base, changed } from '../changed'
 import type { Done, Notebook } from '../records'
 import { apiRequest } from '../request'
@@ -15,7 +14,7 @@ import {
 import { apiServices, type OnSilence } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
-import { untilTold } from '../untilTold'
+import { isTurnedAway, untilTold } from '../untilTold'
 
 type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -49,8 +48,7 @@ export function sendOrder(
 ): Promise<Reordered> {
   const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
   const request = { method: 'PUT', body: JSON.stringify(since), isSentAgain: true }
-  const isAway = () => isServerGone.get() || navigator.onLine === false
-  const send = () => untilTold(() => apiRequest<Reordered>(path, request), isAway)
+  const send = () => untilTold(() => apiRequest<Reordered>(path, request), isTurnedAway)
   const sent = lastOrder.then(send, send)
   lastOrder = sent
   return sent

@@ -27,6 +27,8 @@ export interface NodeMember {
   rolePreset: NodeRole | 'none'
 }
 
+const creationTimeout = 30_000
+
 class TreeRequestError extends Error {
   override readonly name = 'TreeRequestError'
   status: number
@@ -58,7 +60,7 @@ export const treeRequests = {
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
     const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    const patience = isKept ? { isKept, timeout: newNotePatience } : {}
+    const patience = isKept ? { isKept, timeout: newNotePatience } : { timeout: creationTimeout }
     return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), patience, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>

@@ -791,6 +791,7 @@ export const en = {
     create: {
       nameLabel: 'Name of the new item',
       onItsWay: 'Being created',
+      waiting: 'Waiting for the server…',
       confirm: 'Create',
       cancel: 'Cancel',
       nameRequired: 'The name cannot be empty',

@@ -761,6 +761,7 @@ export const zhCN = {
     create: {
       nameLabel: '新内容名称',
       onItsWay: '正在创建',
+      waiting: '正在等待服务器响应…',
       confirm: '确认创建',
       cancel: '取消创建',
       nameRequired: '名称不能为空',
