@@ -15,9 +15,9 @@ import { createLook, type Seen } from './whatIsThere'
 /*
  * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
  * (`src/api/requestKeys.ts`), and each key is done once: whoever sends it again gets the first answer, as long as it is true.
- * What was deleted or renamed since, by anybody and on whatever road, is made anew, and so is what the asker has changed and
- * must have seen. Refusals are no work done, and streams
- * can't be kept. All this happens around the handlers of all routes, which know nothing of it.
+ * What was deleted or renamed since, by anybody and on whatever road, is made anew, and so is what the asker has changed, and
+ * must have seen. Refusals are no work done, and streams can't be kept. All this happens around the handlers of all routes,
+ * which know nothing of it.
  */
 
 interface Asked {
@@ -135,15 +135,17 @@ export function answerOnce(
     }
   }
 
-  /** What is deleted itself is looked for anyway. Here somebody loses a place in it, or an address what was opened there. */
+  function forgetAbout(things: readonly string[]): void {
+    for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
+  }
+
+  /** What is deleted itself is looked for anyway. But an address may be closed, or somebody lose their place in something. */
   function forgetTakenBack(request: FastifyRequest): void {
     const path = pathOf(request)
     const who = whoOf(request)
-    const persons = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
-    for (const things of [[path], persons]) {
-      if (things === persons && persons.length < 2) continue
-      for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
-    }
+    const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
+    forgetAbout([path])
+    if (named.length > 1) forgetAbout(named)
     // Of some answers nobody knows what they have made: it may be this. An import goes on, whatever is deleted beside it.
     forgetVague.run({ who, isUndone: Number(request.method === 'POST') })
   }
