@@ -44,6 +44,12 @@ it.each([
   ['its end deleted with what follows', 'Only [what is sure] may go.', 'Only [what is] go.'],
   ['the second of two', 'the plan, [the plan], the plan', 'the plan, [the big plan], the plan'],
   ['a line like it that was deleted before it', 'Same.\n[Same.]\nEnd.', '[Same.]\nEnd.'],
+  [
+    'a paragraph of rich text deleted',
+    'One: it is so.[Two: it is so.]Three: it is so.',
+    'One: it is so.Three: it is so.',
+  ],
+  ['the same, within it', 'One: it is so.Two: [it is so].Three: it is so.', 'One: it is so.Three: it is so.'],
   ['all of it deleted', 'Only [what is sure] may go. What is sure?', 'Only may go. What is sure?'],
 ])('goes along with %s', (_, before, after) => {
   expect(follow(before, after.replace(/[[\]]/g, ''))).toBe(after)

@@ -42,12 +42,37 @@ const maxCompared = 500_000
 /** Of what stood around it, where it comes back. */
 const nearby = 8
 
-export function readTurn(before: string, after: string): TextTurn {
-  const changes = wordChanges(before, after, { left: maxCompared }, maxByWord).map(({ from, to, insert }) => {
+export const readTurn = (before: string, after: string): TextTurn => ({
+  before,
+  after,
+  changes: readChanges(before, after),
+  effort: { left: maxSearched },
+})
+
+/** Most often somebody has written or deleted in one place. Word by word, like words elsewhere would seem to have moved. */
+function readChanges(before: string, after: string): TextChange[] {
+  const stretch = replacedStretch(before, after)
+  if (!stretch.insert || stretch.from === stretch.to) return [atWordStart(stretch, before)]
+  return wordChanges(before, after, { left: maxCompared }, maxByWord).map(({ from, to, insert }) => {
     const letters = replacedStretch(before.slice(from, to), insert)
     return { from: from + letters.from, to: from + letters.to, insert: letters.insert }
   })
-  return { before, after, changes, effort: { left: maxSearched } }
+}
+
+/** "Two" that has gone before "Three" is not "wo" and the next "T". */
+function atWordStart(change: TextChange, text: string): TextChange {
+  const { from, to, insert } = change
+  const moved = insert || text.slice(from, to)
+  let by = 0
+  while (by < moved.length && hasLetters(text.charAt(from - by - 1))) {
+    if (text.charAt(from - by - 1) !== moved.charAt(moved.length - by - 1)) return change
+    by += 1
+  }
+  return {
+    from: from - by,
+    to: to - by,
+    insert: insert && moved.slice(moved.length - by) + moved.slice(0, -by || undefined),
+  }
 }
 
 export function followPassage({ now, past }: Passage, turn: TextTurn): Passage {
@@ -129,10 +154,16 @@ function besides({ start, end }: Place, change: TextChange, text: string, room: 
   }
   if (!insert && from <= start && to >= end) {
     const [back, on] = [to - start, end - from]
-    if (from - back >= room.start && text.slice(from - back, from) === text.slice(start, to)) {
+    // People delete words, sentences and lines: each of them begins behind the same sign.
+    const isAsLikely = (at: number) => ['', '\n', text.charAt(from - 1)].includes(text.charAt(at - 1))
+    if (
+      isAsLikely(from - back) &&
+      from - back >= room.start &&
+      text.slice(from - back, from) === text.slice(start, to)
+    ) {
       return { from: from - back, to: start, insert }
     }
-    if (to + on <= room.end && text.slice(from, end) === text.slice(to, to + on)) {
+    if (isAsLikely(end) && to + on <= room.end && text.slice(from, end) === text.slice(to, to + on)) {
       return { from: end, to: to + on, insert }
     }
   }
