@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
+import { serverArguments } from '../scripts/joinServer.mjs'
 import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
@@ -284,9 +285,10 @@ it('keeps every write it has answered when it is killed', async () => {
     })
     return answer.json()
   }
+  const program = await serverArguments(process.cwd())
   let running: ChildProcess | undefined
   const start = async () => {
-    running = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
+    running = spawn(process.execPath, program, {
       env: { ...process.env, SORNA_PORT: String(port), SORNA_HOST: '127.0.0.1', SORNA_DATA: dataFolder },
       stdio: ['ignore', 'ignore', 'inherit'],
     })
