@@ -64,7 +64,7 @@ export function MemberList({ workspaceId, members, isManager, showRole, onChange
           </span>
           <div className="min-w-0 flex-1">
             <p className="truncate font-medium">{member.username}</p>
-            <p className="truncate text-sm text-tertiary">
+            <p className="break-words text-sm text-tertiary md:truncate">
               {member.email || t('workspaceManage.noEmail')} · {t('workspaceManage.joined')}
               {formatDay(member.joinedAt) || '—'}
             </p>

@@ -158,19 +158,20 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
       </div>
       <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
         <MomentControls unsent={unsent} state={state} place="editor" />
-        <span className="flex-1" />
-        <Button size="sm" variant="ghost" disabled={state.isSending} onClick={onCancel}>
-          {t('diary.cancel')}
-        </Button>
-        <Button
-          size="sm"
-          busy={state.isSending}
-          disabled={!unsent.isReady}
-          title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
-          onClick={save}
-        >
-          {t('diary.save')}
-        </Button>
+        <span className="ml-auto flex gap-0.5">
+          <Button size="sm" variant="ghost" disabled={state.isSending} onClick={onCancel}>
+            {t('diary.cancel')}
+          </Button>
+          <Button
+            size="sm"
+            busy={state.isSending}
+            disabled={!unsent.isReady}
+            title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
+            onClick={save}
+          >
+            {t('diary.save')}
+          </Button>
+        </span>
       </div>
     </article>
   )
