@@ -240,7 +240,7 @@ function Filters({ management }: { management: ShareManagement }) {
           label: t(`shareManagement.${value}`),
         }))}
         onValueChange={(sort) => filter({ sort })}
-        className={clsx(field, 'md:ml-3')}
+        className={clsx(field, 'xl:ml-3')}
       />
       <Select
         aria-label={t('shareManagement.sortOrder')}
