@@ -14,9 +14,10 @@ const lastAnswersDelay = 1000
 const lastPatience = 3000
 /** For what this device keeps anyway: its writer waits to see it. */
 const keptPatience = 500
-/** Between the tries of what got no answer, as the line had broken. A large file doesn't go out so often. */
+/** Between the tries of what got no answer, as the line had broken. */
 const pausesOnBadLine = [0, 500, 1000, 2000]
-const pausesOfUpload = [0]
+/** A large file doesn't go out so often, and whoever sends until there is an answer has pauses of their own. */
+const onceMore = [0]
 /** What has no answer so far, and since when. */
 const waiting = new Map<AbortController, number>()
 let answeredAt = 0
@@ -89,7 +90,7 @@ export async function callServer<T>(
     const response = await (isRead || isKept
       ? askUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
       : once
-        ? askByKey(ask, controller.signal, isText(request.body) ? pausesOnBadLine : pausesOfUpload)
+        ? askByKey(ask, controller.signal, isText(request.body) && !isSentAgain ? pausesOnBadLine : onceMore)
         : ask(controller.signal))
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)

@@ -29,10 +29,10 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
   })
 }
 
-/** `requestJson` for writes that must be known to have arrived, within 30 seconds. */
+/** `requestJson` for notes that must be known to have arrived, within 30 seconds: their words are kept until then. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...call, timeout: maxConfirmation })
+    return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isSentAgain: true })
   } catch (error) {
     throw isAbort(error) ? asUnclear(new Error(t('api.notConfirmed'))) : error
   }

@@ -3,7 +3,7 @@ import { loadOverlays } from './useOverlays'
 
 const pause = 1500
 /** Somebody with the caret in a text may be looking for the next word. */
-const pauseInText = 30_000
+const pauseInText = 15_000
 const lookEvery = 300
 const opened = '[role="menu"], [aria-modal="true"]'
 const fields = 'input, textarea, select, [contenteditable="true"]'
