@@ -7,8 +7,8 @@ import {
   taskHistory,
   uploadAttachment,
 } from './additions'
+import { laterRoutes } from './laterRoutes'
 import { accountRoutes } from './routes/accounts'
-import { adminRoutes } from './routes/admin'
 import { aiRoutes } from './routes/ai'
 import { blockRoutes } from './routes/blocks'
 import { diaryRoutes } from './routes/diary'
@@ -19,13 +19,11 @@ import { mindMapRoutes } from './routes/mindmaps'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { noteTransferRoutes } from './routes/noteTransfers'
-import { packageImportRoutes } from './routes/packageImports'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
 import { taskLabelRoutes } from './routes/taskLabels'
 import { taskRoutes } from './routes/tasks'
-import { transferRoutes } from './routes/transfer'
 import { createSupersedingSearch } from './supersedingSearch'
 
 /*
@@ -39,6 +37,8 @@ import { createSupersedingSearch } from './supersedingSearch'
  *
  * What one screen alone asks, and whose answers it reads in its own way, are functions of a file there, and no members:
  * they load with that screen (`postBlockPatch`, `splitNoteByHeadings`). Nobody else sends requests; the linter refuses it.
+ *
+ * Families that nobody asks at the start are named in `laterRoutes.ts`, and load with their first call.
  *
  * Members never call each other through `api`: layers replace them there. Those that no screen calls, such as
  * `getNoteHeadings`, belong to the client all the same: shells and extensions may rely on them.
@@ -60,10 +60,8 @@ const plain = {
   ...fileRoutes,
   ...sharingRoutes,
   ...accountRoutes,
-  ...transferRoutes,
   ...noteTransferRoutes,
-  ...packageImportRoutes,
-  ...adminRoutes,
+  ...laterRoutes,
 }
 
 /**

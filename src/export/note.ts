@@ -73,7 +73,7 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
   try {
     const { job } = await api.createMarkdownExportJob([record], { layout: 'flat', filenameBase: name })
     const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job)
-    api.downloadMarkdownExport(downloadToken, filename)
+    await api.downloadMarkdownExport(downloadToken, filename)
     if (!warnings) return true
     console.warn(`[exportSingleNote] ${message}`)
     onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })

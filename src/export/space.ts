@@ -100,7 +100,7 @@ export async function exportAllNotes(
         onProgress({ phase: 'packing', current: percent, total: 100, message: told })
       },
     })
-    api.downloadMarkdownExport(downloadToken, filename)
+    await api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // The last message stays on the screen, so it says once more which files are missing.
     const told = [

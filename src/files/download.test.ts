@@ -19,7 +19,7 @@ beforeEach(() => {
 
 it('hands files to the phone, and large ones to the server first', async () => {
   const stage = vi.spyOn(api, 'stageGeneratedExport').mockResolvedValue({ downloadToken: 't', filename: 'b.zip' })
-  const follow = vi.spyOn(api, 'downloadMarkdownExport').mockReturnValue()
+  const follow = vi.spyOn(api, 'downloadMarkdownExport').mockResolvedValue()
   expect(await saveBlob(new Blob(['a']), 'a.zip')).toBe(true)
   expect(stage).not.toHaveBeenCalled()
   await saveBlob(Object.defineProperty(new Blob(['b']), 'size', { value: large }), 'b.zip')

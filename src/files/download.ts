@@ -19,7 +19,7 @@ export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
     const isKnownType = !/\.(?:md|markdown|zip)$/i.test(name.trim())
     const body = isKnownType ? blob : new Blob([blob], { type: 'application/pdf' })
     const { downloadToken, filename: stagedName } = await api.stageGeneratedExport(body, name)
-    api.downloadMarkdownExport(downloadToken, stagedName)
+    await api.downloadMarkdownExport(downloadToken, stagedName)
     return true
   } catch (error) {
     if (isPhoneShell) throw error

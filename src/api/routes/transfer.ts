@@ -212,7 +212,7 @@ export const transferRoutes = {
   },
   getMarkdownExportJob: (id: string) => getJson<{ job: MarkdownExportJob }>(route`/export/markdown-package/jobs/${id}`),
   /** The token in the address is the permission. */
-  downloadMarkdownExport: (downloadToken: string, filename?: string): void =>
+  downloadMarkdownExport: async (downloadToken: string, filename?: string): Promise<void> =>
     followDownloadLink(getBaseUrl() + route`/export/download/${downloadToken}`, filename || 'sorna-note.zip'),
   /** Lends a file made here to the server, so that every platform can download it. */
   stageGeneratedExport: (file: Blob, filename: string) =>

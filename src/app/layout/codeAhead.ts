@@ -29,6 +29,9 @@ const ofAllElse: readonly Load[] = [
   () => import('@/workspace/WorkspaceList'),
   () => import('@/tree/TreeMovePanel'),
   () => import('eventsource-parser'),
+  () => import('@/api/routes/transfer'),
+  () => import('@/api/routes/packageImports'),
+  () => import('@/api/routes/admin'),
 ]
 
 export const loadCodeOfNotes = () => loadAll(ofNotes)
