@@ -9,6 +9,7 @@ import { codeOf, messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
 import { wait } from '@/lib/wait'
+import { whenIdle } from '@/lib/whenIdle'
 import { openNotes } from '@/shell/openNotes'
 import { autoResolveVersionConflicts } from '../conflicts/resolve'
 import { dropMirrors, getServerScope, listLeftAccounts, markLeftAccount } from '../device/scope'
@@ -63,6 +64,7 @@ export const SYNC_SNAPSHOT_APPLIED_EVENT = 'sorna:sync-snapshot-applied'
 // ---- state ----
 
 const leftAgainDelay = 10_000
+const maxCopyDelay = 2000
 const forgettingTimeout = 3000
 const forgettingDelay = 60_000
 let state: SyncEngineState = 'idle'
@@ -148,9 +150,10 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
-/** Whole spaces follow when their time has come. Nobody waits for them. */
+/** Whole spaces follow when their time has come. Nobody waits for them, so they leave the start its line. */
 export function requestOfflineWorkspaceSync(force = false): void {
-  startOfflineWorkspaceSync({ force }).catch((error) => console.error('[syncEngine] offline download failed:', error))
+  const fail = (error: unknown) => console.error('[syncEngine] offline download failed:', error)
+  whenIdle(() => startOfflineWorkspaceSync({ force }).catch(fail), maxCopyDelay, 0)
 }
 
 /** The first run for a user who just signed in. */
