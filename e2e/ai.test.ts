@@ -109,7 +109,8 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   const first = page.getByRole('article').filter({ hasText: 'Message 119' })
   await first.hover()
   await first.getByRole('button', { name: 'Delete' }).click()
-  await page.locator('[data-toasts]').getByText('The server can’t be reached').waitFor(patient)
+  const isAway = page.locator('[data-toasts]').getByText('The server can’t be reached')
+  await isAway.waitFor(patient)
   await first.waitFor(patient)
   expect(await stored()).toHaveLength(all)
 
@@ -126,7 +127,8 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   await page.getByText('Stopped', { exact: true }).waitFor(patient)
   await expect.poll(() => provider.requests.at(-1)?.wasLeft, patient).toBe(true)
 
-  // What the server refuses stays in its field.
+  // What the server refuses stays in its field, once the page has asked again for a while.
+  await isAway.waitFor({ ...patient, state: 'hidden' })
   const isChat = /\/api\/ai\/(chat-history|conversations\/)/
   await page.route(isChat, (route) => (route.request().method() === 'GET' ? route.continue() : route.abort()))
   await first.hover()
@@ -134,7 +136,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   const field = page.getByRole('textbox', { name: 'Edit question' })
   await field.fill('Asked in better words')
   await field.press('Control+Enter')
-  await page.locator('[data-toasts]').getByText('The server can’t be reached').last().waitFor(patient)
+  await isAway.waitFor(patient)
   expect(await field.inputValue()).toBe('Asked in better words')
   await page.locator('li:has([aria-current=true])', { has: button(page, 'Rename chat') }).hover()
   await button(page, 'Rename chat').first().click()
