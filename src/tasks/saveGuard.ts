@@ -4,6 +4,7 @@ import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { storedRepeatRule } from './model/repeatRule'
 
 const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
@@ -12,10 +13,11 @@ export function installTaskUpdateSafety(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[flag]) return
   page[flag] = true
-  wrapApiMember(api, 'createTask', (create) => async (task) => create(await normalized(task)))
+  wrapApiMember(api, 'createTask', (create) => (task) => create(normalized(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes, base) => {
     try {
-      return await update(id, await normalized(changes), typeof base === 'object' ? await normalized(base) : base)
+      // At once: whoever changes a task and ticks it off sees both, in this order.
+      return await update(id, normalized(changes), typeof base === 'object' ? normalized(base) : base)
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
@@ -33,12 +35,8 @@ export function installTaskUpdateSafety(): void {
 
 type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
-export async function normalized<T extends Fields>(fields: T): Promise<T> {
-  if (!('repeatRuleJson' in fields)) return fields
-  const { parseRepeatRule, serializeRepeatRule } = await import('./model/repeat')
-  const rule = parseRepeatRule(fields.repeatRuleJson)
-  return { ...fields, repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null }
-}
+export const normalized = <T extends Fields>(fields: T): T =>
+  'repeatRuleJson' in fields ? { ...fields, repeatRuleJson: storedRepeatRule(fields.repeatRuleJson) } : fields
 
 function taskSaveErrorText(error: unknown): string {
   const { message, error: said } = (error ?? {}) as { message?: unknown; error?: unknown }

@@ -2,7 +2,8 @@ import { describe, expect, it } from 'vitest'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { blockingPredecessors, suggestDependencySchedule, wouldCreateDependencyCycle } from './dependencies'
 import { buildDueDatePatch, clampTaskInteger, isStartAfterDue, normalizeWeekdays, taskTimePart } from './fields'
-import { buildRepeatRule, nextRepeatDay, parseRepeatEndCount, readRepeatRuleDraft, serializeRepeatRule } from './repeat'
+import { buildRepeatRule, nextRepeatDay, parseRepeatEndCount, readRepeatRuleDraft } from './repeat'
+import { serializeRepeatRule } from './repeatRule'
 import { buildTaskTree, compareTasksByDue, computeTaskProgress, flattenVisibleTaskTree, orderForTree } from './tree'
 
 const task = (id: string, fields: Partial<Task> = {}) => ({ id, title: id, isCompleted: 0, ...fields }) as Task

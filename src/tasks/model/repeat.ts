@@ -9,25 +9,8 @@ import {
 } from '@/lib/dateKeys'
 import { clampTaskInteger, normalizeWeekdays } from './fields'
 import { findLunarDay, toLunarDate } from './lunar'
+import { parseRepeatRule, type RepeatFrequency, type RepeatRuleDraft, type TaskRepeatRule } from './repeatRule'
 
-type RepeatFrequency = 'day' | 'week' | 'month' | 'year'
-
-/** The rule of a "custom" series, with a value in every field, as the editor needs it. */
-export interface RepeatRuleDraft {
-  calendar: 'gregorian' | 'lunar'
-  frequency: RepeatFrequency
-  interval: number
-  /** 0 is Sunday. */
-  weekdays: number[]
-  monthDay: number
-  yearMonth: number
-  yearDay: number
-  lunarMonth: number
-  lunarDay: number
-}
-
-/** As it is stored: only the fields that its frequency reads. */
-type TaskRepeatRule = Partial<RepeatRuleDraft>
 export type RepeatEndMode = 'never' | 'date' | 'count'
 
 const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
@@ -35,19 +18,6 @@ const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
   weekly: 'week',
   monthly: 'month',
   yearly: 'year',
-}
-
-/** Never fails: what can't be read is no rule. */
-export function parseRepeatRule(stored: unknown): TaskRepeatRule {
-  let value = stored
-  if (typeof stored === 'string') {
-    try {
-      value = JSON.parse(stored)
-    } catch {
-      return {}
-    }
-  }
-  return value && typeof value === 'object' && !Array.isArray(value) ? (value as TaskRepeatRule) : {}
 }
 
 export function readRepeatRuleDraft(stored: unknown, today = new Date()): RepeatRuleDraft {
@@ -93,8 +63,6 @@ export function buildRepeatRule(draft: TaskRepeatRule, changes: TaskRepeatRule =
     }),
   }
 }
-
-export const serializeRepeatRule = (rule: TaskRepeatRule) => JSON.stringify(rule)
 
 export function getRepeatEndMode(task: Pick<Task, 'repeatEndCount' | 'repeatEndDate'>): RepeatEndMode {
   if (task.repeatEndCount) return 'count'

@@ -273,7 +273,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.making += 1
       let localId: string | undefined
       try {
-        const { task, isSent } = offline.extras.makeTask(await normalized(fields), reminders)
+        const { task, isSent } = offline.extras.makeTask(normalized(fields), reminders)
         const show = (shown: Task) => {
           putChanged((known) => upsertTask(known, shown))
           onShown(shown.id)

@@ -14,10 +14,9 @@ import {
   getRepeatEndMode,
   parseRepeatEndCount,
   type RepeatEndMode,
-  type RepeatRuleDraft,
   readRepeatRuleDraft,
-  serializeRepeatRule,
 } from '../model/repeat'
+import { type RepeatRuleDraft, serializeRepeatRule } from '../model/repeatRule'
 import '../texts'
 
 interface RepeatEditorProps {

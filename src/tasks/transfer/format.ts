@@ -4,7 +4,7 @@ import { clamp } from '@/lib/clamp'
 import { isDayWithinReach } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
 import { type PlainFields, readPlainFields } from '../model/record'
-import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
+import { storedRepeatRule } from '../model/repeatRule'
 import './texts'
 
 export interface TaskBackupProject {
@@ -247,7 +247,6 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
   const isCompleted = status === 'done' || isFlagged ? 1 : 0
   const repeatRule = normalizeRepeatKind(fields.repeatRule)
   const ends = repeatRule !== 'none'
-  const rule = parseRepeatRule(fields.repeatRuleJson)
   const endCount = fields.repeatEndCount
   return {
     sourceId: idOf(fields, 'sourceId', 'id') ?? `task-${index + 1}`,
@@ -270,7 +269,7 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatEndCount: ends && endCount != null && endCount !== '' ? clampInteger(endCount, 1, 1, 999) : null,
     repeatGroupId: cleanOptionalText(fields.repeatGroupId, 200),
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
-    repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null,
+    repeatRuleJson: storedRepeatRule(fields.repeatRuleJson),
     completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
   }
