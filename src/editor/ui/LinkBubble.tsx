@@ -21,7 +21,9 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
   const { session } = useRichTextEditor()
   const { href, filename, source, from, to } = menu
   const isAttachment = href.startsWith('/api/attachments/')
-  const range = source === 'hover' && from < to ? { from, to } : undefined
+  const range = source === 'hover' ? { from, to } : undefined
+  /** Those of a footnote are changed with its words. */
+  const isInText = from < to
 
   const open = () => {
     if (href.startsWith('note:')) openNoteAddress(session, href)
@@ -77,24 +79,28 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
           <ExternalLink />
         </ToolbarButton>
       )}
-      <ToolbarButton
-        title={t('tiptap.linkEdit')}
-        onClick={() => {
-          menus.link.set(null)
-          void editLink(session, range)
-        }}
-      >
-        <Pencil />
-      </ToolbarButton>
-      <ToolbarButton
-        title={t('tiptap.linkRemove')}
-        onClick={() => {
-          menus.link.set(null)
-          removeLink(session, range)
-        }}
-      >
-        <Unlink />
-      </ToolbarButton>
+      {isInText && (
+        <>
+          <ToolbarButton
+            title={t('tiptap.linkEdit')}
+            onClick={() => {
+              menus.link.set(null)
+              void editLink(session, range)
+            }}
+          >
+            <Pencil />
+          </ToolbarButton>
+          <ToolbarButton
+            title={t('tiptap.linkRemove')}
+            onClick={() => {
+              menus.link.set(null)
+              removeLink(session, range)
+            }}
+          >
+            <Unlink />
+          </ToolbarButton>
+        </>
+      )}
     </FloatingBar>
   )
 }

@@ -21,7 +21,7 @@ export interface LinkMenu extends Place {
   href: string
   filename: string
   source: 'caret' | 'hover'
-  /** The whole link; 0 to 0 when it can't be found in the document. */
+  /** The whole link; 0 to 0 when it isn't in the text itself. */
   from: number
   to: number
 }
@@ -347,7 +347,7 @@ function hoveredLinkRange(editor: Editor, link: HTMLAnchorElement, href: string)
     const range = schema.marks.link && getMarkRange(start, schema.marks.link, { href })
     if (range) return range
   } catch {
-    // Not part of the document, or no longer: the menu then acts on the selection.
+    // Not part of the document, or no longer.
   }
   return { from: 0, to: 0 }
 }

@@ -81,6 +81,16 @@ it('the tools of the link under the pointer stay with it while others write abov
   expect(outline(editor)).toBe('paragraph("what comes first"), paragraph("there and on")')
 })
 
+it('the tools of a link in a footnote leave the links of the text alone', async () => {
+  const link = { type: 'text', text: 'there', marks: [{ type: 'link', attrs: { href: 'https://example.com' } }] }
+  const attrs = { identifier: '1', content: 'See [the plan](https://example.com/plan)' }
+  const editor = open(doc({ type: 'footnoteDefinition', attrs }, block('paragraph', link)))
+  fireEvent.mouseOver(await screen.findByText('the plan'))
+  const tools = await screen.findByRole('toolbar', { name: 'Link tools' })
+  expect(within(tools).getAllByRole('button')).toEqual([within(tools).getByRole('button', { name: /open/i })])
+  expect(editor.getText()).toContain('there')
+})
+
 describe('the tag bar', () => {
   const work: Tag = { id: 't1', name: 'work', color: '#58a6ff' }
   let toasts: Toast[] = []
