@@ -1,17 +1,19 @@
-import { type ComponentProps, type SyntheticEvent, useRef } from 'react'
+import type { ComponentProps } from 'react'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { layOutFrame } from '@/content/turnedPictures'
+import type { PictureSize } from '@/editor/nodes/images/pictureSizes'
 
 interface TurnedPictureProps extends ComponentProps<'img'> {
   alt: string
   width?: number
   /** Those of its element in the text: rich text leaves there how it was turned and mirrored. */
   attributes: object
+  /** Until it is there: one that lies on its side gets its room by it. */
+  expected?: PictureSize | null
 }
 
 /** A picture of a Markdown text as its writer turned it. */
-export function TurnedPicture({ attributes, alt, width, style, onLoad, ...rest }: TurnedPictureProps) {
-  const frame = useRef<HTMLSpanElement>(null)
+export function TurnedPicture({ attributes, alt, width, style, expected, onLoad, ...rest }: TurnedPictureProps) {
   const written = attributes as Record<string, unknown>
   const rotation = normalizeImageRotation(written['data-image-rotation'])
   const isFlipped = parseBooleanAttr(written['data-image-flip-x'])
@@ -19,23 +21,26 @@ export function TurnedPicture({ attributes, alt, width, style, onLoad, ...rest }
     const transform = imageTransformCss(rotation, isFlipped) || undefined
     return <img {...rest} alt={alt} width={width} style={{ ...style, transform }} onLoad={onLoad} />
   }
-  const layOut = (event: SyntheticEvent<HTMLImageElement>) => {
-    const { currentTarget: picture } = event
-    const { naturalWidth, naturalHeight } = picture
-    if (frame.current) {
-      layOutFrame(frame.current, picture, {
-        width: width ?? null,
-        naturalWidth,
-        naturalHeight,
-        rotation,
-        flipX: isFlipped,
-      })
-    }
-    onLoad?.(event)
+  const layOut = (picture: HTMLImageElement | null) => {
+    const size = picture?.naturalWidth ? picture : expected
+    if (!picture?.parentElement || !size) return
+    const { naturalWidth, naturalHeight } = size
+    const shape = { width: width ?? null, naturalWidth, naturalHeight, rotation, flipX: isFlipped }
+    layOutFrame(picture.parentElement, picture, shape)
   }
   return (
-    <span ref={frame} className="turned-picture relative inline-block max-w-full align-middle">
-      <img {...rest} alt={alt} style={{ ...style, margin: 0, maxHeight: 'none' }} onLoad={layOut} />
+    <span className="turned-picture relative inline-block max-w-full align-middle">
+      <img
+        {...rest}
+        ref={layOut}
+        alt={alt}
+        // Its width is the frame's affair, before and after it has come.
+        style={{ ...style, width: undefined, aspectRatio: undefined, margin: 0, maxHeight: 'none' }}
+        onLoad={(event) => {
+          layOut(event.currentTarget)
+          onLoad?.(event)
+        }}
+      />
     </span>
   )
 }

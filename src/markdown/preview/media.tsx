@@ -56,6 +56,7 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
       width={width}
       attributes={attributes}
       loading="lazy"
+      expected={expected}
       style={expected ? roomOfPicture(expected, { width, maxHeight }) : undefined}
       onLoad={({ currentTarget }) => {
         rememberPictureSize(src, currentTarget)

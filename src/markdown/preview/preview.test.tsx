@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render } from '@testing-library/react'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { videoToMarkdownHtml } from '@/content/schema/video'
+import { rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { startI18n } from '@/i18n'
 import { frameSandbox, resolveFrameAddress } from './EmbeddedFrame'
 import { detectEmbedPassword } from './embedPassword'
@@ -206,4 +207,16 @@ describe('passwords in the addresses of embedded pages', () => {
     expect(post).toHaveBeenCalledTimes(2)
     expect(page.textContent).not.toContain('a1')
   })
+})
+
+it('a picture on its side stays in its frame once it has come, also on a device that knew its size', () => {
+  const size = { naturalWidth: 1440, naturalHeight: 900 }
+  rememberPictureSize('/side.png', size)
+  const page = draw('<img src="/side.png" data-image-rotation="90">')
+  const picture = page.querySelector('.turned-picture img') as HTMLImageElement
+  const room = picture.style.cssText
+  expect(room).toContain('width: 160%')
+  Object.defineProperties(picture, { naturalWidth: { value: 1440 }, naturalHeight: { value: 900 } })
+  fireEvent.load(picture)
+  expect(picture.style.cssText).toBe(room)
 })

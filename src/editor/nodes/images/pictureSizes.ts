@@ -4,7 +4,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
  * How large the pictures are that this device has shown: each gets its room before it arrives, and pushes no text away.
  */
 
-interface PictureSize {
+export interface PictureSize {
   naturalWidth: number
   naturalHeight: number
 }
