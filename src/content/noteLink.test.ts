@@ -37,6 +37,8 @@ test('wiki forms become elements, in prose only', () => {
       `<a href="note:${id}" data-sorna-title-mode="alias" rel="noopener noreferrer nofollow sorna-title-alias">a &amp; b</a>`,
     ],
     [`![[note:${id}|x]]`, `<div data-sorna-block-embed="note:${id}"></div>`],
+    [`Now\\!${wiki}`, `Now\\!${link}`],
+    [`a\\\\!${wiki}`, `a\\\\<div data-sorna-block-embed="note:${id}"></div>`],
     [`\`${wiki}\` ${wiki}`, `\`${wiki}\` ${link}`],
     [`\\\`${wiki}\\\``, `\\\`${link}\\\``],
     [`\`\`\`${wiki}\`\`\``, `\`\`\`${wiki}\`\`\``],

@@ -26,7 +26,9 @@ export interface NoteLinkQuery {
 /** What a link without an alias reads until its target's title is known. */
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
-const markup = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
+/** An exclamation mark with a backslash ends the sentence before the link. */
+const markup =
+  /((?<!(?<!\\)(?:\\\\)*\\)!|)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
 
 export function parseNoteLink(href: string): NoteLinkTarget | null {

@@ -243,6 +243,7 @@ test.each([
   ['a number in a title', '![1.50](/a "007") [a](https://a.b "1.50")'],
   ['a highlight around code', 'a ==`b`== c'],
   ['bold words of a link to a note', `see [one **two**](note:${noteId})`],
+  ['an exclamation mark before a link to a note', `Now\\![[note:${noteId}|the plan]] holds.`],
   ['backticks in the names of links to notes', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],
   ['a formula from one cell into the next', '| \\$5 | and \\$7 | $x$ |\n| --- | --- | --- |\n| 1 | 2 | 3 |'],
 ])('%s comes back', (_, markdown) => {
