@@ -8,6 +8,11 @@ it.each([
   ['The \\(n\\)th, 5\\(\\mu\\)m', 'The $n\\text{th}$, 5 $\\mu\\text{m}$'],
   ['So\n\n\\[\na = b \\\\[2pt]\nc\n\\]\n\nend', 'So\n\n$$\na = b \\\\[2pt]\nc\n$$\n\nend'],
   ['- a\n\n  \\[ \\sqrt{2} \\]', '- a\n\n  $$\n  \\sqrt{2}\n  $$'],
+  [
+    '2. So \\[\\begin{pmatrix} a & b \\\\ c & d\\end{pmatrix}\\].',
+    '2. So $\\begin{pmatrix} a & b \\\\ c & d\\end{pmatrix}$.',
+  ],
+  ['**Thus:** \\[\n  x = \\sqrt 2\n\\] holds', '**Thus:** $x = \\sqrt 2$ holds'],
   ['\\[see below\\]', '\\[see below\\]'],
   ['`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```', '`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```'],
 ])('%j has its formulas where notes look for them', (markdown, expected) => {

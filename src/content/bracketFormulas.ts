@@ -7,21 +7,23 @@ const sign = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
 const line = String.raw`(?:\\\\|(?!\\[()[\]])[\s\S])`
 const inLine = String.raw`\\\([ \t]*(?<inline>${sign}{1,1000}?)[ \t]*\\\)(?<ending>[a-z]*)`
 const ofLines = String.raw`^(?<indent>[ \t]*)\\\[(?<block>${line}{1,5000}?)\\\][ \t]*$`
-const formulas = new RegExp(String.raw`(?<!\\)(?:${inLine}|${ofLines})`, 'gim')
+const amongWords = String.raw`\\\[(?<among>${line}{1,5000}?)\\\]`
+const formulas = new RegExp(String.raw`(?<!\\)(?:${inLine}|${ofLines}|${amongWords})`, 'gim')
 const dollarFormulas = new RegExp(String.raw`\$\$[^$]+\$\$|${inlineFormulas.source}`, 'g')
 /** Words in square brackets have the same signs around them. */
-const isFormula = /^\s*\n|(?<!\\)\\[a-z]{2}|[\^_]\{|\^\d/i
+const isFormula = /^\s*\n|\\\\|\\[a-z]{2}|[\^_]\{|\^\d/i
 
 /** The same Markdown with its formulas between dollar signs, where notes look for them. */
 export function withOwnFormulas(markdown: string): string {
   if (!/\\[([]/.test(markdown)) return markdown
   return rewritten(markdown, formulas, ({ 0: written, index, groups = {} }) => {
-    const { inline, ending, indent = '', block = '' } = groups
-    if ((inline ?? block).includes('$') || (inline === undefined && !isFormula.test(block))) return written
-    if (inline === undefined) return `${indent}$$\n${indent}${block.trim()}\n${indent}$$`
+    const { inline, ending, indent = '', block, among } = groups
+    const inside = inline ?? block ?? among ?? ''
+    if (inside.includes('$') || (inline === undefined && !isFormula.test(inside))) return written
+    if (block !== undefined) return `${indent}$$\n${indent}${block.trim()}\n${indent}$$`
     // Beside letters and digits a dollar sign is only a dollar sign.
-    const lead = /\w/.test(markdown.charAt(index - 1)) ? ' ' : ''
-    return `${lead}$${inline}${ending && `\\text{${ending}}`}$`
+    const [lead, trail] = [index - 1, index + written.length].map((at) => (/\w/.test(markdown.charAt(at)) ? ' ' : ''))
+    return `${lead}$${inside.trim().replace(/\s*\n\s*/g, ' ')}${ending ? `\\text{${ending}}` : ''}$${trail}`
   })
 }
 
