@@ -76,7 +76,7 @@ export function AsideTexts({ drafts, savedTitle, isContinuable, onContinue, onDr
         <Dialog
           open
           size="lg"
-          title={shown.title || t('guestPage.untitled')}
+          title={shown.title || t('guestPage.asideTitle')}
           onOpenChange={() => setShown(null)}
           footer={<Button onClick={() => void copy(shown)}>{t('guestPage.copyText')}</Button>}
         >

@@ -23,6 +23,7 @@ import { SharedComments } from './SharedComments'
 import { SharedNoteHeader } from './SharedNoteHeader'
 import { SharedText } from './SharedText'
 import { LinkTitles } from './text/SharedMarkdown'
+import { useSilencedComment } from './useGuestComment'
 import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
@@ -44,7 +45,10 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const { info, copy, isLoading, loadError, needsPassword } = shared
   const viewer = useViewer()
   const editing = useGuestEditing(shareToken, shared, viewer, askName)
-  const { sheet, aside } = editing
+  const { sheet } = editing
+  const canComment = !loadError && copy?.permission !== 'view'
+  const silenced = useSilencedComment(shareToken, !isLoading && !canComment)
+  const aside = [...editing.aside, ...(silenced.draft ? [silenced.draft] : [])]
   const scroller = useRef<HTMLDivElement>(null)
   const title = useRef<HTMLHeadingElement>(null)
   const comments = useRef<HTMLElement>(null)
@@ -78,9 +82,9 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
     <AsideTexts
       drafts={aside}
       savedTitle={copy?.title}
-      isContinuable={editing.isContinuable}
+      isContinuable={(draft) => draft !== silenced.draft && editing.isContinuable(draft)}
       onContinue={(draft) => void editing.startGuestEditing(draft)}
-      onDrop={editing.dropAside}
+      onDrop={(draft) => (draft === silenced.draft ? silenced.drop() : editing.dropAside(draft))}
     />
   )
 
@@ -119,7 +123,6 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }
   if (!copy || !info) return null
 
-  const canComment = copy.permission !== 'view'
   const Editor = sheet?.note.contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor
   return (
     <div

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { withoutFound, withoutSaid, withWords } from '../unsentComment'
-import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
+import { nothingToSay, withoutFound, withoutSaid, withWords } from '../unsentComment'
+import { type GuestDraft, keepGuestComment, takeOverGuestComment } from './guestDrafts'
 
 interface Said {
   id: string
@@ -43,4 +43,19 @@ export function useGuestComment(place: string, comments: readonly Said[]) {
   }
 
   return { text: comment.text, write: (text: string) => change(withWords(latest.current, text)), isSending, send }
+}
+
+/** What somebody was saying when the place was closed to them: no field holds it any more. */
+export function useSilencedComment(place: string, isSilenced: boolean) {
+  const [draft, setDraft] = useState<GuestDraft | null>(null)
+  useEffect(() => {
+    const { text } = isSilenced ? takeOverGuestComment(place) : nothingToSay
+    const words = { title: '', content: text, contentText: text, contentFormat: 'markdown' as const }
+    setDraft(text.trim() ? { ...words, writtenAt: Date.now() } : null)
+  }, [place, isSilenced])
+  const drop = () => {
+    keepGuestComment(place, nothingToSay)
+    setDraft(null)
+  }
+  return { draft, drop }
 }

@@ -1,0 +1,20 @@
+import { act, cleanup, renderHook } from '@testing-library/react'
+import { afterEach, expect, it } from 'vitest'
+import { useGuestComment, useSilencedComment } from './useGuestComment'
+
+afterEach(cleanup)
+
+it('what a guest is saying when the link ends is on offer until they have dealt with it', () => {
+  const field = renderHook(() => useGuestComment('link', []))
+  act(() => field.result.current.write('A long thought'))
+  field.unmount()
+  const page = renderHook(({ isSilenced }) => useSilencedComment('link', isSilenced), {
+    initialProps: { isSilenced: false },
+  })
+  expect(page.result.current.draft).toBeNull()
+  page.rerender({ isSilenced: true })
+  expect(page.result.current.draft?.content).toBe('A long thought')
+  act(() => page.result.current.drop())
+  expect(page.result.current.draft).toBeNull()
+  expect(renderHook(() => useGuestComment('link', [])).result.current.text).toBe('')
+})
