@@ -42,3 +42,32 @@ it.each([
 ])('tells Western text from Chinese: %s', (text, bytes) => {
   expect(decodeText(new Uint8Array(bytes))).toBe(text)
 })
+
+it.each([
+  [
+    'windows-1251',
+    'Привет, завтра встреча в два часа',
+    'cff0e8e2e5f22c20e7e0e2f2f0e020e2f1f2f0e5f7e020e220e4e2e020f7e0f1e0',
+  ],
+  ['koi8-r', 'Привет, завтра встреча в два часа', 'f0d2c9d7c5d42c20dac1d7d4d2c120d7d3d4d2c5dec120d720c4d7c120dec1d3c1'],
+  ['shift-jis', '明日は東京で打ち合わせです。', '96be93fa82cd938c8b9e82c591c582bf8d8782ed82b982c582b78142'],
+  ['euc-jp', '明日は東京で打ち合わせです。', 'ccc0c6fca4cfc5ecb5fea4c7c2c7a4c1b9e7a4efa4bba4c7a4b9a1a3'],
+  [
+    'euc-kr',
+    '오늘은 아침부터 비가 왔습니다. 내일은',
+    'bfc0b4c3c0ba20bec6c4a7bacec5cd20baf1b0a120bfd4bdc0b4cfb4d92e20b3bbc0cfc0ba',
+  ],
+  [
+    'big5',
+    '我們討論了明年的預算，會議在下午兩點開始。',
+    'a7daadccb051bdd7a446a9faa67eaabab977bae2a141b77cc4b3a662a455a4c8a8e2c249b67da96ca143',
+  ],
+  [
+    'windows-1250',
+    'Zażółć gęślą jaźń, spotkanie się zaczęło',
+    '5a61bff3b3e62067ea9c6cb9206a619ff12c2073706f746b616e6965207369ea207a61637aeab36f',
+  ],
+  ['utf-16-le', 'Grüße an Jörg', '47007200fc00df006500200061006e0020004a00f60072006700'],
+])('knows a text in %s by its letters', (_, text, hex) => {
+  expect(decodeText(Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)))).toBe(text)
+})
