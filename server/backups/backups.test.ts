@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -56,7 +57,9 @@ async function upload(path: string, name: string): Promise<BackupEntry> {
 async function writeNote(title: string, who = admin): Promise<Note> {
   const [notebook] = (await who.ask<Notebook[]>('/notebooks')).body
   const body = { notebookId: notebook?.id, title, content: title, contentText: title, contentFormat: 'markdown' }
-  return (await who.ask<Note>('/notes', { method: 'POST', body })).body
+  // As pages do: their answers are kept for a while.
+  const headers = { 'X-Request-Key': randomUUID() }
+  return (await who.ask<Note>('/notes', { method: 'POST', body, headers })).body
 }
 
 async function addPicture(note: Note): Promise<Attachment> {
@@ -122,6 +125,10 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const file = await admin.fetch(`/api/attachments/${picture.id}`)
   expect(await file.text()).toBe('the picture')
 
+  expect(await work<BackupEntry>('/backups', { type: 'db-only' })).toMatchObject({ noteCount: 2 })
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'), { readonly: true })
+  expect(db.pragma('foreign_key_check')).toEqual([])
+  db.close()
   // Now two databases from before a restore know the picture: it stays as long as one of them does.
   await restore(backup.filename)
   const headers = { 'X-Sudo-Token': await sudo() }

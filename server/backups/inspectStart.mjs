@@ -10,7 +10,9 @@ try {
   if (isThorough) {
     const [verdict] = db.pragma('integrity_check(1)')
     if (verdict?.integrity_check !== 'ok') throw new Error(String(verdict?.integrity_check))
-    if (db.pragma('foreign_key_check').length > 0) throw new Error('broken references')
+    // These go with the next start, whatever they refer to.
+    const broken = db.pragma('foreign_key_check').filter(({ table }) => table !== 'kept_answer_things')
+    if (broken.length > 0) throw new Error('broken references')
   }
   const list = (sql) => db.prepare(sql).pluck().all()
   const tables = list(

@@ -18,7 +18,8 @@ export const withoutKey: readonly string[] = [
 
 /**
  * What becomes of tables when another database takes the place of this server's: that one is called `main` here, the
- * former `old`. Everything else comes as the backup has it.
+ * former `old`. Everything else comes as the backup has it. Nothing goes along with what is deleted here: whatever refers to
+ * it is named before it, or no backup of that database would be whole.
  */
 export function afterRestore({ isForeign }: { isForeign: boolean }): readonly string[] {
   return [
@@ -44,6 +45,7 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',
+    'DELETE FROM main.kept_answer_things',
     'DELETE FROM main.kept_answers',
     // Pages still hold the documents of shared notes as they were. Joined with those of the backup, they would undo it.
     'DELETE FROM main.note_document_changes',

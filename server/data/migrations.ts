@@ -1324,4 +1324,9 @@ export const migrations: readonly Migration[] = [
     name: 'passages of comments',
     up: 'ALTER TABLE note_comments ADD COLUMN anchorNow TEXT; ALTER TABLE note_comments ADD COLUMN anchorPast TEXT',
   },
+  // A restore had left them behind their answers.
+  {
+    name: 'answer things without an answer',
+    up: 'DELETE FROM kept_answer_things WHERE (who, mark) NOT IN (SELECT who, mark FROM kept_answers)',
+  },
 ]
