@@ -1,5 +1,5 @@
 import { CloudOff } from 'lucide-react'
-import { type ComponentType, type ReactNode, useCallback, useEffect, useState } from 'react'
+import { type ComponentType, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './Button'
 import { Dialog } from './Dialog'
@@ -94,6 +94,12 @@ export function dialogOnFirstUse<T extends ClosedByItself>(fetchCode: () => Prom
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { onRetry(): void }) {
   const { t } = useTranslation()
+  const wasOpen = useRef(open)
+  useEffect(() => {
+    // Whoever opens it again may have their line back.
+    if (open && !wasOpen.current) onRetry()
+    wasOpen.current = open
+  }, [open, onRetry])
   return (
     <Dialog
       open={open}

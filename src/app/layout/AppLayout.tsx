@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { type CSSProperties, type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
+import { createLaterTries } from '@/lib/laterTries'
 import { whenIdle } from '@/lib/whenIdle'
 import { toast } from '@/shell/feedback'
 import { BelowPageTitle } from '@/shell/PageHeader'
@@ -232,12 +233,21 @@ function DrawerWithSwipe() {
 
 function useLoadingAhead(): void {
   useEffect(() => {
+    const tries = createLaterTries()
     const load = async () => {
+      let isWhole = true
       for (const module of loadedAhead) {
-        // Asked for again when a note needs it.
-        await module().catch(() => {})
+        await module().catch(() => {
+          isWhole = false
+        })
       }
+      // Whoever needs the rest asks for it, but the server may be away by then.
+      if (!isWhole) tries.tryLater(load)
     }
-    return whenIdle(load, 10_000, 2000)
+    const stop = whenIdle(load, 10_000, 2000)
+    return () => {
+      stop()
+      tries.end()
+    }
   }, [])
 }

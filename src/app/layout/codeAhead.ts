@@ -38,8 +38,7 @@ export const loadCodeOfNotes = () => loadAll(ofNotes)
 export const loadCodeOfAllElse = () => loadAll(ofAllElse)
 
 async function loadAll(list: readonly Load[]): Promise<void> {
-  for (const load of list) {
-    // Asked for again when it is needed.
-    await load().catch(() => {})
-  }
+  const failures: unknown[] = []
+  for (const load of list) await load().catch((error) => failures.push(error))
+  if (failures.length > 0) throw failures[0]
 }
