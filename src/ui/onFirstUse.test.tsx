@@ -1,5 +1,5 @@
 import { cleanup, render, screen } from '@testing-library/react'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
 import { dialogOnFirstUse } from './onFirstUse'
 
