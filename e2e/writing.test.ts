@@ -43,6 +43,20 @@ describe('writing', () => {
     await expect.poll(() => text(page).innerText(), patient).toContain('The very first words.')
   })
 
+  it('is only undone where one writes', async () => {
+    const { id } = await makeNote('Spring cleaning', JSON.stringify(paragraph('Windows')))
+    const page = await world.open()
+    await card(page, 'Spring cleaning').click(patient)
+    await text(page).click()
+    await page.keyboard.press('Control+End')
+    await page.keyboard.type(' and curtains')
+    await page.getByPlaceholder('Filter folders').first().click()
+    await page.keyboard.type('a')
+    for (let times = 0; times < 3; times += 1) await page.keyboard.press('Control+z')
+    await expect.poll(async () => (await stored(id)).contentText, patient).toBe('Windows and curtains')
+    expect(await text(page).innerText()).toContain('and curtains')
+  })
+
   it('needs no mouse for a new note, and takes its first word whole from an input method', async () => {
     const page = await world.open()
     await card(page, '').first().waitFor()

@@ -2,6 +2,7 @@ import { keepSignsInFields } from '@/editor/paste/fieldPaste'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { followWriting } from '@/ui/returnFocus'
+import { keepUndoInPlace } from '@/ui/undoInPlace'
 import { keepOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner } from '../performance/install'
 import { layers } from './layers'
@@ -15,6 +16,7 @@ export const installers: readonly (() => void)[] = [
   markDesktopPlatform,
   keepOpenedFiles,
   followWriting,
+  keepUndoInPlace,
   keepSignsInFields,
 ]
 
