@@ -48,6 +48,9 @@ describe('a repeating task', () => {
     })
     await ask('PUT', `/tasks/${first.id}`, { status: 'todo' })
     expect(await ask('PUT', `/tasks/${first.id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
+    // The answer to the first try got lost.
+    const again = await ask('PUT', `/tasks/${first.id}`, { isCompleted: 1, status: 'done' })
+    expect(again).toMatchObject({ generatedTask: { id: next?.id } })
     // The second of two ends the series.
     expect(await ask('PUT', `/tasks/${next?.id}`, { isCompleted: 1 })).toMatchObject({ generatedTask: null })
   })

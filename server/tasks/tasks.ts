@@ -263,7 +263,10 @@ export function createTaskStore(services: Services) {
       recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
-    const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : null
+    // Who has ended it before may not have heard of the next one: the answer got lost.
+    const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
+    const known = isEndedAgain ? (findSuccessor.get(stored.id) as string | undefined) : undefined
+    const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
     showOthers(user, stored, successor ? [stored.id, successor] : [stored.id])
     return { task: answer(user, stored.id), generatedTask: successor ? answer(user, successor) : null }
   }
