@@ -25,6 +25,8 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   const [role, setRole] = useState<WorkspaceRole>('editor')
   const [maxUses, setMaxUses] = useState('10')
   const [days, setDays] = useState('7')
+  // Counted from here, a second try asks for the same code as the first one, whose answer may have got lost.
+  const [openedAt] = useState(Date.now)
   const { isBusy, error, send } = useSending(t('workspaceManage.generateFailed'))
 
   const create = (event: SubmitEvent) => {
@@ -35,7 +37,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       await api.createWorkspaceInvite(workspaceId, {
         role,
         maxUses: wholeNumber(maxUses) || 10,
-        ...(length > 0 && { expiresAt: new Date(Date.now() + length * day).toISOString() }),
+        ...(length > 0 && { expiresAt: new Date(openedAt + length * day).toISOString() }),
       })
       toast.success(t('workspaceManage.generated'))
       onCreated()
