@@ -13,7 +13,7 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
 import { useLeaveFocus } from '@/ui/returnFocus'
 import { useAreNotesOff } from '@/workspace/NotesOff'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 import './texts'
 
@@ -250,7 +250,7 @@ function useNoteTags(
         color: 'Failed to update tag color:',
       }
       console.error(failed[what], error)
-      toast.error(t(`tags.${what}Failed`))
+      toast.error(refusalText(error, t(`tags.${what}Failed`)))
     }
   }
 
