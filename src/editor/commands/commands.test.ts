@@ -134,11 +134,19 @@ describe('the code block button', () => {
 
   it('makes one block of several, whatever they hold', () => {
     const list = block('bulletList', block('listItem', p('b')), block('listItem', p('c')))
-    const { editor, session } = openEditor(doc(p('a'), list, p('d')))
-    editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
-    toggleCodeBlockMerged(session)
-    expect(outline(editor)).toBe('codeBlock("a\\nb\\nc\\nd")')
-    expect(editor.state.selection.$from.parentOffset).toBe(7)
+    for (const [last, code] of [
+      [p('d'), 'a\\nb\\nc\\nd'],
+      [list, 'a\\nb\\nc\\nb\\nc'],
+    ] as const) {
+      for (const isAll of [false, true]) {
+        const { editor, session } = openEditor(doc(p('a'), list, last))
+        if (isAll) editor.commands.selectAll()
+        else editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
+        toggleCodeBlockMerged(session)
+        expect(outline(editor)).toBe(`codeBlock("${code}")`)
+        expect(editor.state.selection.$from.parentOffset).toBe(editor.state.doc.textContent.length)
+      }
+    }
   })
 })
 

@@ -95,16 +95,18 @@ export function toggleCodeBlockMerged({ editor }: EditorSession): void {
   editor.view.focus()
 }
 
+/** The selected blocks of the note, each of them whole but for its lines of text. */
 function findTopLevelRange({ doc, selection }: EditorState): { from: number; to: number; blocks: Node[] } | null {
   const { $from, from, to, empty } = selection
   if (empty) return null
   const $to = doc.resolve(Math.max(from, to - 1))
-  if ($from.depth !== 1 || $to.depth !== 1) return null
-  return {
-    from: $from.before(1),
-    to: $to.after(1),
-    blocks: doc.children.slice($from.index(0), $to.index(0) + 1),
-  }
+  const range = $from.blockRange($to)
+  // Of a list or a quote nothing goes along that isn't selected.
+  const isCut =
+    ($from.depth > 1 && doc.textBetween($from.start(1), from, '', ' ') !== '') ||
+    ($to.depth > 1 && doc.textBetween(to, Math.max(to, $to.end(1)), '', ' ') !== '')
+  if (!range || range.depth > 0 || isCut) return null
+  return { from: range.start, to: range.end, blocks: doc.children.slice(range.startIndex, range.endIndex) }
 }
 
 /** A line for every text block that a block holds: lists, quotes and tables too. */
