@@ -10,8 +10,12 @@ export function rotateSelectedImage(session: EditorSession, degrees: 90 | -90): 
   }))
 }
 
+/** Left and right change places as they are seen: a picture is mirrored before it is turned, so it turns the other way. */
 export function flipSelectedImage(session: EditorSession): void {
-  changeSelectedImage(session, ({ flipX }) => ({ flipX: !parseBooleanAttr(flipX) }))
+  changeSelectedImage(session, ({ rotation, flipX }) => ({
+    rotation: normalizeImageRotation(-normalizeImageRotation(rotation)),
+    flipX: !parseBooleanAttr(flipX),
+  }))
 }
 
 /** A share of the text's width; without one the picture takes its own size again. */

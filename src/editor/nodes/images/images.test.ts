@@ -1,5 +1,6 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { expect, it, vi } from 'vitest'
+import { imageTransformCss } from '@/content/schema/image'
 import { doc, openEditor } from '../../testEditor'
 import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from './imageLook'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
@@ -26,6 +27,17 @@ it('each turn and each size is one step to undo, and the picture stays selected'
   expect(attrs()).toMatchObject({ rotation: 180, flipX: false })
   editor.commands.undo()
   expect(attrs()).toMatchObject({ rotation: 270 })
+})
+
+it('a picture on its side changes left and right as they are seen, and is the same again after two flips', () => {
+  const { editor, session } = picture({ rotation: 90 })
+  editor.commands.setNodeSelection(1)
+  const look = () =>
+    imageTransformCss(editor.state.doc.nodeAt(1)?.attrs.rotation, editor.state.doc.nodeAt(1)?.attrs.flipX)
+  flipSelectedImage(session)
+  expect(look()).toBe('rotate(270deg) scaleX(-1)')
+  flipSelectedImage(session)
+  expect(look()).toBe('rotate(90deg)')
 })
 
 it.each([
