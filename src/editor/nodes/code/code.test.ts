@@ -35,6 +35,10 @@ it('colours code as it is typed, and again when its language changes', async () 
   const second = editor.state.doc.child(0).nodeSize
   editor.view.dispatch(editor.state.tr.setNodeAttribute(second, 'language', 'javascript'))
   expect(keywords()).toEqual(['return', 'const', 'const', 'import'])
+  editor.chain().setTextSelection(3).toggleCodeBlock().run()
+  expect(keywords()).toEqual(['const', 'import'])
+  editor.commands.undo()
+  expect(keywords()).toEqual(['return', 'const', 'const', 'import'])
 })
 
 it('turns a block into one paragraph for each line, unless the note is read-only', () => {

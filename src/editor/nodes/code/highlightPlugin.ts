@@ -16,7 +16,8 @@ interface HighlightSegment {
   classes: string
 }
 
-interface CodeBlock {
+/** A block of text: code, a paragraph, a heading. */
+interface Line {
   node: Node
   pos: number
 }
@@ -62,7 +63,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   }
 
   /** The colours of one block; null when its language must be guessed later. */
-  function segmentsOf(highlight: CodeHighlighter, { node }: CodeBlock): HighlightSegment[] | null {
+  function segmentsOf(highlight: CodeHighlighter, { node }: Line): HighlightSegment[] | null {
     const language = languageOf(node)
     const code = node.textContent
     if (plainLanguages.has(language) || isMermaidLanguage(language)) return []
@@ -83,7 +84,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     )
   }
 
-  function color(blocks: readonly CodeBlock[]): { decorations: Decoration[]; pending: PendingBlock[] } {
+  function color(blocks: readonly Line[]): { decorations: Decoration[]; pending: PendingBlock[] } {
     const decorations: Decoration[] = []
     const pending: PendingBlock[] = []
     if (!highlighter) return { decorations, pending }
@@ -107,12 +108,15 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
 
   function follow(transaction: Transaction, state: HighlightState): HighlightState {
     const decorations = state.decorations.map(transaction.mapping, transaction.doc)
-    const changed = changedCodeBlocks(transaction)
+    const touched = touchedLines(transaction)
+    const changed = touched.filter(isCode)
     if (changed.length === 0 && transaction.before === plain) plain = transaction.doc
-    if (changed.length === 0 || !highlighter || !isEditorCapabilityEnabled('syntax-highlight')) {
-      return { ...state, decorations }
+    // Code that became text keeps its words, and would keep their colours.
+    const old = touched.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
+    const isColored = highlighter && isEditorCapabilityEnabled('syntax-highlight')
+    if (changed.length === 0 || !isColored) {
+      return { ...state, decorations: old.length > 0 ? decorations.remove(old) : decorations }
     }
-    const old = changed.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
     const fresh = color(changed)
     return {
       decorations: decorations.remove(old).add(transaction.doc, fresh.decorations),
@@ -238,24 +242,29 @@ const highlightCacheKey = (language: string, code: string) => `${language}\0${co
 
 const languageOf = (node: Node) => String(node.attrs.language || 'auto').toLowerCase()
 
-function collectCodeBlocks(document: Node, range: { from: number; to: number } | null): CodeBlock[] {
-  const blocks: CodeBlock[] = []
+const isCode = ({ node }: Line) => node.type.name === typeName
+
+const collectCodeBlocks = (document: Node, range: { from: number; to: number } | null) =>
+  collectLines(document, range).filter(isCode)
+
+function collectLines(document: Node, range: { from: number; to: number } | null): Line[] {
+  const lines: Line[] = []
   const end = document.content.size
   const from = Math.min(range?.from ?? 0, end)
   nodesNear(document, from, Math.min(range?.to ?? end, end), (node, pos) => {
-    if (node.type.name === typeName) blocks.push({ node, pos })
+    if (node.isTextblock) lines.push({ node, pos })
     return !node.isTextblock
   })
-  return blocks
+  return lines
 }
 
-/** The code blocks that a transaction has touched, where they are now. */
-function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
-  const blocks = new Map<number, CodeBlock>()
+/** What a transaction has touched, where it is now. */
+function touchedLines({ steps, mapping, doc }: Transaction): Line[] {
+  const lines = new Map<number, Line>()
   function look(from: number, to: number): void {
     const size = doc.content.size
-    for (const block of collectCodeBlocks(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
-      blocks.set(block.pos, block)
+    for (const line of collectLines(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
+      lines.set(line.pos, line)
     }
   }
   steps.forEach((step, index) => {
@@ -266,7 +275,7 @@ function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
       look(after.map(newStart, -1), after.map(newEnd))
     })
   })
-  return [...blocks.values()]
+  return [...lines.values()]
 }
 
 function isInDocument(document: Node, { language, code }: PendingBlock): boolean {
