@@ -5,7 +5,13 @@ import { messageOf } from '@/lib/errors'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { downloadAttachment } from './download'
-import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLinkFormat } from './links'
+import {
+  buildFileLinkText,
+  buildImageLinkText,
+  directLinkOf,
+  getImageLinkFormatLabel,
+  type ImageLinkFormat,
+} from './links'
 import './texts'
 
 /** Copies the link that works for anybody. True when the clipboard took it. */
@@ -15,7 +21,8 @@ export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat)
     toast.error(t('files.noDirectLink'))
     return false
   }
-  const isCopied = await copyTextToClipboard(buildImageLinkText(format, link, file.filename))
+  const write = file.mimeType.startsWith('image/') ? buildImageLinkText : buildFileLinkText
+  const isCopied = await copyTextToClipboard(write(format, link, file.filename))
   if (isCopied) toast.success(t('files.copied', { format: getImageLinkFormatLabel(format) }))
   else toast.error(t('files.copyFailed'))
   return isCopied

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildImageLinkText, withInlineParam } from './links'
+import { buildFileLinkText, buildImageLinkText, withInlineParam } from './links'
 
 it.each([
   ['a.pdf#p', 'a.pdf?inline=1#p'],
@@ -15,4 +15,6 @@ it('writes links for other programs', () => {
   expect(buildImageLinkText('markdown', 'u', 'a[1].png')).toBe('![a\\[1\\].png](u)')
   expect(buildImageLinkText('html', 'u?a&b', ' "x" ')).toBe('<img src="u?a&amp;b" alt="&quot;x&quot;" />')
   expect(buildImageLinkText('markdown', 'u', ' ')).toBe('![image](u)')
+  expect(buildFileLinkText('markdown', 'u', 'a[1].pdf')).toBe('[a\\[1\\].pdf](u)')
+  expect(buildFileLinkText('html', 'u?a&b', '"x"')).toBe('<a href="u?a&amp;b">&quot;x&quot;</a>')
 })

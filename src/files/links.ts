@@ -8,13 +8,23 @@ export function getImageLinkFormatLabel(format: ImageLinkFormat): string {
   return { url: 'URL', markdown: 'Markdown', html: 'HTML' }[format]
 }
 
-/** What is copied for use elsewhere. */
+/** What is copied for use elsewhere: a picture is shown there. */
 export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: string): string {
   const name = alt?.trim() || 'image'
-  if (format === 'markdown') return `![${name.replace(/[[\]]/g, '\\$&')}](${url})`
+  if (format === 'markdown') return `!${markdownLink(name, url)}`
   if (format === 'html') return `<img src="${escapeValue(url)}" alt="${escapeValue(name)}" />`
   return url
 }
+
+/** The same for a file that is no picture: it can only be opened. */
+export function buildFileLinkText(format: ImageLinkFormat, url: string, filename: string): string {
+  const name = filename.trim() || url
+  if (format === 'markdown') return markdownLink(name, url)
+  if (format === 'html') return `<a href="${escapeValue(url)}">${escapeValue(name)}</a>`
+  return url
+}
+
+const markdownLink = (name: string, url: string) => `[${name.replace(/[[\]]/g, '\\$&')}](${url})`
 
 function escapeValue(text: string): string {
   return text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
