@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { realtimeClient } from '@/api/realtime'
 import type { UserPreferences } from '@/api/records'
 import { on } from '@/lib/events'
 import { startFolderAutoLock } from './folderAutoLock'
@@ -67,5 +68,9 @@ function followAccount(store: PreferencesStore): () => void {
     on(event, take, signal)
   }
   refresh()
-  return () => listening.abort()
+  const stop = realtimeClient.on('open', store.sendPending)
+  return () => {
+    stop()
+    listening.abort()
+  }
 }

@@ -107,6 +107,8 @@ describe('preferences of an account', () => {
       codeBlockTheme: 'nord',
       lockOnOpen: true,
     })
+    old.sendPending()
+    await vi.waitFor(() => expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({}))
   })
 
   it('do not fall back to an answer that was asked for before an edit was acknowledged', async () => {

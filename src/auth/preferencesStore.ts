@@ -155,6 +155,8 @@ export function createPreferencesStore() {
     getPrefs: () => record.prefs,
     subscribe: listeners.add,
     refresh,
+    /** With the line come the edits that could not be sent. */
+    sendPending: () => void (Object.keys(record.pending).length > 0 && refresh()),
     setPref,
     adopt,
   }
