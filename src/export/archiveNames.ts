@@ -5,6 +5,8 @@
 /** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
 const maxSize = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
+/** Programs don't show these, or take them for their own. */
+const hiddenName = /^(?:\.|(?:node_modules|__macosx|thumbs\.db|desktop\.ini)$)/i
 
 /** What a file system refuses becomes an underscore. */
 export function sanitizeFileName(name: string | null | undefined, whenEmpty: string): string {
@@ -61,7 +63,7 @@ function createFolderNames() {
   }
 }
 
-/** Never longer than 200 bytes, never a name that means something to the system. */
+/** Never longer than 200 bytes, never a name that means something to the system or stays hidden. */
 function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
   const [stem, ending] = partName(name)
@@ -72,7 +74,10 @@ function unpackableName(name: string): string {
     if (room < 0) break
     short += character
   }
-  return (short + ending).replace(/[. ]+$/, (end) => '_'.repeat(end.length)).replace(deviceName, '_$&')
+  return (short + ending)
+    .replace(/[. ]+$/, (end) => '_'.repeat(end.length))
+    .replace(deviceName, '_$&')
+    .replace(hiddenName, '_$&')
 }
 
 const keyOf = (name: string) => name.normalize('NFC').toLowerCase()

@@ -200,3 +200,27 @@ it('reads archives of before, whose links name notes by the ids that they had', 
     `See [[note:${id}|them]], ![[note:${id}#blk:blk_123456]] and [[note:${away}]]`,
   )
 })
+
+it('brings back notes whose names, or whose folders, other programs hide', async () => {
+  const homes = ['.config', 'node_modules', '.git', '__MACOSX', 'Kitchen']
+  const sent = homes.map((home, index) => note(`${index}${jam.slice(1)}`, `.NET ${index}`, 'Ripe', 'markdown', home))
+  expect(await sentRound(sent, 'markdown')).toMatchObject({ count: homes.length, lost: [] })
+  const { files } = await readMarkdownFromZipWithMeta(new File([saved.blob], 'All.zip'))
+  expect(files.map(({ title }) => title)).toEqual(sent.map(({ title }) => title))
+  expect(files.map(({ name }) => name).filter((name) => /(?:^|\/)(?:\.|node_modules|__MACOSX\/)/.test(name))).toEqual(
+    [],
+  )
+
+  // Archives of before hold the names as they were.
+  const file = 'assets/.look.png'
+  const packed = zipSync({
+    'metadata.json': strToU8(
+      JSON.stringify({ app: 'sorna-note', places: homes.map((home) => ({ file: `${home}/.x.md`, folders: [home] })) }),
+    ),
+    ...Object.fromEntries(homes.map((home) => [`${home}/.x.md`, strToU8(`![](./${file})`)])),
+    ...Object.fromEntries(homes.map((home) => [`${home}/${file}`, strToU8('x')])),
+  })
+  const old = (await readMarkdownFromZipWithMeta(new File([packed as BlobPart], 'All.zip'))).files
+  expect(old.map(({ notebookName }) => notebookName)).toEqual(homes)
+  expect([...(old[0]?.files?.byPath.keys() ?? [])]).toEqual(homes.map((home) => `${home}/${file}`))
+})

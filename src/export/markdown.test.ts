@@ -92,7 +92,7 @@ it('names files so that every system can unpack them', () => {
     'b.md',
     'A_4.md',
     '_CON.md',
-    '...md',
+    '_...md',
     'assets.md',
   ])
   expect(addressOfAsset('assets/100% #1 (ü).pdf')).toBe('./assets/100%25%20%231%20%28ü%29.pdf')

@@ -61,7 +61,7 @@ export async function exportSingleNote(
 
 function saveText(name: string, note: Note, markdown: string): Promise<boolean> {
   const file = new Blob([buildFrontMatter(note), markdown], { type: 'text/markdown;charset=utf-8' })
-  return saveBlob(file, `${name}.md`)
+  return saveBlob(file, createArchiveFolder('').nextNote(name))
 }
 
 type Converted = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>

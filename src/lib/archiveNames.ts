@@ -46,5 +46,5 @@ function readUtf8(name: Uint8Array): string | undefined {
   }
 }
 
-/** What macOS packs beside people's own files. */
-export const isShadow = (name: string) => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$|\.DS_Store$)/.test(name)
+/** What macOS packs beside people's own files, in whichever folder. */
+export const isShadow = (name: string) => /(?:^|\/)(?:\._[^/]*|\.DS_Store)$/.test(name)

@@ -75,6 +75,12 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
   return { rootFolderName: sanitizeVaultFolderName(root || fallbackRoot), entries, stats }
 }
 
+/** A file that belongs to people, however it is called. */
+export function asOwn(entry: VaultEntry): VaultEntry {
+  if (entry.kind !== 'skipped' || entry.isOutside || entry.size > maxFileSize) return entry
+  return { ...entry, kind: vaultKindOf(entry.fileName), selected: true }
+}
+
 /** The folder that holds all, unless something of people's own lies beside it. */
 function commonRootFolder(paths: readonly string[]): string {
   const own = paths.filter((path) => !isSkippedVaultPath(path))

@@ -1,13 +1,20 @@
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
-import { openVaultFile, readVaultText, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
+import {
+  asOwn,
+  openVaultFile,
+  readVaultText,
+  readVaultZip,
+  scanVaultFolder,
+  type VaultEntry,
+} from '../obsidian/scanVault'
 import {
   type ArchivedNote,
   buildAttachmentIndex,
   collectVaultReferences,
   type VaultAttachmentIndex,
 } from '../obsidian/vaultLinks'
-import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
+import { cleanFolderName, normalizeVaultPath, vaultDirName } from '../obsidian/vaultPaths'
 import {
   type ExportMetadata,
   type ImportFileRecord,
@@ -27,7 +34,10 @@ const assetFolders = new Set(['assets', 'images'])
 
 /** Loose files: notes, and the pictures that lie beside them. */
 export async function readMarkdownFiles(picked: readonly File[]): Promise<ImportFileRecord[]> {
-  const { entries } = scanVaultFolder(picked)
+  // Who picks a single file wants it, however it is called.
+  const entries = scanVaultFolder(picked).entries.map((entry) =>
+    entry.file.webkitRelativePath || !isImportable(entry.fileName) ? entry : asOwn(entry),
+  )
   const others = entries.filter(({ fileName }) => !isImportable(fileName))
   const notes = entries.filter(({ fileName, kind }) => kind !== 'skipped' && isImportable(fileName))
   const files = buildAttachmentIndex(others, notes)
@@ -73,7 +83,8 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
-  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)) : entries
+  const places = placesIn(meta)
+  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)).map(named(places)) : entries
   const shown = await shownFiles(own, buildAttachmentIndex(own))
   const notes = own.filter(
     ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
@@ -81,7 +92,6 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const isNote = new Set(notes)
   // The note of a PDF shows the file itself.
   const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
-  const places = placesIn(meta)
   const index = { ...buildAttachmentIndex(files, notes), archived: places }
   const order = new Map([...places.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
@@ -89,9 +99,10 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const records: ImportFileRecord[] = []
   for (const entry of notes) {
     const { vaultPath } = entry
-    const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } =
-      places.get(vaultPath) ?? {}
+    const place = places.get(vaultPath)
+    const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } = place ?? {}
     const record = await archivedRecord(entry)
+    if (place?.title) record.title = String(place.title)
     const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
     records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
   }
@@ -104,6 +115,17 @@ function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))
   return new Map(readable.map((place) => [normalizeVaultPath(String(place.file)), place]))
+}
+
+/** The notes of our own archives, and the files beside them, come back also where others would hide them. */
+function named(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
+  const besideNotes = new Set(
+    [...places.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
+  )
+  return (entry) => {
+    const { vaultPath } = entry
+    return places.has(vaultPath) || besideNotes.has(vaultDirName(vaultPath)) ? asOwn(entry) : entry
+  }
 }
 
 /** A PDF comes as its text, and as the file itself: pictures and scans are only there. */
