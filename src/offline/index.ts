@@ -208,3 +208,4 @@ export {
   teardown,
 } from './sync/syncEngine'
 export { readTrace, traceStep } from './trace'
+export { useKeptWords } from './useKeptWords'

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { AiDiagnostics, ReliableContextMode } from '@/api/records'
 import { reliableAsk } from '@/api/reliableStream'
 import { on } from '@/lib/events'
+import { useKeptWords } from '@/offline'
 import { selectedTextOf } from '@/shell/selectedText'
 import { useAppValue } from '@/shell/store'
 import { useIsPhone } from '@/ui/useIsPhone'
@@ -14,12 +15,22 @@ const statusEvery = 30_000
 /** Other windows write to local storage with every few letters. */
 const storageDelay = 5000
 
+/** Where the next answer comes from. It waits beside the question that is still being written. */
+interface ChosenContext {
+  mode: ReliableContextMode
+  text: string
+  /** By hand. Otherwise it is what was selected on the page, and gives way to what is selected next. */
+  isTyped: boolean
+}
+
+const allNotes: ChosenContext = { mode: 'knowledge', text: '', isTyped: false }
+
 /** The chat, and above it where its answers come from: all notes, the open one, or some words. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
   const isPhone = useIsPhone()
   const activeNote = useAppValue(({ activeNote }) => activeNote)
-  const [mode, setMode] = useState<ReliableContextMode>('knowledge')
-  const [selectedText, setSelectedText] = useState('')
+  const [chosen, keep] = useKeptWords<ChosenContext>('ai-context')
+  const { mode, text: selectedText, isTyped } = chosen ?? allNotes
   const [diagnostics, setDiagnostics] = useState<AiDiagnostics | null>(null)
   const [isExplained, setExplained] = useState(false)
   useFreshStatus()
@@ -47,12 +58,19 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
     )
 
   const chooseMode = (next: ReliableContextMode) => {
-    setMode(next)
-    // What is selected on the page is meant, or was in the note before, until other words are put there.
-    if (next === 'selection' && !selectedText.trim()) {
-      setSelectedText(String(getSelection() ?? '').trim() || selectedTextOf(activeNote?.id))
+    if (next !== 'selection' || (isTyped && selectedText.trim())) {
+      keep({ mode: next, text: selectedText, isTyped })
+      return
     }
+    // What is selected on the page is meant, or was in the note before, until other words are put there.
+    const selected = String(getSelection() ?? '').trim() || selectedTextOf(activeNote?.id)
+    keep({ mode: next, text: selected || selectedText, isTyped: false })
   }
+
+  const comeBack = useEffectEvent(() => {
+    if (mode === 'selection') chooseMode(mode)
+  })
+  useEffect(() => comeBack(), [])
 
   const isDimmed = (mode === 'current-note' && !activeNote) || (mode === 'selection' && !selectedText.trim())
   const bar = (
@@ -61,7 +79,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
       onModeChange={chooseMode}
       noteTitle={activeNote ? activeNote.title : null}
       selectedText={selectedText}
-      onSelectedTextChange={setSelectedText}
+      onSelectedTextChange={(text) => keep({ mode, text, isTyped: true })}
       diagnostics={diagnostics}
       isExplained={isExplained}
       onExplainedChange={setExplained}
