@@ -16,8 +16,10 @@ import { useTranslation } from 'react-i18next'
 import type { AiReference } from '@/api/records'
 import { withOwnFormulas } from '@/content/bracketFormulas'
 import { isComposing } from '@/lib/isComposing'
+import { useKeptWords } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
+import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
 import { Textarea } from '@/ui/Textarea'
@@ -39,18 +41,27 @@ interface ChatMessageItemProps {
 
 /** Finished messages are drawn once, however long the next answer takes. */
 export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageItemProps) {
+  return props.message.role === 'assistant' ? <Answer {...props} /> : <Question {...props} />
+})
+
+function Question(props: ChatMessageItemProps) {
   const { message, onEdit } = props
-  const [isEditing, setEditing] = useState(false)
-  if (message.role === 'assistant') return <Answer {...props} />
+  const [typed, keep] = useKeptWords<string>('ai-question-changes', message.id)
+  const [isEditing, setEditing] = useState(typed !== null)
+  const end = () => {
+    keep(null)
+    setEditing(false)
+  }
   return (
     <article className="ui-host mt-6 flex justify-end gap-2.5 first:mt-0">
       <div className="flex min-w-0 max-w-[520px] flex-1 flex-col items-end">
         {isEditing ? (
           <EditBox
-            text={message.content}
-            onCancel={() => setEditing(false)}
+            text={typed ?? message.content}
+            onType={keep}
+            onCancel={end}
             onSave={async (text) => {
-              if (await onEdit(message.id, text)) setEditing(false)
+              if (await onEdit(message.id, text)) end()
             }}
           />
         ) : (
@@ -67,7 +78,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
       </Face>
     </article>
   )
-})
+}
 
 export const isAttachment = ({ kind, attachmentId }: AiReference): boolean => kind === 'attachment' && !!attachmentId
 
@@ -96,6 +107,7 @@ function Answer(props: ChatMessageItemProps) {
           </div>
         )}
         {message.stopped && <p className="mt-1 text-sm text-tertiary">{t('aiMessage.stopped')}</p>}
+        <ErrorLine text={message.failure} className="mt-1" />
         {references.length > 0 && (
           <section className="mt-2.5 border-line border-t pt-2">
             <h3 className="ui-caption">{t('aiChat.references')}</h3>
@@ -187,15 +199,21 @@ function Actions({
   )
 }
 
-function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string): Promise<void>; onCancel(): void }) {
+interface EditBoxProps {
+  text: string
+  onType(text: string): void
+  onSave(text: string): Promise<void>
+  onCancel(): void
+}
+
+function EditBox({ text, onType, onSave, onCancel }: EditBoxProps) {
   const { t } = useTranslation()
-  const [draft, setDraft] = useState(text)
   const layer = useFieldLayer(true, onCancel)
   const [isSaving, setSaving] = useState(false)
   const save = async () => {
-    if (!draft.trim() || isSaving) return
+    if (!text.trim() || isSaving) return
     setSaving(true)
-    await onSave(draft.trim())
+    await onSave(text.trim())
     setSaving(false)
   }
   return (
@@ -206,8 +224,8 @@ function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string
         rows={3}
         aria-label={t('aiMessage.question')}
         readOnly={isSaving}
-        value={draft}
-        onChange={(event) => setDraft(event.target.value)}
+        value={text}
+        onChange={(event) => onType(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
           event.preventDefault()
@@ -218,7 +236,7 @@ function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string
         <Button size="sm" variant="ghost" onClick={onCancel}>
           {t('common.cancel')}
         </Button>
-        <Button size="sm" busy={isSaving} disabled={!draft.trim()} onClick={save}>
+        <Button size="sm" busy={isSaving} disabled={!text.trim()} onClick={save}>
           {t('common.save')}
         </Button>
       </div>

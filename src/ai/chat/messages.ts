@@ -14,6 +14,8 @@ export interface AiChatMessage {
   isStreaming?: boolean
   /** The user ended it. */
   stopped?: boolean
+  /** What went wrong, beside the words that had come by then. */
+  failure?: string
   /** The server doesn't have it. */
   isUnstored?: boolean
 }

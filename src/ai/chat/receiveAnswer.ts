@@ -17,6 +17,8 @@ interface Question {
   scope: KnowledgeScope | null
   signal: AbortSignal
   put(answer: AiChatMessage): void
+  /** Also while nobody looks, and nothing is drawn. */
+  keep?(answer: AiChatMessage): void
 }
 
 /** The answer as it is received, drawn once a frame; in the end the whole of it, and what went wrong. */
@@ -28,6 +30,7 @@ export async function receiveAnswer({
   scope,
   signal,
   put,
+  keep,
 }: Question): Promise<{ message: AiChatMessage; failure: unknown }> {
   let content = ''
   let references: AiChatMessage['references']
@@ -46,6 +49,7 @@ export async function receiveAnswer({
       toHistory(before),
       (piece) => {
         content += piece
+        keep?.(received())
         draw()
       },
       (list) => {

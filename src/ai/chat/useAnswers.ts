@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid } from '../failure'
 import { removeReasoningBlocks } from '../text/answers'
+import { dropKeptAnswers, keepAnswer, keepArriving, storeKeptAnswers } from './keptAnswers'
 import { mayGo } from './mayGo'
 import {
   type AiChatMessage,
@@ -119,7 +120,11 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       const before = current.current.messages.filter(({ id }) => id !== questionId)
       talks.forgetError()
       show(id, [...before, asked, answer])
-      if (!(await isStored(() => api.appendAiChatHistory(toStoredMessage(asked, id))))) {
+      const storeQuestion = async () => {
+        await storeKeptAnswers(id)
+        await api.appendAiChatHistory(toStoredMessage(asked, id))
+      }
+      if (!(await isStored(storeQuestion))) {
         update(id, () => before)
         refuse()
         return
@@ -128,13 +133,21 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       nameAfter(question, id)
       const put = putInto(id)
       const { signal } = controller
-      const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put })
-      const isSilent = !message.stopped && !removeReasoningBlocks(message.content)
-      const told = failure ? aiFailureText(failure) : isSilent ? nothingSaid() : undefined
-      const final = told ? { ...message, content: told } : message
+      const keep = keepArriving(id)
+      const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, keep })
+      const hasWords = removeReasoningBlocks(message.content) !== ''
+      const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
+      const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message
+      if (hasWords) keepAnswer(final, id)
+      else dropKeptAnswers([final.id])
       put(final)
       end()
-      const isKept = final.content.trim() && (await store(() => api.appendAiChatHistory(toStoredMessage(final, id))))
+      const storeAnswer = async () => {
+        await api.appendAiChatHistory(toStoredMessage(final, id))
+        dropKeptAnswers([final.id])
+      }
+      // After a failure that was told, the server may be away: whoever looks or asks next brings the words along.
+      const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
       if (!isKept) put({ ...final, isUnstored: true })
       if (!isClosed.current) await talks.reloadList()
     },
@@ -177,8 +190,18 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       put(message)
       const seen = old.slice(answerAt).map(({ id }) => id)
       const change = { ...toStoredMessage(message, id), replaceFrom: answerId, base: { messages: seen } }
-      if (!(await store(() => api.appendAiChatHistory(change)))) put({ ...message, isUnstored: true })
+      const replace = async () => {
+        await api.appendAiChatHistory(change)
+        dropKeptAnswers(seen)
+      }
+      if (!(await store(replace))) put({ ...message, isUnstored: true })
       await talks.reloadList()
     },
   }
 }
+
+const isDone = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  )

@@ -4,6 +4,7 @@ import type { AiConversation } from '@/api/routes/ai'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
+import { storeKeptAnswers } from './keptAnswers'
 import { type AiChatMessage, CHAT_HISTORY_LIMIT, joinMessages, toChatMessage } from './messages'
 
 export type Conversations = ReturnType<typeof useConversations>
@@ -55,6 +56,8 @@ export function useConversations() {
       }
       setLoading(true)
       try {
+        // They stay where they are if the server doesn't take them now.
+        await storeKeptAnswers(id).catch(() => {})
         const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
         if (isLatest()) show(id, stored.map(toChatMessage))
       } catch (error) {

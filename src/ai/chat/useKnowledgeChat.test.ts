@@ -54,6 +54,28 @@ it('stores a question before its answer, and keeps an answer until there is anot
   expect(shown()).toEqual(['Why?', 'second'])
 })
 
+it('keeps what had come of an answer when the server goes down, until it is back, and never what was said of that', async () => {
+  const broken: AskKnowledge = async (_question, _history, onChunk) => {
+    onChunk?.('Behind the ')
+    vi.mocked(api.appendAiChatHistory).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    throw new TypeError('network error')
+  }
+  const { result, unmount } = renderHook(() => useKnowledgeChat(broken, null))
+  await waitFor(() => expect(result.current.isLoading).toBe(false))
+  await act(() => result.current.send('Where are the keys?'))
+  expect(result.current.messages[1]).toMatchObject({ content: 'Behind the ', stopped: true })
+  expect(result.current.messages[1]?.failure).toBeTruthy()
+  expect(stored).toHaveLength(1)
+
+  unmount()
+  const again = renderHook(() => useKnowledgeChat(ask, null))
+  await waitFor(() => expect(again.result.current.isLoading).toBe(false))
+  expect(stored.map(({ content }) => content)).toEqual(['Where are the keys?', 'Behind the '])
+  again.unmount()
+  await act(async () => renderHook(() => useKnowledgeChat(ask, null)))
+  expect(stored).toHaveLength(2)
+})
+
 it('asks before a new answer takes away what another device has said meanwhile, and keeps what came later still', async () => {
   const say = (id: string) =>
     ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id }) as StoredChatMessage

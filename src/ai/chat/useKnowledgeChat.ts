@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { showConfirmDialog } from '@/shell/feedback'
+import { dropKeptAnswers } from './keptAnswers'
 import { mayGo } from './mayGo'
 import { toStoredMessage } from './messages'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
@@ -60,7 +61,10 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       if (!old || isRunning()) return
       update(id, (shown) => shown.filter(({ id }) => id !== messageId))
       await store(
-        () => api.deleteAiChatMessage(messageId, id).catch(ignoreMissing),
+        async () => {
+          await api.deleteAiChatMessage(messageId, id).catch(ignoreMissing)
+          dropKeptAnswers([messageId])
+        },
         () => update(id, (shown) => [...shown.slice(0, place), old, ...shown.slice(place)]),
       )
       await talks.reloadList()
@@ -72,7 +76,10 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       if (isRunning() || current.current.messages !== old) return
       show(id, [])
       await store(
-        () => api.clearAiChatHistory(id),
+        async () => {
+          await api.clearAiChatHistory(id)
+          dropKeptAnswers(old.map(({ id }) => id))
+        },
         () => update(id, (shown) => [...old, ...shown]),
       )
       await talks.reloadList()
