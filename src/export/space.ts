@@ -78,7 +78,8 @@ export async function exportAllNotes(
         markdown: withBareAddresses(markdown),
         inlineAssets: images,
       }
-      texts.push(JSON.stringify(record), ',')
+      if (at > 0) texts.push(',')
+      texts.push(JSON.stringify(record))
       size += markdown.length
       if (size > maxGathered) {
         parts.push(new Blob(texts))
@@ -87,7 +88,6 @@ export async function exportAllNotes(
       }
       await pause()
     }
-    texts.pop()
     const records = new Blob([...parts, ...texts])
     onProgress({ phase: 'packing', current: 0, total: 100, message: t('export.generatingZip') })
     const { job } = await api.createMarkdownExportJob(records, { inlineImages, workspaceId })
