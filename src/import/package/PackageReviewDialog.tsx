@@ -159,7 +159,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
             variant="outline"
             disabled={isLoading}
             onClick={() => answer({ accepted: false })}
-            className="max-md:flex-1"
+            className="max-md:flex-auto"
           >
             {t('packageReview.cancel')}
           </Button>
@@ -168,7 +168,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
             disabled={errors.length > 0}
             icon={<WayIcon className="size-4" />}
             onClick={() => answer({ accepted: true, strategy })}
-            className="bg-(--way)! max-md:flex-1"
+            className="bg-(--way)! max-md:flex-auto"
           >
             {t(`packageReview.${isLoading ? 'loadingPlan' : way.confirm}`)}
           </Button>
