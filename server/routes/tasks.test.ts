@@ -65,6 +65,14 @@ describe('a repeating task', () => {
     }
     expect(days).toEqual(['2096-02-29', '2096-03-31', '2096-04-30'])
   })
+
+  it('goes on from its place when it comes out of a backup, also without those before it', async () => {
+    const series = { repeatRule: 'monthly', repeatEndCount: 3, repeatNumber: 2, repeatSeriesDay: '2096-01-31' }
+    const { id } = await add({ title: 'Report', dueDate: '2096-02-29', ...series })
+    const { generatedTask: last } = await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, { status: 'done' })
+    expect(last).toMatchObject({ dueDate: '2096-03-31', repeatNumber: 3 })
+    expect(await ask('PUT', `/tasks/${last?.id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
+  })
 })
 
 it('bears the last day of all in every room, and takes none from beyond the calendar', async () => {

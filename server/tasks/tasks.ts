@@ -20,23 +20,14 @@ import { createTaskChanges } from './changes'
 import { requireTextRoom } from './textRoom'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
-const columns = [
-  ...shown,
-  'repeatSeriesDay',
-  'repeatNumber',
-  'captureSourceId',
-  'captureExcerpt',
-  'inboxAt',
-  'clientKey',
-  'writtenBy',
-  'writtenAt',
-]
+const columns = [...shown, 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey', 'writtenBy', 'writtenAt']
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 const maxRuleLength = 2000
+const maxRepeatNumber = 1_000_000
 /** Of a title in a sentence. */
 const maxNamedLength = 80
 
@@ -49,9 +40,7 @@ export function taskFields(...more: string[]): string {
 
 /** What a task's row holds beyond the record that clients see. */
 interface StoredTask extends Task {
-  /** The due day with which its series began. */
   repeatSeriesDay: string | null
-  /** Its place in the series, deleted ones counted. */
   repeatNumber: number
   /** What it was captured from, and the words around it there. */
   captureSourceId: string | null
@@ -179,11 +168,15 @@ export function createTaskStore(services: Services) {
     return parentId
   }
 
-  /** An imported task keeps its place in a series. Each task of one has a single successor. */
+  /** An imported task keeps its place in a series, also when those before it are gone. Each has a single successor. */
   function seriesOf(space: Space, input: Input) {
     const repeatGroupId = idOf(input, 'repeatGroupId') ?? null
     const repeatGeneratedFromId = idOf(input, 'repeatGeneratedFromId') ?? null
-    if (!repeatGeneratedFromId) return { repeatGroupId, repeatGeneratedFromId, repeatNumber: 1 }
+    const repeatSeriesDay = taskDatePart(dateOf(input, 'repeatSeriesDay')) || null
+    const numberAfter = (before: number) => wholeNumberOf(input, 'repeatNumber', 1, maxRepeatNumber, before + 1)
+    if (!repeatGeneratedFromId) {
+      return { repeatGroupId, repeatGeneratedFromId, repeatSeriesDay, repeatNumber: numberAfter(0) }
+    }
     const source = findRow.get(repeatGeneratedFromId) as StoredTask | undefined
     if (!source || !isSameSpace(source, space)) throw elsewhere()
     if (findSuccessor.get(source.id)) {
@@ -192,7 +185,7 @@ export function createTaskStore(services: Services) {
         zh: '该重复任务已有后续任务',
       })
     }
-    return { repeatGroupId, repeatGeneratedFromId, repeatNumber: source.repeatNumber + 1 }
+    return { repeatGroupId, repeatGeneratedFromId, repeatSeriesDay, repeatNumber: numberAfter(source.repeatNumber) }
   }
 
   function create(
@@ -223,7 +216,8 @@ export function createTaskStore(services: Services) {
       ...(change.parentId &&
         change.sortOrder === undefined && { sortOrder: (lastPlace.get(change.parentId) as number | null) ?? 0 }),
       completedAt: change.isCompleted ? (timeOf(input, 'completedAt') ?? now) : null,
-      repeatSeriesDay: taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
+      repeatSeriesDay:
+        series.repeatSeriesDay ?? taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
       ...more,
       id,
       userId: user.id,

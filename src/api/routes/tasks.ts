@@ -53,6 +53,10 @@ export interface Task {
   repeatEndCount: number | null
   repeatGroupId: string | null
   repeatGeneratedFromId: string | null
+  /** Its place in the series, deleted ones counted. */
+  repeatNumber?: number
+  /** The due day with which the series began: "the 31st" comes back after a February. */
+  repeatSeriesDay?: string | null
   activeReminderCount?: number
   estimatedMinutes?: number | null
   captureSourceType?: 'note' | 'diary' | 'selection' | 'global' | 'manual' | null

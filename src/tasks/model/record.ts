@@ -34,6 +34,8 @@ export const newTask: Required<Omit<Task, GivenField>> = {
   repeatEndCount: null,
   repeatGroupId: null,
   repeatGeneratedFromId: null,
+  repeatNumber: 1,
+  repeatSeriesDay: null,
   estimatedMinutes: null,
   captureSourceType: null,
   captureSourceTitle: null,

@@ -22,7 +22,7 @@ import './texts'
 const columnNames = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
   ...(['completedAt', 'project', 'parentPath', 'repeatRule', 'repeatInterval', 'repeatEndDate'] as const),
-  ...(['repeatEndCount', 'isCompleted', 'sortOrder', 'repeatRuleJson'] as const),
+  ...(['repeatEndCount', 'isCompleted', 'sortOrder', 'repeatRuleJson', 'repeatNumber', 'repeatSeriesDay'] as const),
   ...plainFieldNames,
 ] as const
 
@@ -134,6 +134,8 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),
       repeatEndCount: row.repeatEndCount?.trim() || null,
       repeatRuleJson: row.repeatRuleJson,
+      repeatNumber: row.repeatNumber,
+      repeatSeriesDay: row.repeatSeriesDay,
       ...readPlainFields(row),
     }
     return { task, parentPath: cleanText(row.parentPath, 100_000).trim() }

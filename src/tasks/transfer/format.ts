@@ -41,6 +41,9 @@ export interface TaskBackupTask extends Partial<PlainFields> {
   repeatGroupId: string | null
   repeatGeneratedFromSourceId: string | null
   repeatRuleJson: string | null
+  /** Older files lack both. */
+  repeatNumber?: number
+  repeatSeriesDay?: string
   /** Since version 2. */
   completedAt?: string | null
 }
@@ -270,8 +273,19 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatGroupId: cleanOptionalText(fields.repeatGroupId, 200),
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
     repeatRuleJson: storedRepeatRule(fields.repeatRuleJson),
+    ...placeInSeries(fields),
     completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
+  }
+}
+
+/** A series that ends after so many times goes on counting, and "the 31st" stays one after a February. */
+function placeInSeries(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'repeatSeriesDay'> {
+  const number = cleanOptionalText(fields.repeatNumber)
+  const seriesDay = readTaskDate(cleanOptionalText(fields.repeatSeriesDay))?.slice(0, 10)
+  return {
+    ...(number && { repeatNumber: clampInteger(number, 1, 1, 1_000_000) }),
+    ...(seriesDay && { repeatSeriesDay: seriesDay }),
   }
 }
 

@@ -65,20 +65,33 @@ export function parentPaths<T extends { title: string }>(
   }
 }
 
+/** By their places, each after its parent, and after the one that it repeats. */
 export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBackupTask[] {
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
-  const ordered = new Set<TaskBackupTask>()
+  const parentOf = ({ parentSourceId }: TaskBackupTask) => byId.get(parentSourceId ?? '')
+  const sourceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
   const sorted = [...tasks].sort(
     (a, b) => a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? ''),
   )
-  for (const task of sorted) {
-    const chain: TaskBackupTask[] = []
-    for (let at: TaskBackupTask | undefined = task; at && !ordered.has(at); at = byId.get(at.parentSourceId ?? '')) {
-      chain.unshift(at)
+  const linked = eachAfter(sorted, (task) => [parentOf(task), sourceOf(task)])
+  // One that was moved below its own next one comes after that all the same.
+  return eachAfter(linked, (task) => [parentOf(task)])
+}
+
+/** In their order, but for those that others need before them. */
+function eachAfter<T>(items: readonly T[], neededBy: (item: T) => (T | undefined)[]): T[] {
+  const ordered: T[] = []
+  const seen = new Set<T>()
+  for (const item of items) {
+    const path = seen.has(item) ? [] : [item]
+    for (let at = path.at(-1); at; at = path.at(-1)) {
+      seen.add(at)
+      const next = neededBy(at).find((one) => one && !seen.has(one))
+      if (next) path.push(next)
+      else ordered.push(path.pop() as T)
     }
-    for (const one of chain) ordered.add(one)
   }
-  return [...ordered]
+  return ordered
 }
 
 interface ImportedTasks {
@@ -281,6 +294,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         ...readPlainFields(task),
         repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: from,
+        ...(task.repeatNumber && { repeatNumber: task.repeatNumber }),
+        ...(task.repeatSeriesDay && { repeatSeriesDay: task.repeatSeriesDay }),
         copyOf: task.sourceId,
         clientKey: `import-${run}-${index}`,
       })

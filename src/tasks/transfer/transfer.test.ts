@@ -8,6 +8,7 @@ import { orderTasksParentFirst } from './import'
 import { findTaskImages, rewriteTaskImageUrl } from './pictures'
 
 const file = (tasks: object[], more = {}) => ({ format: 'sorna-task-backup', version: 2, data: { tasks, ...more } })
+const from = (repeatGeneratedFromId: string) => ({ repeatGeneratedFromId })
 
 describe('a backup', () => {
   it.each([
@@ -41,15 +42,19 @@ describe('a backup', () => {
     expect(summarizeTaskBackup(validateTaskBackupV2(file([{ title: 'B', parentId: 'gone' }]))).warnings).toHaveLength(1)
   })
 
-  it('brings parents before their children, whatever their places', () => {
+  it.each([
+    ['parents before their children', { child: { parentId: 'root' }, first: {}, root: {} }, 'root child first'],
+    [
+      'each of a series after the one before it',
+      { step: { parentId: 'third' }, third: from('second'), second: from('first'), first: {} },
+      'first second third step',
+    ],
+    ['a parent before all else', { next: from('done'), done: { parentId: 'next' } }, 'next done'],
+  ])('brings %s, whatever their places', (_, tasks, order) => {
     const { data } = validateTaskBackupV2(
-      file([
-        { id: 'child', title: 'C', parentId: 'root', sortOrder: 0 },
-        { id: 'first', title: 'F', sortOrder: 1 },
-        { id: 'root', title: 'R', sortOrder: 2 },
-      ]),
+      file(Object.entries(tasks).map(([id, more], sortOrder) => ({ id, title: id, sortOrder, ...more }))),
     )
-    expect(orderTasksParentFirst(data.tasks).map(({ sourceId }) => sourceId)).toEqual(['root', 'child', 'first'])
+    expect(orderTasksParentFirst(data.tasks).map(({ sourceId }) => sourceId)).toEqual(order.split(' '))
   })
 })
 
@@ -75,6 +80,8 @@ describe('a table', () => {
             completedAt: '2026-03-04T10:00:00Z',
             repeatRule: 'custom',
             repeatRuleJson: { frequency: 'week', weekdays: [1, 3] },
+            repeatNumber: 3,
+            repeatSeriesDay: '2026-02-19',
           },
         ],
         { projects: [{ id: 'p', name: '工作' }] },
