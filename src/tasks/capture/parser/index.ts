@@ -52,7 +52,9 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
   const days = collect(dates, context).filter(({ range }) => !namesThing(context, range))
   const found = choose(days, byStart, byLength)
-  const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
+  // "Every Tuesday" begins on no Thursday.
+  const isOther = found && repeat?.weekdays && !repeat.weekdays.includes(found.date.getDay())
+  const date = isOther || (found && repeat && overlaps(found.range, repeat.range)) ? undefined : found
   const later = date || repeat || time ? undefined : relativeDue(context)
   const isUnderstood = date ?? repeat ?? time ?? later
   if (isUnderstood && hasUnreadDay(context, [date?.range, repeat?.range, later?.range])) return asTyped

@@ -53,6 +53,7 @@ const anyDay = `(?:${weekdayNames}|today|tomorrow)`
 /** Days and times of which only a part is read: the first Monday of July is seldom the coming one. */
 const longerDays = new RegExp(
   [
+    `\\b(?:${weekdayNames})(?:\\s*[,/&]\\s*|\\s+)(?:and\\s+)?(?:${weekdayNames})\\b`,
     `\\b(?:first|second|third|fourth|fifth|[1-5](?:st|nd|rd|th)|easter|good|black|cyber|ash|palm|whit|shrove)\\s+(?:${weekdayNames})\\b`,
     `\\b(?:(?:days?|eve|weeks?|fortnight)\\s+(?:from|of|before|after)|(?:week|fortnight)\\s+on)\\s+${anyDay}\\b`,
     '\\b(?:weeks?|fortnight)\\s+(?:today|tomorrow)\\b|\\bnext\\s+next\\b|\\bweekdays\\b',
@@ -65,7 +66,7 @@ const longerDays = new RegExp(
     `\\b(?:${weekdayNames})\\.?,?\\s+\\d{1,2}(?!\\d)(?=\\s*$|${clock})`,
     `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}|\\d{1,2}\\s+(?:${monthNames})\\.?),?\\s+['’]?(?:2[5-9]|3\\d)(?!\\d|\\s*(?:[:：点]|[ap]\\.?m|min))`,
     '(?:第[一二三四五\\d]个?|最后一?个?|[隔单双])(?:周|星期|礼拜)[一二三四五六日天]',
-    `(?:周|星期|礼拜)[一二三四五六日天]\\s*[、,，]\\s*[一二三四五六日天](?=\\s|\\d|$|${periods})|隔[天日]`,
+    `(?:周|星期|礼拜)[一二三四五六日天]\\s*[、,，]\\s*[一二三四五六日天](?=\\s|\\d|$|${periods}|[一二两三四五六七八九十]{1,2}点)|隔[天日]`,
     '(?<!提)(?:前|后|第)[一二两三]天(?!的)|每[两二三四五六\\d]个?(?:天|周|星期|礼拜|月|年)|(?<!\\d个)工作日(?!志)',
     '(?<![\\d:/.-])\\d{1,2}\\s*[-–~]\\s*\\d{1,2}\\s*[ap]\\.?m\\b|半夜\\s*(?:12|十二)\\s*[点:：]|每逢|\\bbetween\\s+\\d',
     `\\b(?:yearly|annually|monthly)\\s+(?:${monthNames})\\b`,

@@ -133,6 +133,20 @@ it.each([
   alone('整理上周三 会议纪要'),
   alone('周三或周四 聚餐'),
   alone('10月1日-10月7日 休假'),
+  ['每周二 周四 跑步', '跑步 | 2025-06-12 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[2,4]}'],
+  ['每周二 周四跑步', '跑步 | 2025-06-12 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[2,4]}'],
+  ['每周一和每周五 例会', '例会 | 2025-06-13 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[1,5]}'],
+  ['每周二 一起跑步', '一起跑步 | 2025-06-17 |  | weekly 1'],
+  ['每周二 6月24日 上课', '上课 | 2025-06-24 |  | weekly 1'],
+  alone('每周二 上课 周四'),
+  alone('每周二、四六点跑步'),
+  ['every tue thu 7pm run', 'run | 2025-06-12T19:00 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[2,4]}'],
+  ['every mon wed fri gym', 'gym | 2025-06-11 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[1,3,5]}'],
+  ['every sat sun hike', 'hike | 2025-06-14 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[0,6]}'],
+  ['every tuesday/thursday run', 'run | 2025-06-12 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[2,4]}'],
+  alone('every tue run thu'),
+  alone('tue wed gym'),
+  alone('sat sun 9am hike'),
   ['every thursday yoga', 'yoga | 2025-06-12 |  | weekly 1'],
   ['call at 17:30', 'call | 2025-06-11T17:30 |  | '],
   ['send report by friday', 'send report | 2025-06-13 |  | '],
@@ -261,7 +275,21 @@ it('marks what it has understood, and takes no time over odd lines', () => {
     ['明天下午3点', true],
   ])
   const started = process.cpuUsage()
-  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '十', 'in a ', 'on ', 'next ']) {
+  for (const part of [
+    '![',
+    '1 ',
+    '每 ',
+    '[a](',
+    ' ',
+    'at ',
+    '1:',
+    '十',
+    'in a ',
+    'on ',
+    'next ',
+    '周一 ',
+    'every mon ',
+  ]) {
     parseQuickCapture(part.repeat(20_000), now)
     parseQuickCapture(`3pm ${part.repeat(20_000)}`, now)
   }

@@ -18,6 +18,8 @@ interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
   /** The day of the first one. */
   anchor: Date
+  /** Those that it names. */
+  weekdays?: readonly number[]
 }
 
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
@@ -38,6 +40,10 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
 function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
+
+const sign = '[一二三四五六日天]'
+const nextSign = `(?:(?:\\s*[、,，和及/])?\\s*每?个?(?:周|星期)|[、,，和及/])?${sign}`
+const nextName = `(?:\\s*[,/&]\\s*|\\s+)(?:and\\s+)?(?:every\\s+)?(?:${weekdayNames})\\b`
 
 const intervals = (
   [
@@ -99,30 +105,30 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => everyN('daily', '1', context),
   },
   {
-    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
+    pattern: new RegExp(`每个?(?:周|星期)(${sign}(?:${nextSign})+)`, 'g'),
     priority: 9,
     after: boundaryOrClock,
     read: ([, signs = ''], context) =>
-      onWeekdays(
-        [...new Set([...signs.matchAll(/[一二三四五六日天]/g)].map(([sign]) => chineseWeekday(sign)))].sort(),
+      everyWeekday(
+        [...signs.matchAll(new RegExp(sign, 'g'))].map(([one]) => chineseWeekday(one)),
         context,
       ),
   },
   {
-    pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:\\s*(?:,|and|&)\\s*(?:${weekdayNames})\\b)*)`, 'gi'),
+    pattern: new RegExp(`\\bevery\\s+((?:${weekdayNames})(?:${nextName})*)`, 'gi'),
     priority: 9,
     after: englishEnding,
-    read([, first = '', more = ''], context) {
-      const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
-      if (others.length === 0) return every('weekly', 1, thisWeekday(weekdayOf(first), context))
-      return onWeekdays([...new Set([weekdayOf(first), ...others])].sort(), context)
-    },
+    read: ([, names = ''], context) =>
+      everyWeekday(
+        [...names.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name)),
+        context,
+      ),
   },
   {
     pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
     after: boundaryOrTime,
-    read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
+    read: ([, sign = ''], context) => everyWeekday([chineseWeekday(sign)], context),
   },
   {
     pattern: /每周(?!末)/g,
@@ -137,11 +143,19 @@ export const repeatRules: readonly RepeatMatcher[] = [
   },
 ]
 
+function everyWeekday(named: readonly number[], context: Context): Repeat | undefined {
+  const [first, ...others] = [...new Set(named)].sort()
+  if (first === undefined) return undefined
+  if (others.length > 0) return onWeekdays([first, ...others], context)
+  const anchor = thisWeekday(first, context)
+  return { patch: { repeatRule: 'weekly', repeatInterval: 1, repeatRuleJson: null }, anchor, weekdays: [first] }
+}
+
 function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
   const today = startOfDay(context.now)
   const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
   const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
-  return custom({ frequency: 'week', interval: 1, weekdays }, first)
+  return { ...custom({ frequency: 'week', interval: 1, weekdays }, first), weekdays }
 }
 
 function custom(rule: object, anchor: Date): Repeat {
