@@ -25,7 +25,6 @@ import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
 import { useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { downloadMindMap, type MindMapFormat } from './export/downloads'
-import { ImportDialog } from './ImportDialog'
 import { parseMarkdownMindmap } from './import/markdown'
 import { useMindMapKeys } from './keys'
 import { MindMapListPanel } from './list/MindMapListPanel'
@@ -35,6 +34,7 @@ import { MindMapOutline } from './MindMapOutline'
 import { NodeSearchBar } from './NodeSearchBar'
 import type { SaveState } from './saving'
 import { TemplateChooser } from './TemplateChooser'
+import { TextDialog } from './TextDialog'
 import { documentOf, type MindMapTemplate, titleOf } from './templates'
 import { type OpenMap, useOpenMap } from './useOpenMap'
 import './texts'
@@ -205,7 +205,20 @@ export function MindMapPage() {
         )
       )}
       {dialog === 'templates' && <TemplateChooser onChoose={createFromTemplate} onClose={() => setDialog(null)} />}
-      {dialog === 'import' && <ImportDialog onImport={importOutline} onClose={() => setDialog(null)} />}
+      {dialog === 'import' && (
+        <TextDialog
+          shelf="mindmap-outlines"
+          title={t('mindMap.enterMarkdown')}
+          label={t('mindMap.outlineField')}
+          placeholder={'# …\n## …\n- …'}
+          rows={12}
+          action={t('mindMap.importAction')}
+          failed={t('mindMap.importFailed')}
+          onSend={importOutline}
+          onClose={() => setDialog(null)}
+          className="font-mono"
+        />
+      )}
       {exported && (
         <ContextMenu
           {...menu}

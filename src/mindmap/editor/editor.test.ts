@@ -93,6 +93,12 @@ it('sets, toggles and clears what a node carries', () => {
   expect(nodesOf(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
 })
 
+it('a note that waited half written takes no words from those who wrote in it meanwhile', () => {
+  const written = run(act.changeNodeNote('b', '', 'Ask Ann.'), act.changeNodeNote('b', 'Ask Ann.', 'Ask Ann. Ask Bo.'))
+  const late = act.changeNodeNote('b', 'Ask Ann.', 'Please ask Ann.')(written)
+  expect(nodesOf(late!.document!.root).find(({ id }) => id === 'b')?.note).toBe('Please ask Ann. Ask Bo.')
+})
+
 it('reads a map without ids the same way each time, so that a mere look at it is no change', () => {
   const data = JSON.stringify({ root: { text: 'a', children: [{ id: 'x' }, { id: 'x', children: [{}] }, {}] } })
   const document = parseMindMapData(data)

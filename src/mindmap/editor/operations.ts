@@ -1,3 +1,4 @@
+import { joinTexts } from '@/lib/joinTexts'
 import { type MindMapColors, type MindMapNode, newBoundaryId, newMindMapNodeId, newRelationId } from '../document'
 import { completeLink, isLinkTyped } from '../links'
 import { boundaryColors, mindMapThemes } from '../look'
@@ -106,7 +107,9 @@ export function setNodeLink(id: string, link: string): Operation {
   return setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
 }
 
-export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
+/** Others may have written in it since it was `base`. */
+export const changeNodeNote = (id: string, base: string, text: string) =>
+  setField(id, 'note', ({ note = '' }) => joinTexts(base, text, note))
 
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 

@@ -26,6 +26,7 @@ import * as act from '../editor/operations'
 import type { Box } from '../layout/bounds'
 import type { MindMapLayoutNode, MindMapLayoutResult } from '../layout/layout'
 import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../look'
+import { TextDialog } from '../TextDialog'
 import { MindMapMarkerIcons } from './MarkerIcons'
 import { placeToolbar } from './placeToolbar'
 import '../texts'
@@ -183,88 +184,108 @@ interface NodeCommand {
 function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }) {
   const { t } = useTranslation()
   const { id } = node
-  const ask = async (key: 'enterLink' | 'enterNote', defaultValue: string, set: typeof act.setNodeLink) => {
-    const text = await showPromptDialog({ title: t(`mindMap.${key}`), defaultValue, allowEmpty: true })
+  const [isWriting, setWriting] = useState(false)
+  const askForLink = async () => {
+    const defaultValue = node.link ?? 'https://'
+    const text = await showPromptDialog({ title: t('mindMap.enterLink'), defaultValue, allowEmpty: true })
     // Left as it was: others may have changed it meanwhile.
-    if (text !== null && text !== defaultValue) editor.run(set(id, text))
+    if (text !== null && text !== defaultValue) editor.run(act.setNodeLink(id, text))
   }
   return (
-    <Menu
-      align="end"
-      trigger={
-        <IconButton label={t('common.more')} className="pointer-coarse:size-10">
-          <Ellipsis />
-        </IconButton>
-      }
-      className="max-h-80 w-56 overflow-y-auto"
-    >
-      <MenuLabel>{t('mindMap.markers')}</MenuLabel>
-      <div className="grid grid-cols-2">
-        {mindMapMarkers.map(({ key, labelKey }) => (
-          <MenuItem
-            key={key}
-            icon={<MindMapMarkerIcons markers={[key]} />}
-            onSelect={() => editor.run(act.toggleNodeMarker(id, key))}
-            className="gap-1.5! pr-0! text-sm"
-          >
-            {t(labelKey)}
-          </MenuItem>
-        ))}
-      </div>
-      <MenuSeparator />
-      <MenuLabel>{t('mindMap.nodeColors')}</MenuLabel>
-      <div className="flex flex-wrap gap-0.5 px-1 pb-1">
-        {node.style?.bg && (
-          <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(act.setNodeStyle(id, null))} />
-        )}
-        {mindMapSwatches.map((style) => (
-          <Swatch
-            key={style.bg}
-            label={style.bg}
-            color={style.bg}
-            onSelect={() => editor.run(act.setNodeStyle(id, style))}
-          />
-        ))}
-      </div>
-      <MenuSeparator />
-      <MenuItem icon={<Link />} onSelect={() => void ask('enterLink', node.link ?? 'https://', act.setNodeLink)}>
-        {t('mindMap.setLink')}
-      </MenuItem>
-      <MenuItem icon={<StickyNote />} onSelect={() => void ask('enterNote', node.note ?? '', act.setNodeNote)}>
-        {t('mindMap.setNote')}
-      </MenuItem>
-      <MenuSeparator />
-      <MenuLabel>{t('mindMap.themes')}</MenuLabel>
-      {mindMapThemes.map(({ name, nameKey, levels }, index) => (
-        <MenuItem
-          key={name}
-          icon={
-            <span aria-hidden className="flex">
-              {levels.map(({ bg }) => (
-                <i
-                  key={bg}
-                  style={{ backgroundColor: bg }}
-                  className="-mr-1 size-3 rounded-full ring-[1.5px] ring-elevated-solid"
-                />
-              ))}
-            </span>
-          }
-          onSelect={() => editor.run(act.applyMindMapTheme(index))}
-        >
-          <span className="pl-1">{t(nameKey)}</span>
-        </MenuItem>
-      ))}
-      {nodeCommands.map((group) => (
-        <div key={group[0]?.labelKey}>
-          <MenuSeparator />
-          {group.map(({ labelKey, icon, shortcut, operation }) => (
-            <MenuItem key={labelKey} icon={icon} shortcut={shortcut} onSelect={() => editor.run(operation(id))}>
-              {t(`mindMap.${labelKey}`)}
+    <>
+      <Menu
+        align="end"
+        trigger={
+          <IconButton label={t('common.more')} className="pointer-coarse:size-10">
+            <Ellipsis />
+          </IconButton>
+        }
+        className="max-h-80 w-56 overflow-y-auto"
+      >
+        <MenuLabel>{t('mindMap.markers')}</MenuLabel>
+        <div className="grid grid-cols-2">
+          {mindMapMarkers.map(({ key, labelKey }) => (
+            <MenuItem
+              key={key}
+              icon={<MindMapMarkerIcons markers={[key]} />}
+              onSelect={() => editor.run(act.toggleNodeMarker(id, key))}
+              className="gap-1.5! pr-0! text-sm"
+            >
+              {t(labelKey)}
             </MenuItem>
           ))}
         </div>
-      ))}
-    </Menu>
+        <MenuSeparator />
+        <MenuLabel>{t('mindMap.nodeColors')}</MenuLabel>
+        <div className="flex flex-wrap gap-0.5 px-1 pb-1">
+          {node.style?.bg && (
+            <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(act.setNodeStyle(id, null))} />
+          )}
+          {mindMapSwatches.map((style) => (
+            <Swatch
+              key={style.bg}
+              label={style.bg}
+              color={style.bg}
+              onSelect={() => editor.run(act.setNodeStyle(id, style))}
+            />
+          ))}
+        </div>
+        <MenuSeparator />
+        <MenuItem icon={<Link />} onSelect={() => void askForLink()}>
+          {t('mindMap.setLink')}
+        </MenuItem>
+        <MenuItem icon={<StickyNote />} onSelect={() => setWriting(true)}>
+          {t('mindMap.setNote')}
+        </MenuItem>
+        <MenuSeparator />
+        <MenuLabel>{t('mindMap.themes')}</MenuLabel>
+        {mindMapThemes.map(({ name, nameKey, levels }, index) => (
+          <MenuItem
+            key={name}
+            icon={
+              <span aria-hidden className="flex">
+                {levels.map(({ bg }) => (
+                  <i
+                    key={bg}
+                    style={{ backgroundColor: bg }}
+                    className="-mr-1 size-3 rounded-full ring-[1.5px] ring-elevated-solid"
+                  />
+                ))}
+              </span>
+            }
+            onSelect={() => editor.run(act.applyMindMapTheme(index))}
+          >
+            <span className="pl-1">{t(nameKey)}</span>
+          </MenuItem>
+        ))}
+        {nodeCommands.map((group) => (
+          <div key={group[0]?.labelKey}>
+            <MenuSeparator />
+            {group.map(({ labelKey, icon, shortcut, operation }) => (
+              <MenuItem key={labelKey} icon={icon} shortcut={shortcut} onSelect={() => editor.run(operation(id))}>
+                {t(`mindMap.${labelKey}`)}
+              </MenuItem>
+            ))}
+          </div>
+        ))}
+      </Menu>
+      {isWriting && (
+        <TextDialog
+          shelf="mindmap-notes"
+          about={id}
+          title={t('mindMap.enterNote')}
+          label={t('mindMap.enterNote')}
+          rows={5}
+          text={node.note ?? ''}
+          action={t('common.save')}
+          onSend={(text, base) => {
+            setWriting(false)
+            if (text !== base) editor.run(act.changeNodeNote(id, base, text))
+          }}
+          onClose={() => setWriting(false)}
+        />
+      )}
+    </>
   )
 }
 
