@@ -27,14 +27,10 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
   await page.getByRole('button', { name: 'New Mind Map' }).first().click()
   await page.getByRole('button', { name: /Project Plan/ }).click()
   await page.locator('[data-mindmap-node-id=n1]').click()
-  for (const [key, text] of [
-    ['Tab', 'Happy users'],
-    ['Enter', 'Quick'],
-    ['Tab', 'Under 100 ms'],
-  ] as const) {
-    await page.keyboard.press(key)
-    await page.keyboard.type(text)
-    await page.keyboard.press('Enter')
+  // The first Enter ends the writing, the second opens a sibling; Tab goes straight on below.
+  for (const keys of ['Tab', 'Happy users', 'Enter', 'Enter', 'Quick', 'Tab', 'Under 100 ms', 'Enter']) {
+    if (keys === 'Tab' || keys === 'Enter') await page.keyboard.press(keys)
+    else await page.keyboard.type(keys)
   }
   await page.getByText('Saved', { exact: true }).waitFor()
   expect(await nodes(page).count()).toBe(14)

@@ -1,4 +1,5 @@
 import clsx from 'clsx'
+import type { TFunction } from 'i18next'
 import {
   type DragEvent,
   type PointerEvent,
@@ -82,7 +83,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   useMatchInSight(view, layout, search)
   useEditedInSight(view, layout, editingId)
 
-  const actions = useNodeActions(editor, view, setDropTarget)
+  const actions = useNodeActions(editor, view, setDropTarget, t)
   const press = useLongPress((_x, _y, target) => {
     const id =
       target instanceof Element && target.closest('[data-mindmap-node-id]')?.getAttribute('data-mindmap-node-id')
@@ -262,6 +263,7 @@ function useNodeActions(
   editor: MindMapEditor,
   view: CanvasView,
   setDropTarget: (id: string | null) => void,
+  t: TFunction,
 ): NodeActions {
   return useMemo(() => {
     let dragged: string | null = null
@@ -283,6 +285,10 @@ function useNodeActions(
       fold: (id) => editor.look(act.toggleNodeCollapse(id)),
       type: editor.type,
       commit: editor.commit,
+      writeChild: (id) => {
+        editor.commit()
+        editor.run(act.addChildNode(id, t('mindMap.newNode')))
+      },
       grow: view.bringInSight,
       startResize: (id, width, event) => startResize(editor, view, id, width, event),
       dragStart: (id, event: DragEvent) => {
@@ -309,7 +315,7 @@ function useNodeActions(
       },
       dragEnd: endDrag,
     }
-  }, [editor, view, setDropTarget])
+  }, [editor, view, setDropTarget, t])
 }
 
 /** Follows the pointer wherever it goes; the whole way is one step. */

@@ -27,6 +27,8 @@ export interface NodeActions {
   fold(id: string): void
   type(id: string, text: string): void
   commit(): void
+  /** Keeps what is being written, and goes on in a new node below it. */
+  writeChild(id: string): void
   /** What is being written has become wider. */
   grow(box: Box): void
   startResize(id: string, width: number, event: PointerEvent): void
@@ -146,7 +148,7 @@ function NodeView({
           </span>
         )}
         {isEditing ? (
-          <NodeField text={data.text} onType={type} onEnd={actions.commit} />
+          <NodeField text={data.text} onType={type} onEnd={actions.commit} onChild={() => actions.writeChild(id)} />
         ) : isRich ? (
           <span className="truncate">{data.text}</span>
         ) : (
@@ -188,10 +190,11 @@ interface NodeFieldProps {
   text: string
   onType(text: string): void
   onEnd(): void
+  onChild(): void
 }
 
-/** Enter, Escape and leaving the field all keep what was typed. */
-function NodeField({ text, onType, onEnd }: NodeFieldProps) {
+/** Enter, Escape, Tab and leaving the field all keep what was typed. */
+function NodeField({ text, onType, onEnd, onChild }: NodeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const layer = useFieldLayer(true, onEnd)
@@ -224,10 +227,11 @@ function NodeField({ text, onType, onEnd }: NodeFieldProps) {
         onEnd()
       }}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+        const work = { Enter: onEnd, Tab: onChild }[event.key]
+        if (!work || isComposing(event.nativeEvent)) return
         event.preventDefault()
         event.stopPropagation()
-        onEnd()
+        work()
       }}
       className="field-sizing-content min-w-0 flex-1 resize-none overflow-hidden bg-transparent py-[7px] text-center leading-5 outline-none"
     />
