@@ -209,7 +209,9 @@ function createMindMapSaving() {
     end(entry)
     confirm(copy, entry.scope)
     listener.onMoved?.(map.id, copy)
-    toast.info(t(isGone ? 'mindMap.goneCopy' : 'mindMap.conflictCopy', { title: copy.title }), 8000)
+    const isElsewhere = copy.workspaceId !== map.workspaceId
+    const said = isElsewhere ? 'ownCopy' : isGone ? 'goneCopy' : 'conflictCopy'
+    toast.info(t(`mindMap.${said}`, { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
   }
 

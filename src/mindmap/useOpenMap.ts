@@ -14,7 +14,7 @@ import { toast } from '@/shell/feedback'
 import { type CanvasView, createCanvasView } from './canvas/view'
 import { readMap } from './copies'
 import { parseMindMapData } from './document'
-import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
+import { createMindMapEditor, type MindMapEditor, mayWriteIn } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
 import type { MindMapList } from './list/useMindMapList'
 import { mindMapSaving as saving } from './saving'
@@ -165,15 +165,17 @@ export function useOpenMap(list: MindMapList) {
     setOpen(null)
   }, [ask, leave])
 
-  /** Its name, or that it is gone. Whoever has written on in it keeps it: the next save finds a place for that. */
+  /** Its name, what one may do with it, or that it is gone. Whoever has written on in it keeps it: the next save finds a place for that. */
   const lookAfter = useCallback(async (): Promise<boolean> => {
     const shown = now.current.open
     if (!shown) return true
     const { id } = shown.home.map
     const isLeft = () => now.current.open?.editor !== shown.editor || shown.home.map.id !== id || isWrittenIn(shown)
     try {
-      const { title } = await api.getMindMap(id)
-      if (!isLeft() && title !== shown.home.map.title) follow(id, { ...shown.home.map, title })
+      const map = await api.getMindMap(id)
+      if (isLeft()) return true
+      if (mayWriteIn(map) !== shown.editor.canWrite) show(map)
+      else if (map.title !== shown.home.map.title) follow(id, { ...shown.home.map, title: map.title })
       return true
     } catch (error) {
       if (statusOf(error) === 404 && !isLeft()) {
@@ -182,9 +184,12 @@ export function useOpenMap(list: MindMapList) {
       }
       return !isServerAway(error)
     }
-  }, [follow, close])
+  }, [follow, show, close])
 
   useEffect(() => followList('mindmaps', lookAfter), [lookAfter])
+  const { mayWrite } = list
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another role, the open map is another one
+  useEffect(() => void lookAfter(), [lookAfter, mayWrite])
 
   const openMindMap = useCallback(
     async (id: string) => {

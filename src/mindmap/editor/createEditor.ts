@@ -14,6 +14,9 @@ export type MindMapEditor = ReturnType<typeof createMindMapEditor>
 
 type Save = (document: MindMapDocument, title?: string) => void
 
+export const mayWriteIn = ({ permission }: Pick<MindMap, 'permission'>) =>
+  permission === undefined || !['read', 'comment'].includes(permission)
+
 /** One open map: runs operations on its state, and hands what they change to be saved. */
 export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
@@ -21,7 +24,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   /** Nothing may replace data that can't be read, unless the user says so. */
   let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
-  const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
+  const canWrite = mayWriteIn(map)
 
   function run(operation: Operation): void {
     const change = operation(state.get())
