@@ -308,6 +308,38 @@ it('lists all links with their state, also those of deleted notes', async () => 
   expect((await visitor.ask('/shares/status/batch')).body).toEqual([apples])
 })
 
+it('closes the links into a folder that gets a password, and shows which lead there again', async () => {
+  const folder = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Letters' } })).body
+  const letter = await create('Dear Ben', { notebookId: folder.id })
+  const link = await share({ permission: 'edit' }, ann, letter.id)
+  await change(await share({}, ann, letter.id), { isActive: 0 })
+  const beside = await share()
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}`
+  const set = await ann.ask(`${node}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  expect(set.body).toEqual({ success: true, closedShares: 1 })
+  const guest = tab()
+  expect((await guest(`/shared/${link.shareToken}/content`)).body.code).toBe('SHARE_DISABLED')
+  expect((await guest(`/shared/${beside.shareToken}/content`)).status).toBe(200)
+
+  expect((await change(link, { isActive: 1 })).status).toBe(403)
+  const again = { noteId: letter.id, permission: 'view' }
+  expect((await ann.ask('/shares', { method: 'POST', body: again })).status).toBe(403)
+  const { unlockToken } = (
+    await ann.ask<{ unlockToken: string }>(`${node}/unlock`, { method: 'POST', body: { password: 'tulip' } })
+  ).body
+  const headers = { 'X-Folder-Unlock-Tokens': unlockToken }
+  await ann.ask(`/shares/${link.id}`, { method: 'PUT', body: { isActive: 1 }, headers })
+  expect((await guest(`/shared/${link.shareToken}/content`)).status).toBe(200)
+
+  const listed = async (more = {}) =>
+    (await ann.ask<ShareManagementPage>('/shares?management=1&status=active', more)).body.items.find(
+      ({ id }) => id === link.id,
+    )
+  expect(await listed()).toMatchObject({ noteTitle: '', notebookName: '', shareToken: '', isBehindPassword: true })
+  expect(await listed({ headers })).toMatchObject({ noteTitle: 'Barrel', shareToken: link.shareToken })
+  expect((await change(link, { isActive: 0 })).status).toBe(200)
+})
+
 it('refuses a public address that the client would pass over', async () => {
   const admin = await server.signIn()
   const set = (site_public_web_origin: string) =>

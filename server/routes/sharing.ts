@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { joinChange } from '@/lib/joinChange'
@@ -13,6 +14,7 @@ import { hashDoorPassword } from '../rights/passwords'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../rights/shareLinks'
 import type { OneThing, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
+import { isBehindPassword } from './tree'
 
 type ShareQuery = Partial<
   Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
@@ -39,6 +41,10 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return row
   }
 
+  function refuseLocked(request: FastifyRequest, user: SignedInUser, notebookId: string | null): void {
+    if (notebookId && access.lockedFor(request, user).has(notebookId)) throw isBehindPassword()
+  }
+
   /** A note may be shared without its folder, whose name is then nobody's business. */
   function withoutClosed(user: SignedInUser, row: ListedShare): ListedShare {
     const folder = findNotebook(db, row.notebookId ?? '')
@@ -49,14 +55,16 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { query } = request
     if (query.management !== '1') return listShares(library, user).map(shown)
-    // Nothing in a locked folder goes out, not even a title.
     const locked = access.lockedFor(request, user)
-    const open = listShares(library, user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
+    const rows = listShares(library, user).map((row) => {
+      const isHidden = locked.has(row.notebookId ?? '')
+      const told = isHidden ? withoutNote(row) : withoutClosed(user, row)
+      return { told, isHidden }
+    })
     return managementPage(
-      open
-        .map((row) => withoutClosed(user, row))
-        .filter(matching(query))
-        .map(managed),
+      rows
+        .filter(({ told }) => matches(told, query))
+        .map(({ told, isHidden }) => ({ ...managed(told), ...(isHidden && { isBehindPassword: true }) })),
       query,
     )
   })
@@ -84,6 +92,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, noteId, 'read')
       if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
       if (note.isTrashed) throw notFound()
+      refuseLocked(request, user, note.notebookId)
     }
     requireNote()
     const settings = await settingsOf(input, user.id)
@@ -126,6 +135,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
     transaction(() => {
       const before = share(user, request.params.id)
+      if (isActive !== 0) refuseLocked(request, user, before.notebookId)
       if (isKnown && before.passwordHash === hash) {
         delete input.password
         delete settings.passwordHash
@@ -156,6 +166,9 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 }
 
 const shown = (row: StoredShare) => ({ ...shownShare(row), passwordMark: passwordMark(row.passwordHash) })
+
+/** What lies in a locked folder stays hidden, but not that a link still leads there. Its token would open the text. */
+const withoutNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
 
 type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 
@@ -235,13 +248,14 @@ async function settingsOf(input: Input, userId: string): Promise<Settings> {
   return settings
 }
 
-function matching({ q = '', status, permission, hasPassword }: ShareQuery): (row: ListedShare) => boolean {
+function matches(row: ListedShare, { q = '', status, permission, hasPassword }: ShareQuery): boolean {
   const sought = q.trim().toLowerCase()
-  return (row) =>
+  return (
     (!sought || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(sought))) &&
     (!status || row.effectiveStatus === status) &&
     (!permission || row.permission === permission) &&
     (!hasPassword || (row.passwordHash !== null) === (hasPassword === '1'))
+  )
 }
 
 function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {

@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
+import type { FolderPasswordSet } from '@/api/routes/tree'
 import {
   dissolveNotebook,
   findNotebook,
@@ -11,6 +12,7 @@ import {
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
+import { closeSharesBelow } from '../notes/openShares'
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
 import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
@@ -175,7 +177,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
 
-  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
+  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request): Promise<FolderPasswordSet> => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const password = textOf(input, 'newPassword')
@@ -186,12 +188,17 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
     const hash = await hashDoorPassword(password, user.id)
-    if (storePassword(folder, hash)) return { success: true }
+    const stored = storePassword(folder, hash)
+    if (stored) return { success: true, ...stored }
     // Somebody else has set or removed one in the same moment.
     const now = folderOf(user, request.params.id)
-    if (now.passwordHash) await checkFolderPassword(user, now, password, passwordSetMeanwhile)
-    else if (!storePassword(now, hash)) throw passwordSetMeanwhile()
-    return { success: true }
+    if (now.passwordHash) {
+      await checkFolderPassword(user, now, password, passwordSetMeanwhile)
+      return { success: true, closedShares: 0 }
+    }
+    const storedNow = storePassword(now, hash)
+    if (!storedNow) throw passwordSetMeanwhile()
+    return { success: true, ...storedNow }
   })
 
   app.delete<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
@@ -202,20 +209,23 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** false: somebody else has changed it since `folder` was read. */
-  function storePassword(folder: StoredNotebook, hash: string | null): boolean {
-    const { changes } = db
-      .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
-      .run(hash, folder.id, folder.passwordHash ?? null)
-    if (changes > 0) realtime.publishFolderClosed(folder)
-    return changes > 0
+  /** undefined: somebody else has changed it since `folder` was read. */
+  function storePassword(folder: StoredNotebook, hash: string | null): { closedShares: number } | undefined {
+    const stored = transaction(() => {
+      const { changes } = db
+        .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
+        .run(hash, folder.id, folder.passwordHash ?? null)
+      return changes > 0 ? { closedShares: hash ? closeSharesBelow(db, folder.node) : 0 } : undefined
+    })
+    if (stored) realtime.publishFolderClosed(folder)
+    return stored
   }
 }
 
 const wrongPassword = () =>
   new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
 
-function isBehindPassword(): Refusal {
+export function isBehindPassword(): Refusal {
   return new Refusal(403, 'FOLDER_LOCKED', {
     en: 'This folder is behind a password. Please unlock it first.',
     zh: '该文件夹已设置密码，请先解锁',

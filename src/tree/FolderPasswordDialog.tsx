@@ -2,7 +2,8 @@ import { type ComponentProps, type SubmitEvent, useId, useRef, useState } from '
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { codeOf } from '@/lib/errors'
-import { showConfirmDialog } from '@/shell/feedback'
+import { announce } from '@/lib/events'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -73,8 +74,11 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     }
     void run(async () => {
       const body = { newPassword: next, ...(isProtected && { currentPassword: current }) }
-      await knowledgeTreeApi.setFolderPassword(node.id, body)
+      const { closedShares } = await knowledgeTreeApi.setFolderPassword(node.id, body)
       onChanged(node.id, true)
+      if (!closedShares) return
+      toast.info(t('tree.password.closedShares', { count: closedShares }))
+      announce('sorna:note-shares-changed')
     }, 'saveFailed')
   }
 
@@ -139,6 +143,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
         {!isUnlocking && (
           <>
             <WarningLine>{t('tree.password.warning')}</WarningLine>
+            <p className="text-sm text-tertiary">{t('tree.password.named')}</p>
             <PasswordField
               {...field}
               ref={isProtected ? undefined : first}

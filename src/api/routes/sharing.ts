@@ -1,8 +1,9 @@
 import { registerAccessUrls } from '../attachmentAccess'
-import { type Base, changed } from '../changed'
+import { type Base, type Changed, changed } from '../changed'
+import { folderUnlockHeaders } from '../folderUnlock'
 import { normalizeSharedCommentName, underGuestName } from '../guestName'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
-import { ApiError } from '../request'
+import { ApiError, apiRequest } from '../request'
 import {
   always,
   cacheNoteAnswer,
@@ -84,6 +85,8 @@ export interface ManagedNoteShare extends NoteShare {
   notebookName: string
   noteMissing?: Flag | boolean
   noteIsTrashed?: Flag | boolean
+  /** The note lies behind a password that this tab hasn't entered: neither its title nor the link's token is told. */
+  isBehindPassword?: boolean
 }
 
 interface CreateNoteShareRequest {
@@ -235,7 +238,7 @@ export const sharingRoutes = {
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
 
-  createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
+  createShare: (share: CreateNoteShareRequest) => sendShare('POST', '/shares', share),
   getShares: () => getList<NoteShare>('/shares'),
   getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
     getUnlocked<ShareManagementPage | ManagedNoteShare[]>(
@@ -257,7 +260,7 @@ export const sharingRoutes = {
     id: string,
     changes: UpdateNoteShareRequest,
     base: Base<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
-  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
+  ) => sendShare('PUT', route`/shares/${id}`, changed<object>(changes, base)),
   deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
@@ -339,4 +342,9 @@ export const sharingRoutes = {
     )
     return normalizeSharedCommentName(added)
   },
+}
+
+/** A note behind a password is opened to guests only by somebody who has entered it. */
+function sendShare(...[method, path, body]: ['POST', string, object] | ['PUT', string, Changed]): Promise<NoteShare> {
+  return apiRequest(path, { method, body: JSON.stringify(body), headers: folderUnlockHeaders() })
 }

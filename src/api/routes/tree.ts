@@ -15,6 +15,12 @@ export interface NewTreeNode {
   id?: string
 }
 
+/** `closedShares`: so many share links led to notes behind it. */
+export interface FolderPasswordSet {
+  success: true
+  closedShares: number
+}
+
 export type NodeRole = 'readonly' | 'editor' | 'maintainer' | 'admin'
 
 export interface NodeMember {
@@ -90,7 +96,7 @@ export const treeRequests = {
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** `currentPassword` is left out while the folder has none. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    ask<unknown>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
+    ask<FolderPasswordSet>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }

@@ -106,9 +106,11 @@ function Place({ share }: { share: ManagedNoteShare }) {
   const { shareToken, workspaceName, notebookName } = share
   return (
     <span className="flex min-w-0 gap-2.5 text-tertiary text-xs">
-      <span title={shareToken} className="whitespace-nowrap font-mono">
-        {shortenShareToken(shareToken)}
-      </span>
+      {shareToken && (
+        <span title={shareToken} className="whitespace-nowrap font-mono">
+          {shortenShareToken(shareToken)}
+        </span>
+      )}
       <span className="truncate">
         {workspaceName || t('shareManagement.personalSpace')}
         {notebookName && ` / ${notebookName}`}
@@ -120,6 +122,14 @@ function Place({ share }: { share: ManagedNoteShare }) {
 function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | 'onOpenNote'> & { className?: string }) {
   const { t } = useTranslation()
   const isGone = share.noteMissing || !share.noteTitle
+  if (share.isBehindPassword) {
+    return (
+      <span title={t('shareManagement.behindPasswordHint')} className={clsx('flex items-center gap-1.5', className)}>
+        <Lock className="size-3 shrink-0 text-tertiary" />
+        <span className="truncate font-semibold text-secondary">{t('shareManagement.behindPassword')}</span>
+      </span>
+    )
+  }
   return (
     <button
       type="button"
@@ -159,7 +169,9 @@ export function ShareManagementCard(props: ShareRowProps) {
     ? t('shareManagement.missingHint')
     : share.noteIsTrashed
       ? t('shareManagement.trashHint')
-      : ''
+      : share.isBehindPassword
+        ? t('shareManagement.behindPasswordHint')
+        : ''
   return (
     <li className="border-line border-b px-4 pt-3.5 pb-1">
       <div className="flex items-start gap-3">
@@ -195,7 +207,8 @@ function Actions({
 }: ShareRowProps & { size?: 'lg'; className?: string }) {
   const { t } = useTranslation()
   const isOn = !!share.isActive
-  const actions: [TextIn<'shareManagement'>, LucideIcon, () => void][] = [
+  type Action = [TextIn<'shareManagement'>, LucideIcon, () => void]
+  const all: Action[] = [
     ['copy', Copy, onCopy],
     ['open', ExternalLink, onOpen],
     ['openNote', FileText, onOpenNote],
@@ -205,6 +218,8 @@ function Actions({
     ['rotate', KeyRound, () => onAct('rotate')],
     ['remove', Trash2, () => onAct('delete')],
   ]
+  // From outside a locked folder, a link into it can only be closed.
+  const actions = share.isBehindPassword ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
   return (
     <div className={clsx('flex gap-px', className)}>
       {actions.map(([label, Icon, run], index) => (

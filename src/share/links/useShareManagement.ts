@@ -104,6 +104,9 @@ export function useShareManagement() {
     [refresh, filters.page],
   )
 
+  // What lies behind the password is shown, or hidden again.
+  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => void refresh()), [refresh])
+
   const act = async (share: ManagedNoteShare, action: ShareAction) => {
     const { title, description, done } = (
       {
