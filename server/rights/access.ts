@@ -91,6 +91,15 @@ export function createAccess(db: Database, secrets: Secrets): Access {
        ) SELECT id FROM closed`,
     )
     .pluck()
+  const findPasswordsAbove = db.prepare(
+    `WITH RECURSIVE above(key) AS (
+       SELECT node FROM node_grants WHERE userId = ?
+       UNION SELECT IIF(key LIKE 'note:%',
+         (SELECT treeParent FROM notes WHERE id = substr(key, 6)),
+         (SELECT treeParent FROM notebooks WHERE id = substr(key, 10))) FROM above WHERE key IS NOT NULL
+     ) SELECT userId, workspaceId, key AS node FROM above JOIN notebooks ON id = substr(key, 10)
+       WHERE key LIKE 'notebook:%' AND passwordHash IS NOT NULL`,
+  )
   const findGrantedSpaces = db.prepare(
     `SELECT DISTINCT CASE WHEN workspaceId IS NULL THEN userId ELSE '' END AS userId, workspaceId FROM (
        SELECT userId, workspaceId FROM notebooks
@@ -207,14 +216,22 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (token) return new Set([...closedFolders()].filter(rightsOfToken(token, new Set())))
     const sent = request.headers['x-folder-unlock-tokens']
     const tokens = typeof sent === 'string' ? sent.split(',') : []
-    return closedFolders(
-      tokens.flatMap((token) => {
+    return closedFolders([
+      ...passwordsNeverAsked(user),
+      ...tokens.flatMap((token) => {
         const opened = secrets.readToken<FolderUnlock>('folder-unlock', token)
         if (opened?.userId !== user.id) return []
         const password = findPassword.get(opened.folderId.replace('notebook:', '')) as string | null | undefined
         return password && opened.lock === lockOf(password) ? opened.folderId : []
       }),
-    )
+    ])
+  }
+
+  /** Whoever was given a single note or folder has it without the password of a folder above, which they don't even see. */
+  function passwordsNeverAsked(user: Asker): NodeKey[] {
+    if (!hasGrants.get(user.id)) return []
+    const folders = findPasswordsAbove.all(user.id) as (Space & { node: NodeKey })[]
+    return folders.flatMap((folder) => (judge(user, folder) ? [] : folder.node))
   }
 
   function rightsFor(feature?: Feature) {

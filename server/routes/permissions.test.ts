@@ -70,6 +70,16 @@ it('shows a shared folder and nothing beside it, in tree, list, search and live 
   expect((await guest.ask(`/notes/${inside.id}`)).status).toBe(404)
 })
 
+it('asks for the password of a folder above only those who see that folder', async () => {
+  await give(guestId, 'editor')
+  const secret = `notebook:${beside.notebookId}`
+  await owner.ask(`${nodes}/${secret}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  const found = async () => (await guest.ask<SearchHit[]>('/search?q=zebra')).body.map(({ id }) => id)
+  expect(await found()).toEqual([inside.id])
+  await give(guestId, 'readonly', beside.notebookId)
+  expect(await found()).toEqual([])
+})
+
 it('shares a document without the name or the other documents of its folder', async () => {
   await owner.ask(`${nodes}/note:${inside.id}/permissions`, {
     method: 'PUT',
