@@ -58,6 +58,7 @@ it('lists every link to a note with the words around it, until it goes', async (
     ]),
   )
   const ofBlock = await ann.ask<{ backlinks: NoteBacklink[] }>(`/blocks/${target.id}/blk_aaaaaa/backlinks`)
+  expect((await ann.ask(`/blocks/note/${target.id}/linked`)).body).toEqual({ blockIds: ['blk_aaaaaa'] })
   expect(titles(ofBlock.body.backlinks)).toEqual(['Markdown'])
 
   await ann.ask(`/notes/${markdown.id}`, { method: 'PUT', body: { content: 'no link', version: markdown.version } })

@@ -58,6 +58,14 @@ export function recordLinks(db: Database, { id, content, contentFormat }: Linked
   }
 }
 
+/** The ids of a note's blocks that links or embeds lead to, also those that it no longer has. */
+export function listLinkedBlocks(db: Database, noteId: string): string[] {
+  const linked = db.prepare(
+    "SELECT DISTINCT targetBlockId FROM note_links WHERE targetNoteId = ? AND targetBlockId <> ''",
+  )
+  return linked.pluck().all(noteId) as string[]
+}
+
 /** For data folders from before links were recorded. */
 export function recordAllLinks(db: Database): void {
   const read = db.prepare('SELECT id, content, contentFormat FROM notes WHERE id = ?')

@@ -9,7 +9,7 @@ import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../notes/links'
+import { linkLabel, listBacklinks, listLinkedBlocks, maxBacklinks, readerOf, readGraph } from '../notes/links'
 import { isLongNote, readAhead } from '../notes/longTexts'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
@@ -48,6 +48,12 @@ export const blockRoutes: RouteFamily = (app, services) => {
     return {
       blocks: mayMark ? listLinkableBlocks(note.content, note.id, most, label) : blocksOf(note, label).slice(0, most),
     }
+  })
+
+  app.get<OneNote>('/blocks/note/:noteId/linked', forReading, (request) => {
+    const { id } = library.note(auth.requireUser(request), request.params.noteId, 'read')
+    library.documents.settle()
+    return { blockIds: listLinkedBlocks(db, id) }
   })
 
   app.get<{ Querystring: { link?: string } }>('/blocks/resolve', forReading, (request): NoteLinkResolution => {

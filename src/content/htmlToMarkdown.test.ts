@@ -7,7 +7,7 @@ const id = 'note:0a1b2c3d-1111-4222-8333-444455556666'
 test.each([
   ['<p style="text-align: Center">a <b>b</b></p>', '<p style="text-align:center">a <b>b</b></p>'],
   ['<h2 style="text-align:right">a</h2>', '<h2 style="text-align:right">a</h2>'],
-  ['<p style="text-align:center" data-block-id="blk_1">a</p>', 'a ^blk_1'],
+  ['<p style="text-align:center" data-block-id="blk_1">a</p>', '<p style="text-align:center">a</p>\n^blk_1'],
   [
     '<p>a <mark>b</mark> <mark style="background-color: red; x: y">c</mark></p>',
     'a ==b== <mark data-color="red" style="background-color:red">c</mark>',

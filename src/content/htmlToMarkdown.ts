@@ -148,10 +148,19 @@ function writeBlocks(parent: Node, isInItem = false): Block[] {
 }
 
 function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
-  const special = specialBlocks.find(([attribute]) => element.hasAttribute(attribute))
-  if (special) return asBlock(special[1](element).trim())
   const blockId = element.getAttribute('data-block-id')
   const marker = blockId ? ` ^${blockId}` : ''
+  const markerLine = blockId ? `\n^${blockId}` : ''
+  const special = specialBlocks.find(([attribute]) => element.hasAttribute(attribute))
+  if (special) {
+    const text = special[1](element).trim()
+    if (!text || !blockId) return asBlock(text)
+    // A line for other readers stands below a video.
+    const isVideo = element.hasAttribute('data-video-platform')
+    return asBlock(
+      isVideo ? text.replace(/(?=\n\n|$)/, markerLine) : text + (text.endsWith(']]') ? marker : markerLine),
+    )
+  }
   const heading = /^H([1-6])$/.exec(element.nodeName)
   if (heading || element.nodeName === 'P') {
     const text = writeInline([...element.childNodes], heading ? 'heading' : 'text')
@@ -159,7 +168,7 @@ function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
     const alignment = /(?:^|;)\s*text-align\s*:\s*(center|right|justify)/i.exec(
       element.getAttribute('style') ?? '',
     )?.[1]
-    if (alignment && !blockId) return asBlock(alignedBlock(element, alignment.toLowerCase()))
+    if (alignment) return asBlock(alignedBlock(element, alignment.toLowerCase()) + (isInItem ? '' : markerLine))
     const start = heading ? `${'#'.repeat(Number(heading[1]))} ` : ''
     return asBlock(start + text + (isInItem && !heading ? '' : marker), 'text')
   }
@@ -168,12 +177,14 @@ function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
     case 'OL':
       return asBlock(writeList(element), 'list')
     case 'PRE':
-      return asBlock(writeCode(element) + (blockId ? `\n^${blockId}` : ''))
+      return asBlock(writeCode(element) + markerLine)
     case 'BLOCKQUOTE':
       return asBlock(writeQuote(element, marker))
     case 'TABLE':
       return asBlock(
-        fitsPipeTable(element as HTMLTableElement) ? writeTable(element as HTMLTableElement) : rawHtml(element),
+        fitsPipeTable(element as HTMLTableElement)
+          ? writeTable(element as HTMLTableElement) + marker
+          : rawHtml(element) + markerLine,
       )
     case 'HR':
       return asBlock('* * *')
@@ -287,11 +298,12 @@ function writeList(list: HTMLElement): string {
   const isSecond = hasOtherMarks(list)
   const written = Number.parseInt(list.getAttribute('start') ?? '', 10)
   const start = written >= 0 ? written : 1
+  const areAllNamed = [...list.children].every((child) => child.hasAttribute('data-block-id'))
   const items: string[] = []
   for (const child of list.children) {
     if (child.nodeName === 'LI') {
       const item = child as HTMLElement
-      const number = item.hasAttribute('data-block-id') ? start : start + items.length
+      const number = areAllNamed ? start : start + items.length
       const isOrdered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
       items.push(writeItem(item, isOrdered ? `${number}${isSecond ? ')' : '.'}` : isSecond ? '*' : '-'))
     } else {
@@ -311,9 +323,10 @@ function hasOtherMarks(list: Element): boolean {
 
 /** The marker ends the item's first line; what else the item holds is indented below it. */
 function writeItem(item: HTMLElement, bullet: string): string {
-  const blockId = item.getAttribute('data-block-id')
   const isTask = item.dataset.type === 'taskItem'
-  const blocks = writeBlocks(item.querySelector(':scope > label + div') ?? item, true)
+  const body = item.querySelector(':scope > label + div') ?? item
+  const blockId = item.getAttribute('data-block-id') ?? body.querySelector(':scope > p')?.getAttribute('data-block-id')
+  const blocks = writeBlocks(body, true)
   const box = isTask ? `[${item.dataset.checked === 'true' ? 'x' : ' '}]` : ''
   if (blocks[0]?.kind !== 'text' && (box || blockId)) blocks.unshift({ text: '', kind: 'text' })
   const [first, ...others] = blocks

@@ -1,7 +1,9 @@
 import { describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { startI18n } from '@/i18n'
-import type { RichTextNode } from './formats'
+import { withDerivedIds } from './derivedIds'
+import type { RichTextDocument, RichTextNode } from './formats'
+import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlocks } from './noteBlocks'
 import {
   buildConvertedNoteContent,
   cleanConvertedMarkdown,
@@ -11,6 +13,7 @@ import {
 
 startI18n()
 
+const noteId = '0a1b2c3d-1111-4222-8333-444455556666'
 const marker = '^blk_0a1b2c3d-0000-4000-8000-0123456789ab'
 
 describe('cleaning converted Markdown', () => {
@@ -64,19 +67,71 @@ describe('converting a note', () => {
 describe('converting a stored note', () => {
   it('brings back what Markdown leaves out or hides', async () => {
     const href = 'note:11111111-1111-4111-8111-111111111111'
+    vi.spyOn(api, 'getLinkedBlocks').mockResolvedValue({ blockIds: [] })
     const resolve = vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
       if (link !== href) throw new Error('gone')
       return { note: { id: 'n', title: 'Garden' }, block: null }
     })
     const markdown = `<p style="text-align:center">Title</p>\n\none ![a](/b.png)[[${href}]]\n\n<img src="/c.png" alt="c" width="9" />\n\n<img src="/d.png" alt="d" width="9" />\n\ntwo [[${href}|mine]] [[${href}#blk:blk_123456]]`
-    const stored = { content: markdown, contentText: '', contentFormat: 'markdown' as const }
-    const rich = await convertStoredNote(stored, 'tiptap-json')
+    const stored = { id: 'n', content: markdown, contentText: '', contentFormat: 'markdown' as const }
+    const { converted: rich } = await convertStoredNote(stored, 'tiptap-json')
     const texts = (JSON.parse(rich.content) as RichTextNode).content?.map((block) =>
       block.content?.map(({ text }) => text).join(''),
     )
     expect(texts).toEqual(['Title', 'one Garden', '', '', 'two mine Linked note'])
     expect(resolve).toHaveBeenCalledTimes(2)
     const marked = rich.content.replaceAll('"type":"paragraph","attrs":{', '$&"blockId":"blk_123456",')
-    expect((await convertStoredNote({ ...rich, content: marked }, 'markdown')).content).toBe(markdown)
+    expect((await convertStoredNote({ ...rich, id: 'n', content: marked }, 'markdown')).converted.content).toBe(
+      markdown,
+    )
+  })
+
+  it('keeps the ids of blocks that links lead to, on both ways', async () => {
+    const blocks = [
+      '# Title',
+      'Some words\nin two lines',
+      '- one\n  - inner\n- two',
+      '1. first\n2. second',
+      '- [x] done',
+      '> said\n>\n> twice',
+      '```js\ncode\n```',
+      '| a | b |\n| --- | --- |\n| c | d |',
+      '$$\nx^2\n$$',
+      '<p style="text-align:center">middle</p>',
+      `![[note:${noteId}#blk:blk_123456]]`,
+      '<table><tr><td colspan="2">wide</td></tr></table>',
+    ]
+    for (const text of blocks) {
+      for (const { blockId } of listLinkableBlocks(text, noteId, 9)) {
+        vi.spyOn(api, 'getLinkedBlocks').mockResolvedValue({ blockIds: [blockId] })
+        const marked = addBlockMarker(text, noteId, blockId) ?? ''
+        const stored = { id: noteId, content: marked, contentText: '', contentFormat: 'markdown' as const }
+        const rich = await convertStoredNote(stored, 'tiptap-json')
+        const found = listRichTextBlocks(JSON.parse(rich.converted.content)).map(({ blockId }) => blockId)
+        expect([found, rich.cutBlocks], marked).toEqual([[blockId], []])
+        const back = await convertStoredNote({ id: noteId, ...rich.converted }, 'markdown')
+        expect(listMarkdownBlocks(back.converted.content), marked).toMatchObject([{ blockId }])
+        expect(back.cutBlocks).toEqual([])
+        const again = await convertStoredNote({ id: noteId, ...back.converted }, 'tiptap-json')
+        expect(again.converted.content, marked).toBe(rich.converted.content)
+      }
+    }
+  })
+
+  it('finds ids that only readers have worked out, and names the blocks that can keep none', async () => {
+    const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+    const cell = { type: 'tableCell', content: [line('in a cell')] }
+    const document: RichTextDocument = {
+      type: 'doc',
+      content: [line('one'), line('two'), { type: 'table', content: [{ type: 'tableRow', content: [cell] }] }],
+    }
+    const ids = listRichTextBlocks(withDerivedIds(noteId, document)).map(({ blockId }) => blockId)
+    vi.spyOn(api, 'getLinkedBlocks').mockResolvedValue({ blockIds: [ids[1], ids[3], 'blk_gone'] as string[] })
+    const content = JSON.stringify(document)
+    const stored = { id: noteId, content, contentText: '', contentFormat: 'tiptap-json' as const }
+    expect(await convertStoredNote(stored, 'markdown')).toMatchObject({
+      converted: { content: `one\n\ntwo ^${ids[1]}\n\n|  |\n| --- |\n| in a cell |` },
+      cutBlocks: ['in a cell'],
+    })
   })
 })

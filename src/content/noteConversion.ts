@@ -1,12 +1,15 @@
+import { api } from '@/api'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
 import { withLineFeeds } from '@/lib/withLineFeeds'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
+import { withDerivedIds } from './derivedIds'
 import { detectFormat, EMPTY_RICH_TEXT_DOC } from './formats'
 import { withoutOwnSettings } from './frontMatter'
 import { getInlineImageSchema } from './headlessExtensions'
 import { withLinkTitles } from './linkTitles'
+import { listMarkdownBlocks, listRichTextBlocks } from './noteBlocks'
 
 export interface ConvertedNoteContent {
   content: string
@@ -14,10 +17,14 @@ export interface ConvertedNoteContent {
   contentFormat: ContentFormat
 }
 
-type StoredText = Pick<Note, 'content' | 'contentText' | 'contentFormat'>
+type StoredText = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat'>
+
+/** Whether a block keeps its id in the other format. */
+type KeepsId = (blockId: string) => boolean
 
 const hex = '[0-9a-f]'
 const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const markerId = /blk_[\da-f-]+/i
 const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
 /** Blanks at the end of a line; two of them between lines of text are a line break. */
 const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
@@ -25,14 +32,41 @@ const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
 const ownKey = /\b(?:source)?contentFormat:/i
 const maxHeadLines = 80
 
-/** A stored note in the other format, with the titles that Markdown doesn't write down. */
+interface ConvertedNote {
+  converted: ConvertedNoteContent
+  /** What stands in blocks that links lead to, and that have no id any more. */
+  cutBlocks: string[]
+}
+
+/**
+ * A stored note in the other format, with the titles that Markdown doesn't write down. Blocks that links or embeds lead to
+ * keep their ids.
+ */
 export async function convertStoredNote(
-  { content, contentText, contentFormat }: StoredText,
+  { id, content, contentText, contentFormat }: StoredText,
   target: 'markdown' | 'tiptap-json',
-): Promise<ConvertedNoteContent> {
-  const converted = buildConvertedNoteContent(content, contentText, target, contentFormat)
-  if (target === 'markdown') return converted
-  return { ...converted, content: JSON.stringify(await withLinkTitles(JSON.parse(converted.content))) }
+): Promise<ConvertedNote> {
+  const linked = new Set((await api.getLinkedBlocks(id)).blockIds)
+  const source =
+    linked.size > 0 && contentFormat !== 'markdown' && detectFormat(content) === 'tiptap-json'
+      ? JSON.stringify(withDerivedIds(id, JSON.parse(content)))
+      : content
+  // A marker in Markdown was made for a link, which may not be written yet.
+  const keepsId: KeepsId = (blockId) => contentFormat === 'markdown' || linked.has(blockId)
+  const converted = buildConvertedNoteContent(source, contentText, target, contentFormat, keepsId)
+  const kept = new Set(blocksOf(converted).map(({ blockId }) => blockId))
+  const cutBlocks = blocksOf({ content: source, contentFormat })
+    .filter(({ blockId }) => linked.has(blockId) && !kept.has(blockId))
+    .map(({ plainText, blockType }) => plainText.trim() || blockType)
+  if (target === 'tiptap-json') {
+    converted.content = JSON.stringify(await withLinkTitles(JSON.parse(converted.content)))
+  }
+  return { converted, cutBlocks }
+}
+
+function blocksOf({ content, contentFormat }: Pick<Note, 'content' | 'contentFormat'>) {
+  if (contentFormat === 'markdown') return listMarkdownBlocks(content)
+  return detectFormat(content) === 'tiptap-json' ? listRichTextBlocks(JSON.parse(content)) : []
 }
 
 /**
@@ -44,11 +78,13 @@ export function buildConvertedNoteContent(
   contentText: string | null | undefined,
   target: 'markdown' | 'tiptap-json',
   contentFormat?: ContentFormat,
+  keepsId: KeepsId = () => false,
 ): ConvertedNoteContent {
   const markdown = cleanConvertedMarkdown(
     isMarkdown(content, contentFormat)
       ? content
-      : normalizeToMarkdown(withoutBlockIds(content ?? ''), contentText ?? ''),
+      : normalizeToMarkdown(withoutBlockIds(content ?? '', keepsId), contentText ?? ''),
+    keepsId,
   )
   const text = markdownToPlainText(markdown, t('links.defaultLabel')) || (contentText ?? '')
   if (!markdown && contentText?.trim()) throw new Error(t('pane.convertFailed'))
@@ -59,10 +95,10 @@ export function buildConvertedNoteContent(
   return { content: document, contentText: text, contentFormat: 'tiptap-json' }
 }
 
-/** Markers are taken out in the end, but a block that has one is written without its alignment and number. */
-function withoutBlockIds(content: string): string {
+function withoutBlockIds(content: string, keepsId: KeepsId): string {
   if (detectFormat(content) !== 'tiptap-json') return content
-  return JSON.stringify(JSON.parse(content, (key, value: unknown) => (key === 'blockId' ? undefined : value)))
+  const isLost = (key: string, value: unknown) => key === 'blockId' && !keepsId(String(value))
+  return JSON.stringify(JSON.parse(content, (key, value: unknown) => (isLost(key, value) ? undefined : value)))
 }
 
 /** Markdown may begin with HTML, as it does under a video or a centred line, and then looks like a page. */
@@ -71,9 +107,13 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
 }
 
 /** Takes out what only the other format, or an export, had put into the text. */
-export function cleanConvertedMarkdown(markdown: string | null | undefined): string {
+export function cleanConvertedMarkdown(markdown: string | null | undefined, keepsId: KeepsId = () => false): string {
   const text = withLineFeeds(markdown ?? '')
-  const unmarked = text.replace(markersAtLineEnd, (markers) => (markers.endsWith('  ') ? '  ' : ''))
+  const unmarked = text.replace(markersAtLineEnd, (markers) => {
+    const isBreak = markers.endsWith('  ')
+    if (keepsId(markerId.exec(markers)?.[0] ?? '')) return isBreak ? markers : markers.trimEnd()
+    return isBreak ? '  ' : ''
+  })
   const tidy = unmarked.replace(blanksAtLineEnd, (blanks, at: number) => {
     const isBreak =
       blanks.endsWith('  ') && at > 0 && unmarked[at - 1] !== '\n' && isTextBelow(unmarked, at + blanks.length)

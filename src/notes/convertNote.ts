@@ -7,20 +7,26 @@ import { showConfirmDialog } from '@/shell/feedback'
 import './texts'
 
 const maxNamed = 12
+const longestBeginning = 60
 
 /** A note's text in the other format. What that format can't hold is named first; null when somebody keeps the note. */
 export async function convertNoteText(
-  note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
+  note: Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat'>,
   target: 'markdown' | 'tiptap-json',
 ): Promise<ConvertedNoteContent | null> {
-  const converted = await convertStoredNote(note, target)
+  const { converted, cutBlocks } = await convertStoredNote(note, target)
   const content = note.contentFormat === 'markdown' ? cleanConvertedMarkdown(note.content) : (note.content ?? '')
   const loss = findConversionLoss({ content, contentFormat: note.contentFormat }, converted)
-  if (loss.words.length === 0 && loss.links.length === 0 && !loss.isRenumbered) return converted
-  return (await agreesToLose(loss)) ? converted : null
+  const isWhole = loss.words.length === 0 && loss.links.length === 0 && cutBlocks.length === 0 && !loss.isRenumbered
+  return isWhole || (await agreesToLose(loss, cutBlocks)) ? converted : null
 }
 
-function agreesToLose({ words, links, isRenumbered }: ConversionLoss): Promise<boolean> {
+function beginningOf(text: string): string {
+  const line = text.replace(/\s+/g, ' ')
+  return line.length > longestBeginning ? `${line.slice(0, longestBeginning).trimEnd()}…` : line
+}
+
+function agreesToLose({ words, links, isRenumbered }: ConversionLoss, cutBlocks: string[]): Promise<boolean> {
   function named(items: readonly string[]): string {
     return items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   }
@@ -30,6 +36,7 @@ function agreesToLose({ words, links, isRenumbered }: ConversionLoss): Promise<b
       t('pane.lossText'),
       ...(words.length > 0 ? [t('pane.lostWords', { words: named(words) })] : []),
       ...(links.length > 0 ? [t('pane.lostLinks', { links: named(links) })] : []),
+      ...(cutBlocks.length > 0 ? [t('pane.cutBlocks', { blocks: named(cutBlocks.map(beginningOf)) })] : []),
       ...(isRenumbered ? [t('pane.lostLetters')] : []),
     ].join('\n\n'),
     confirmText: t('pane.convertAnyway'),

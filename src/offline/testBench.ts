@@ -231,7 +231,8 @@ export async function openPage(userId = 'u1') {
   vi.doMock('@/api/client', async () => {
     const { noteRoutes } = await import('@/api/routes/notes')
     const { confirmedNoteWrites } = await import('@/api/additions')
-    return { api: { ...noteRoutes, ...confirmedNoteWrites } }
+    const getLinkedBlocks = async () => ({ blockIds: [] })
+    return { api: { ...noteRoutes, ...confirmedNoteWrites, getLinkedBlocks } }
   })
   const offline = await import('./index')
   const { api } = await import('@/api/client')

@@ -34,6 +34,8 @@ const resolveTimeout = 10_000
 export const blockRoutes = {
   getNoteBlocks: (noteId: string, limit = 500) =>
     getJson<{ blocks: NoteBlockSummary[] }>(withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) })),
+  /** The blocks that links or embeds lead to: they keep their ids when the note is converted. */
+  getLinkedBlocks: (noteId: string) => getJson<{ blockIds: string[] }>(route`/blocks/note/${noteId}/linked`),
   getBlock: (noteId: string, blockId: string) => getJson<NoteBlock>(route`/blocks/${noteId}/${blockId}`),
   /** The note with the block's marker in its text. Refused with 404 when the block has changed since it was listed. */
   anchorBlock: (noteId: string, blockId: string) => sendJson<Note>('POST', route`/blocks/${noteId}/${blockId}/anchor`),
