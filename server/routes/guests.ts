@@ -74,7 +74,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
   app.get<OneToken>('/shared/:token/poll', forVisitors, (request) => {
     const guest = links.unlock(request, request.params.token)
     links.requireEntered(request, guest)
-    return { version: guest.note.version, permission: links.permissionOf(guest) }
+    const { version, isLocked } = guest.note
+    return { version, permission: links.permissionOf(guest), isLocked }
   })
 
   /** As everybody's save, with the note's format left as it is. */

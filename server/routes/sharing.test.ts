@@ -72,7 +72,7 @@ it('opens one note, as far as the link says', async () => {
     noteTitle: 'Barrel',
   })
   expect((await guest(`${at}/content`)).body).toMatchObject({ content: note.content, version: 1, permission: 'view' })
-  expect((await guest(`${at}/poll`)).body).toEqual({ version: 1, permission: 'view' })
+  expect((await guest(`${at}/poll`)).body).toEqual({ version: 1, permission: 'view', isLocked: 0 })
   expect((await guest(`${at}/comments`)).status).toBe(403)
   expect((await guest(`${at}/comments`, 'POST', { content: 'Hm', guestName: 'Jo' })).status).toBe(403)
   expect((await guest(`${at}/content`, 'PUT', { content: 'x', guestName: 'Jo', version: 1 })).status).toBe(403)

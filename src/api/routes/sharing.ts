@@ -312,11 +312,14 @@ export const sharingRoutes = {
       failure: requestFailed,
     }),
   pollSharedNote: (token: string, accessToken?: string) =>
-    guestRequest<{ version: number; permission: SharePermission }>(route`/shared/${token}/poll`, {
-      accessToken,
-      cache: 'no-store',
-      failure: requestFailed,
-    }),
+    guestRequest<Pick<SharedNoteContent, 'permission' | 'isLocked'> & { version: number }>(
+      route`/shared/${token}/poll`,
+      {
+        accessToken,
+        cache: 'no-store',
+        failure: requestFailed,
+      },
+    ),
   getSharedComments: async (token: string, accessToken?: string): Promise<NoteComment[]> => {
     try {
       const path = route`/shared/${token}/comments`

@@ -7,10 +7,12 @@ import { useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 
 let permission: SharePermission
+let isLocked: 0 | 1
 
 beforeEach(() => {
   vi.useFakeTimers({ shouldAdvanceTime: true })
   permission = 'edit'
+  isLocked = 0
   const text = {
     title: 'Barrel',
     content: 'Water',
@@ -25,10 +27,10 @@ beforeEach(() => {
     noteTitle: 'Barrel',
   }))
   vi.spyOn(api, 'getSharedContent').mockImplementation(
-    async () => ({ ...text, updatedAt: '', isLocked: 0, permission }) as SharedNoteContent,
+    async () => ({ ...text, updatedAt: '', isLocked, permission }) as SharedNoteContent,
   )
   vi.spyOn(api, 'getSharedComments').mockResolvedValue([])
-  vi.spyOn(api, 'pollSharedNote').mockImplementation(async () => ({ version: 1, permission }))
+  vi.spyOn(api, 'pollSharedNote').mockImplementation(async () => ({ version: 1, permission, isLocked }))
   vi.spyOn(api, 'updateSharedContent').mockImplementation(async () => {
     throw new ApiError('No', { status: 403, code: 'FORBIDDEN' })
   })
@@ -91,4 +93,22 @@ it('tells a guest of that who only looks at the text, and takes it back', async 
   await act(() => vi.advanceTimersByTimeAsync(5000))
   expect(page.current.editing.message).toBe('')
   expect(page.current.shared.copy?.permission).toBe('edit')
+})
+
+it('lets a guest write on once the owner has unlocked the note, with the words that the lock had stopped', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.mocked(api.updateSharedContent).mockRejectedValue(new ApiError('No', { status: 409, code: 'NOTE_LOCKED' }))
+  const page = await startWriting()
+  isLocked = 1
+  const { sheet, saveGuestEdit } = page.current.editing
+  await act(async () =>
+    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+  )
+  await waitFor(() => expect(page.current.shared.copy?.isLocked).toBe(1))
+  expect(page.current.editing).toMatchObject({ sheet: null, aside: [{ content: 'Water it' }] })
+  expect(page.current.editing.message).toMatch(/locked/)
+  isLocked = 0
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  const { message, aside, isContinuable } = page.current.editing
+  expect([message, aside.map(isContinuable)]).toEqual(['', [true]])
 })

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExt
 import { api } from '@/api'
 import { GUEST_NAME_REQUIRED, getStoredGuestName, subscribeGuestName } from '@/api/guestName'
 import type { Note } from '@/api/records'
-import type { SharedNoteContent } from '@/api/routes/sharing'
+import type { SharedNoteContent, SharedNoteSaveResult } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
@@ -23,10 +23,14 @@ const signInDelay = 800
 /** Stored HTML would be flattened by the editor. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
-  return isForWriting(copy) && !copy.isLocked && !isHtml
+  return !refusalOf(copy) && !isHtml
 }
 
-const isForWriting = ({ permission }: SharedNoteContent) => ['edit', 'edit_auth'].includes(permission)
+/** Why nobody writes here by the link for now; the owner may think better of it at any time. */
+function refusalOf({ permission, isLocked }: SharedNoteContent): 'FORBIDDEN' | 'NOTE_LOCKED' | null {
+  if (!['edit', 'edit_auth'].includes(permission)) return 'FORBIDDEN'
+  return isLocked ? 'NOTE_LOCKED' : null
+}
 
 export type GuestEditing = ReturnType<typeof useGuestEditing>
 
@@ -99,6 +103,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     version.current = saved.version
     setNewVersion(false)
     setCopy((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
+    setSheet((before) => before && withVersion(before, saved))
     setSaveState('saved')
   })
 
@@ -197,15 +202,15 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (isClosed) close()
   }, [isClosed])
 
-  const isReadOnly = copy !== null && !isForWriting(copy)
-  const endWriting = useEffectEvent(() => {
-    if (sheet) void leaveEditing(t('guestPage.FORBIDDEN'))
+  const refusal = copy && refusalOf(copy)
+  const endWriting = useEffectEvent((reason: NonNullable<typeof refusal>) => {
+    if (sheet) void leaveEditing(t(`guestPage.${reason}`))
   })
 
   useEffect(() => {
-    if (isReadOnly) endWriting()
+    if (refusal) endWriting(refusal)
     else setMessage('')
-  }, [isReadOnly])
+  }, [refusal])
 
   const startGuestEditing = async (draft?: GuestDraft) => {
     if (!copy) return
@@ -272,6 +277,11 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     },
     dropAside: (draft: GuestDraft) => changeAside(aside.filter((one) => one !== draft)),
   }
+}
+
+/** For what the rich-text editor says above the text, which itself stays the writer's. */
+function withVersion(sheet: Sheet, { version, updatedAt }: SharedNoteSaveResult): Sheet {
+  return sheet.note.contentFormat === 'markdown' ? sheet : { ...sheet, note: { ...sheet.note, version, updatedAt } }
 }
 
 /** Nobody has changed the note since: their text would be lost. */

@@ -82,9 +82,12 @@ export function useSharedNote(shareToken: string) {
     if (!isOpen) return
     const timer = setInterval(async () => {
       try {
-        const { version: newest, permission } = await api.pollSharedNote(shareToken, accessToken)
+        const { version: newest, permission, isLocked } = await api.pollSharedNote(shareToken, accessToken)
         if (version.current && newest > version.current) setNewVersion(true)
-        setCopy((before) => (before && before.permission !== permission ? { ...before, permission } : before))
+        setCopy((before) => {
+          const isSame = before?.permission === permission && !!before.isLocked === !!isLocked
+          return before && !isSame ? { ...before, permission, isLocked } : before
+        })
       } catch (error) {
         // The link is over, or has another password: the page learns which.
         if (!isAwayForGuest(error)) void open()
