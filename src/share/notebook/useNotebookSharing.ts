@@ -40,6 +40,8 @@ interface Change {
 export type NotebookRole = 'viewer' | 'editor'
 export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 
+/** Long enough to find the button. */
+const newLinkTime = 12_000
 const nothing: Loaded = {
   me: null,
   members: [],
@@ -70,9 +72,11 @@ export function useNotebookSharing(notebook: SharedFolder) {
         publicationApi.getPublication(id),
         publicationApi.getPermissionOverrides(id),
       ])
-    if (!isLatest()) return
-    setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
-    setSelected(new Set())
+    if (isLatest()) {
+      setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
+      setSelected(new Set())
+    }
+    return invitation
   }, [ask, id])
 
   useEffect(() => {
@@ -94,15 +98,22 @@ export function useNotebookSharing(notebook: SharedFolder) {
     try {
       await work()
       if (done) toast.success(done)
-      await load()
+      tellOfNewLink(await load())
       return true
     } catch (error) {
       toast.error(messageOf(error, failed))
-      await load().catch(() => {}) // the failure was told
+      await load().then(tellOfNewLink, () => {}) // the failure was told
       return false
     } finally {
       if (isLong) setBusy(false)
     }
+  }
+
+  /** Whoever is put out takes the link along that they know, so the server has made another one for everybody else. */
+  const tellOfNewLink = (now: NotebookShareLink | null) => {
+    if (!now || !invitation || now.token === invitation.token) return
+    const run = () => void copy(inviteLinkOf(now))
+    toast.info(t('notebookSharing.linkReplaced'), newLinkTime, { label: t('notebookSharing.copyNewLink'), run })
   }
 
   /** Shown at once: whoever chooses again before the answer comes has seen their own choice. */
@@ -132,7 +143,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
   const owner = members.find(({ role }) => role === 'owner')
   const chosen = others.filter(({ userId }) => selected.has(userId))
 
-  const inviteUrl = invitation ? buildPublicLink(`/notebook-share/${invitation.token}`) : ''
+  const inviteUrl = invitation ? inviteLinkOf(invitation) : ''
   const publicUrl =
     publication && isFlagSet(publication.isActive) ? buildPublicLink(`/public/${publication.token}`) : ''
 
@@ -141,6 +152,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
     else if (await copyTextToClipboard(link)) toast.success(t('notebookSharing.copied'))
     else toast.error(t('notebookSharing.copyFailed'))
   }
+
+  const linkToo = invitation ? t('notebookSharing.linkToo') : ''
 
   return {
     ...loaded,
@@ -177,7 +190,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
-      if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeText'), danger: true }))) return
+      const description = t('notebookSharing.removeText') + linkToo
+      if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => api.removeNotebookMember(id, member), {
         done: t('notebookSharing.removed'),
         failed: t('notebookSharing.removeFailed'),
@@ -198,7 +212,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
     removeSelected: async () => {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
-      if (!(await showConfirmDialog({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
+      const description = t('notebookSharing.removeManyText') + linkToo
+      if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => all(chosen, (member) => api.removeNotebookMember(id, member)), {
         done: t('notebookSharing.manyRemoved'),
         failed: t('notebookSharing.removeManyFailed'),
@@ -254,6 +269,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
       }),
   }
 }
+
+const inviteLinkOf = ({ token }: NotebookShareLink) => buildPublicLink(`/notebook-share/${token}`)
 
 /** Waits for every one of them before it tells of a failure. */
 async function all<T>(things: readonly T[], work: (thing: T) => Promise<unknown>): Promise<void> {
