@@ -101,17 +101,17 @@ export function AiAssistPanel({
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
 
-  const [ran, setRan] = useState<{ action: AssistAction; instruction?: string } | null>(null)
+  const [ran, setRan] = useState<{ action: AssistAction; instruction?: string; forget?(): void } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
   const { result, error, isLoading, material } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
   const canReplace = isReplaceable && material?.of === 'selection' && material.isWhole
 
-  const run = (action: AssistAction, instruction?: string) => {
-    setRan({ action, instruction })
+  const run = async (action: AssistAction, instruction?: string, forget?: () => void) => {
+    setRan({ action, instruction, forget })
     setCustom(false)
-    void assistant.run(action, instruction)
+    if (await assistant.run(action, instruction)) forget?.()
   }
 
   const retry = () => {
@@ -144,7 +144,7 @@ export function AiAssistPanel({
       )}
       {!isStart && material && (
         <p className="ui-caption px-3.5 pb-1.5">
-          {t(material.isWhole ? `aiAssist.${material.of}` : `aiAssist.${material.of}Part`)}
+          {t(material.isWhole ? `aiAnswer.${material.of}` : `aiAnswer.${material.of}Part`)}
         </p>
       )}
       {isStart && !isCustom && (
@@ -167,7 +167,7 @@ export function AiAssistPanel({
       )}
       {isStart && isCustom && (
         <CustomInstruction
-          onSend={(instruction) => run('custom', instruction)}
+          onSend={(instruction, forget) => void run('custom', instruction, forget)}
           onCancel={() => setCustom(false)}
           asking={(question) => frame.current?.stayDuring(question) ?? question()}
         />
@@ -177,7 +177,7 @@ export function AiAssistPanel({
       {error && !result && (
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
           {ran && (
-            <Button size="sm" icon={<RefreshCw />} onClick={() => run(ran.action, ran.instruction)}>
+            <Button size="sm" icon={<RefreshCw />} onClick={() => run(ran.action, ran.instruction, ran.forget)}>
               {t('aiAssist.again')}
             </Button>
           )}

@@ -8,6 +8,7 @@ import { statusOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
 import { useLatest } from '@/lib/useLatest'
+import { useKeptWords } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -19,28 +20,41 @@ import './texts'
 
 type InstructionText = Pick<AiPrompt, 'name' | 'prompt'>
 
+/** The two fields, and what they grew from. */
+interface Written extends InstructionText {
+  /** null: a new one. */
+  id: string | null
+  base: InstructionText
+}
+
 interface CustomInstructionProps {
-  onSend(instruction: string): void
+  /** `forget` once it is answered: until then, it waits here. */
+  onSend(instruction: string, forget: () => void): void
   onCancel(): void
   /** Runs a question over the panel. */
   asking<T>(question: () => Promise<T>): Promise<T>
 }
 
+const newInstruction: Written = { id: null, name: '', prompt: '', base: { name: '', prompt: '' } }
+
 /** An instruction of one's own, which can be kept for the next time. */
 export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructionProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
-  const [selectedId, setSelectedId] = useState<string | null>(null)
-  const [name, setName] = useState('')
-  const [instruction, setInstruction] = useState('')
-  /** What the two fields began with. */
-  const base = useRef<InstructionText>({ name: '', prompt: '' })
+  const [shown, setShown] = useState(newInstruction)
+  const [typed, keep] = useKeptWords<Written>('ai-instructions')
+  const written = typed ?? shown
+  const { id: selectedId, name, prompt: instruction } = written
   const [writer] = useState(randomUuid)
-  const typed = useLatest({ name, instruction })
+  const latest = useLatest(written)
   const [isSaving, setSaving] = useState(false)
   const [status, showStatus] = useStatus()
   const box = useRef<HTMLTextAreaElement>(null)
-  const layer = useFieldLayer(true, onCancel)
+  const cancel = () => {
+    keep(null)
+    onCancel()
+  }
+  const layer = useFieldLayer(true, cancel)
   const isBlank = !instruction.trim()
 
   useEffect(() => {
@@ -53,10 +67,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   }, [])
 
   const show = ({ id, name, prompt }: AiPrompt) => {
-    setSelectedId(id)
-    setName(name)
-    setInstruction(prompt)
-    base.current = { name, prompt }
+    keep(null)
+    setShown({ id, name, prompt, base: { name, prompt } })
   }
 
   const pick = (prompt: AiPrompt) => {
@@ -69,7 +81,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     if (isBlank) return
     // The count of uses is a help, no more.
     if (selectedId) api.aiPrompts.touch(selectedId).catch(() => {})
-    onSend(instruction.trim())
+    onSend(instruction.trim(), () => keep(null))
   }
 
   const save = async () => {
@@ -78,20 +90,17 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     const text = { name: name.trim(), prompt: instruction.trim() }
     try {
       const stored = selectedId
-        ? await api.aiPrompts.update(selectedId, text, base.current, writer)
+        ? await api.aiPrompts.update(selectedId, text, written.base, writer)
         : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
       // Others may have written in it, too; but not under somebody who types on.
-      if (typed.current.name === name && typed.current.instruction === instruction) show(stored)
-      else {
-        setSelectedId(stored.id)
-        base.current = text
-      }
+      if (latest.current.name === name && latest.current.prompt === instruction) show(stored)
+      else keep({ ...latest.current, id: stored.id, base: text })
       showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
     } catch (error) {
       if (selectedId && statusOf(error) === 404) {
         setSaved((before) => before.filter(({ id }) => id !== selectedId))
-        setSelectedId(null)
+        keep({ ...latest.current, id: null })
         showStatus({ kind: 'error', text: t('ai.customGone') })
       } else showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
     }
@@ -111,7 +120,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     try {
       await api.aiPrompts.remove(id)
       setSaved((before) => before.filter((one) => one.id !== id))
-      setSelectedId((before) => (before === id ? null : before))
+      if (latest.current.id === id) keep({ ...latest.current, id: null })
       showStatus({ kind: 'success', text: t('ai.customDeleted') }, 1500)
     } catch (error) {
       showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) })
@@ -158,7 +167,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
           placeholder={t('ai.customSaveNamePlaceholder')}
           maxLength={80}
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => keep({ ...written, name: event.target.value })}
         />
         <Textarea
           ref={box}
@@ -167,7 +176,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
           aria-label={t('ai.customHint')}
           placeholder={t('ai.customPlaceholder')}
           value={instruction}
-          onChange={(event) => setInstruction(event.target.value)}
+          onChange={(event) => keep({ ...written, prompt: event.target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
             if (isComposing(event.nativeEvent)) return
@@ -183,7 +192,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
         <Button size="sm" variant="ghost" busy={isSaving} disabled={isBlank || !name.trim()} onClick={save}>
           {t(selectedId ? 'ai.customUpdate' : 'ai.customSave')}
         </Button>
-        <Button size="sm" variant="ghost" onClick={onCancel}>
+        <Button size="sm" variant="ghost" onClick={cancel}>
           {t('common.cancel')}
         </Button>
         {status && (

@@ -3,13 +3,16 @@ import { addTexts } from '@/i18n/texts'
 const zhCN = {
   aiAssist: {
     note: '整篇笔记',
-    notePart: '笔记的开头部分',
-    before: '光标之前的文字',
-    beforePart: '光标之前的最后一段文字',
-    selection: '选中文本',
-    selectionPart: '选中文本的开头部分',
     nothingSelected: '未选中文字。“续写”会从光标处接着写。',
     again: '再试一次',
+  },
+  aiAnswer: {
+    note: '针对整篇笔记的回答',
+    notePart: '针对笔记开头部分的回答',
+    before: '接在光标之前的文字后面',
+    beforePart: '接在光标之前的最后一段文字后面',
+    selection: '针对选中文本的回答',
+    selectionPart: '针对选中文本开头部分的回答',
   },
   aiProfileSwitcher: {
     label: 'AI 配置',
@@ -366,13 +369,16 @@ const zhCN = {
 const en = {
   aiAssist: {
     note: 'The whole note',
-    notePart: 'The beginning of the note',
-    before: 'The text before the caret',
-    beforePart: 'The last of the text before the caret',
-    selection: 'Selected text',
-    selectionPart: 'The beginning of the selected text',
     nothingSelected: 'Nothing is selected. “Continue” goes on from the caret.',
     again: 'Ask again',
+  },
+  aiAnswer: {
+    note: 'Answer to the whole note',
+    notePart: 'Answer to the beginning of the note',
+    before: 'Goes on from the text before the caret',
+    beforePart: 'Goes on from the last of the text before the caret',
+    selection: 'Answer to the selected text',
+    selectionPart: 'Answer to the beginning of the selected text',
   },
   aiProfileSwitcher: {
     label: 'AI profile',

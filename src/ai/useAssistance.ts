@@ -53,7 +53,8 @@ export function useAssistance(writing: Writing) {
       setResult('')
       setError('')
     },
-    run: async (action: AssistAction, instruction?: string) => {
+    /** Answers whether there is a whole answer. */
+    run: async (action: AssistAction, instruction?: string): Promise<boolean> => {
       running.current?.abort()
       const controller = new AbortController()
       running.current = controller
@@ -63,6 +64,7 @@ export function useAssistance(writing: Writing) {
       setLoading(true)
       let text = ''
       let frame = 0
+      let isWhole = false
       const draw = () => {
         frame = 0
         if (!signal.aborted) setResult(removeReasoningBlocks(text))
@@ -72,13 +74,15 @@ export function useAssistance(writing: Writing) {
           text += piece
           frame ||= requestAnimationFrame(draw)
         })
-        if (!signal.aborted && !removeReasoningBlocks(text)) setError(nothingSaid())
+        isWhole = !signal.aborted && removeReasoningBlocks(text) !== ''
+        if (!signal.aborted && !isWhole) setError(nothingSaid())
       } catch (error) {
         if (!signal.aborted) setError(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
       draw()
       if (!signal.aborted) setLoading(false)
+      return isWhole
     },
   }
 }
