@@ -7,6 +7,7 @@ import { useWriting } from '@/ai/useWriting'
 import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
+import { useKeptWords } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -24,14 +25,19 @@ const kinds = [
   ['custom', 'diary.aiReportCustom'],
 ] as const satisfies readonly (readonly [ReportKind, string])[]
 
-/** Sums up the moments of some days. The last report is still there when the panel opens again. */
+const thisWeek = { kind: 'week' as ReportKind, custom: { from: '', to: '' }, wish: '' }
+/** `count`: of how many moments it was made. */
+const noReport = { text: '', count: 0 }
+
+/** Sums up the moments of some days. The last report, with all that was changed in it, is still there when the panel opens again. */
 export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()
-  const [kind, setKind] = useState<ReportKind>('week')
-  const [custom, setCustom] = useState({ from: '', to: '' })
-  const [wish, setWish] = useState('')
-  const [result, setResult] = useState('')
-  const [count, setCount] = useState(0)
+  const [workspaceId] = useState(getCurrentWorkspace)
+  const [asked, keepAsked] = useKeptWords<typeof thisWeek>('moment-report-wishes', workspaceId)
+  const [report, keepReport] = useKeptWords<typeof noReport>('moment-reports', workspaceId)
+  const { kind, custom, wish } = asked ?? thisWeek
+  const { text: result, count } = report ?? noReport
+  const ask = (changes: Partial<typeof thisWeek>) => keepAsked({ kind, custom, wish, ...changes })
   const { isCopied, copy } = useCopy()
   const { isRunning, mayClose, write, stop } = useWriting()
   const range = diaryReportRange(kind, custom)
@@ -39,21 +45,23 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
   const generate = () =>
     range &&
     write(async ({ signal, onPiece }) => {
-      setCount(0)
+      keepReport({ text: result, count: 0 })
+      let count = 0
       let text = ''
       let frame = 0
       /** Until there are new words, the last report stays. */
       const draw = () => {
         frame = 0
         const shown = removeReasoningBlocks(text)
-        if (shown && !signal.aborted) setResult(shown)
+        if (shown && !signal.aborted) keepReport({ text: shown, count })
       }
       try {
-        const moments = await readMoments(range, getCurrentWorkspace())
+        const moments = await readMoments(range, workspaceId)
         if (moments.length === 0) throw new Error(t('diary.aiReportEmpty'))
         if (signal.aborted) return
-        setCount(moments.length)
-        const prompt = buildDiaryReportPrompt(kind, range, moments.length, wish)
+        count = moments.length
+        keepReport({ text: result, count })
+        const prompt = buildDiaryReportPrompt(kind, range, count, wish)
         const take = (piece: string) => {
           onPiece()
           text += piece
@@ -115,7 +123,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
             look="plain"
             value={kind}
             options={kinds.map(([value, labelKey]) => ({ value, label: t(labelKey) }))}
-            onChange={setKind}
+            onChange={(next) => ask({ kind: next })}
           />
           {range && (
             <span className="ml-2 text-sm text-tertiary tabular-nums">
@@ -130,14 +138,14 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               label={t('diary.report.from')}
               value={custom.from}
               max={custom.to}
-              onChange={(from) => setCustom({ ...custom, from })}
+              onChange={(from) => ask({ custom: { ...custom, from } })}
             />
             <TextField
               type="date"
               label={t('diary.report.to')}
               value={custom.to}
               min={custom.from}
-              onChange={(to) => setCustom({ ...custom, to })}
+              onChange={(to) => ask({ custom: { ...custom, to } })}
             />
           </div>
         )}
@@ -146,7 +154,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           aria-label={t('diary.aiReportPrompt')}
           placeholder={t('diary.aiReportPrompt')}
           value={wish}
-          onChange={(event) => setWish(event.target.value)}
+          onChange={(event) => ask({ wish: event.target.value })}
           className="min-h-0!"
         />
         {(isRunning || result) && (
@@ -160,7 +168,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               aria-label={t('diary.report.text')}
               value={result}
               readOnly={isRunning}
-              onChange={(event) => setResult(event.target.value)}
+              onChange={(event) => keepReport({ text: event.target.value, count })}
               className="font-mono text-sm!"
             />
           </>
