@@ -6,6 +6,7 @@ import { aiFailureText } from '@/ai/failure'
 import { api } from '@/api'
 import type { SuggestedSubtask, Task, TaskPriority } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
+import { useKeptWords } from '@/offline'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { ErrorLine } from '@/ui/Field'
@@ -20,23 +21,24 @@ interface Suggestion extends SuggestedSubtask {
   selected: boolean
 }
 
-/** A model's idea of the steps. Only those that are ticked become subtasks. */
+/** A model's idea of the steps. Only those that are ticked become subtasks; until they do, or somebody closes it, the list waits. */
 export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): void }) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
+  const [kept, keep] = useKeptWords<readonly Suggestion[]>('task-suggestions', task.id)
   const [busy, setBusy] = useState<'asking' | 'creating' | null>(null)
   const [error, setError] = useState('')
-  const [suggestions, setSuggestions] = useState<readonly Suggestion[]>([])
+  const suggestions = kept ?? []
+  const [hasNone, setNone] = useState(false)
   const count = suggestions.filter(({ selected }) => selected).length
 
   const ask = async () => {
     setBusy('asking')
     setError('')
-    setSuggestions([])
-    setOpen(true)
+    setNone(false)
     try {
       const { subtasks = [] } = await api.aiBreakdownTask(task.id, resolvedLanguage())
-      setSuggestions(subtasks.map((subtask) => ({ ...subtask, selected: true })))
+      keep(subtasks.length > 0 ? subtasks.map((subtask) => ({ ...subtask, selected: true })) : null)
+      setNone(subtasks.length === 0)
     } catch (error) {
       setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
@@ -46,6 +48,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
   const create = async () => {
     setBusy('creating')
     setError('')
+    let left = suggestions
     try {
       for (const suggestion of suggestions) {
         const { title, priority, dueDate, selected } = suggestion
@@ -60,10 +63,10 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
           isCompleted: 0,
         })
         // After a failure, a second try must not make it twice.
-        setSuggestions((before) => before.filter((one) => one !== suggestion))
+        left = left.filter((one) => one !== suggestion)
+        keep(left)
       }
-      setOpen(false)
-      setSuggestions([])
+      keep(null)
     } catch (error) {
       setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
@@ -72,7 +75,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
   }
 
   const change = (place: number, changes: Partial<Suggestion>) =>
-    setSuggestions((before) => before.map((one, index) => (index === place ? { ...one, ...changes } : one)))
+    keep(suggestions.map((one, index) => (index === place ? { ...one, ...changes } : one)))
   return (
     <div className="flex flex-col gap-2">
       <Button
@@ -87,61 +90,63 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
         {t(busy === 'asking' ? 'tasks.aiBreakdown.generating' : 'tasks.aiBreakdown.button')}
       </Button>
       <ErrorLine text={error} />
-      {isOpen && busy !== 'asking' && suggestions.length === 0 && !error && (
+      {hasNone && (
         <p role="status" className="text-sm text-tertiary">
           {t('tasks.aiBreakdown.noSuggestions')}
         </p>
       )}
-      {isOpen && suggestions.length > 0 && (
+      {busy !== 'asking' && suggestions.length > 0 && (
         <section aria-label={t('tasks.aiBreakdown.title')} className="rounded-card border border-line">
           <header className="flex items-center py-1 pr-1 pl-3">
             <h3 className="ui-caption flex-1">{t('tasks.aiBreakdown.title')}</h3>
-            <IconButton label={t('common.close')} onClick={() => setOpen(false)}>
+            <IconButton label={t('common.close')} onClick={() => keep(null)}>
               <X />
             </IconButton>
           </header>
-          <ul className="max-h-[300px] divide-y divide-line overflow-y-auto border-line border-y">
-            {suggestions.map((suggestion, place) => (
-              <li
-                // biome-ignore lint/suspicious/noArrayIndexKey: the list only gets shorter while nobody writes in it
-                key={place}
-                className={clsx('flex gap-2.5 px-3 py-2', !suggestion.selected && 'opacity-50')}
-              >
-                <Checkbox
-                  aria-label={suggestion.title}
-                  checked={suggestion.selected}
-                  onCheckedChange={(selected) => change(place, { selected })}
-                  className="mt-1.5"
-                />
-                <div className="min-w-0 flex-1">
-                  <Input
-                    aria-label={t('tasks.taskTitle')}
-                    value={suggestion.title}
-                    onChange={(event) => change(place, { title: event.target.value })}
-                    className="h-7"
+          <fieldset disabled={busy === 'creating'} className="min-w-0">
+            <ul className="max-h-[300px] divide-y divide-line overflow-y-auto border-line border-y">
+              {suggestions.map((suggestion, place) => (
+                <li
+                  // biome-ignore lint/suspicious/noArrayIndexKey: the list only gets shorter while nobody writes in it
+                  key={place}
+                  className={clsx('flex gap-2.5 px-3 py-2', !suggestion.selected && 'opacity-50')}
+                >
+                  <Checkbox
+                    aria-label={suggestion.title}
+                    checked={suggestion.selected}
+                    onCheckedChange={(selected) => change(place, { selected })}
+                    className="mt-1.5"
                   />
-                  <div className="mt-1 flex items-center gap-3 text-sm">
-                    <Select
-                      aria-label={t('tasks.aiBreakdown.priority')}
-                      value={String(suggestion.priority ?? 2)}
-                      options={taskPriorities
-                        .filter(({ value }) => value > 0)
-                        .map(({ value, labelKey }) => ({ value: String(value), label: t(labelKey) }))}
-                      onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
-                      className="h-7! w-26! text-sm!"
+                  <div className="min-w-0 flex-1">
+                    <Input
+                      aria-label={t('tasks.taskTitle')}
+                      value={suggestion.title}
+                      onChange={(event) => change(place, { title: event.target.value })}
+                      className="h-7"
                     />
-                    <DateField
-                      type="date"
-                      label={t('tasks.aiBreakdown.dueDate')}
-                      value={suggestion.dueDate ?? ''}
-                      onChange={(dueDate) => change(place, { dueDate: dueDate || null })}
-                    />
+                    <div className="mt-1 flex items-center gap-3 text-sm">
+                      <Select
+                        aria-label={t('tasks.aiBreakdown.priority')}
+                        value={String(suggestion.priority ?? 2)}
+                        options={taskPriorities
+                          .filter(({ value }) => value > 0)
+                          .map(({ value, labelKey }) => ({ value: String(value), label: t(labelKey) }))}
+                        onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
+                        className="h-7! w-26! text-sm!"
+                      />
+                      <DateField
+                        type="date"
+                        label={t('tasks.aiBreakdown.dueDate')}
+                        value={suggestion.dueDate ?? ''}
+                        onChange={(dueDate) => change(place, { dueDate: dueDate || null })}
+                      />
+                    </div>
+                    {suggestion.reason && <p className="mt-1 text-tertiary text-xs">{suggestion.reason}</p>}
                   </div>
-                  {suggestion.reason && <p className="mt-1 text-tertiary text-xs">{suggestion.reason}</p>}
-                </div>
-              </li>
-            ))}
-          </ul>
+                </li>
+              ))}
+            </ul>
+          </fieldset>
           <div className="p-2">
             <Button size="sm" busy={busy === 'creating'} disabled={count === 0} onClick={create}>
               {t('tasks.aiBreakdown.createSelected')} ({count})
