@@ -28,6 +28,10 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       op: newOp('task.update', id, { data: { ...data }, ...keptBase(base), name }),
       direct: (serverId) => server.updateTask(serverId, data, base),
       follow: putTasks,
+      shown: ({ tasks }, { task, generatedTask }) => ({
+        task: tasks.find(({ id }) => id === task.id) ?? task,
+        generatedTask,
+      }),
       // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
       local: ({ tasks }, localId) => ({
         task: tasks.find((task) => task.id === localId) ?? ({ ...withoutOrigin(data), id: localId } as Task),

@@ -188,6 +188,15 @@ it('a list that overtakes the answer to a creation names the new task once', asy
   expect((await page.members.getTasks()).map(({ id }) => id)).toEqual([...server.tasks.keys()])
 })
 
+it('the answer to a change leaves what was written since as it is', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Report' })
+  const first = page.members.updateTask(id, { priority: 3 }, 'one value')
+  const second = page.members.updateTask(id, { description: 'words' }, 'one value')
+  expect((await first).task).toMatchObject({ priority: 3, description: 'words' })
+  await second
+})
+
 it('a later change never loses to an older one that still waits', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'first' })

@@ -41,6 +41,8 @@ export interface Write<T> {
   direct(id: string): Promise<T>
   /** What the server's answer means for the copy. */
   follow(state: TaskOfflineState, answer: T): TaskOfflineState
+  /** What the caller gets of it, from the copy: what was changed since hasn't been answered yet, and stays as it is. */
+  shown?(state: TaskOfflineState, answer: T): T
   /** What the caller gets when it has to wait. */
   local(state: TaskOfflineState, id: string): T
   apply?(state: TaskOfflineState, id: string): TaskOfflineState
@@ -121,7 +123,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
   }
 
   /** Straight to the server, unless something of the same thing waits already or the server can't be reached. */
-  async function write<T>({ op, direct, follow, local, apply }: Write<T>): Promise<T> {
+  async function write<T>({ op, direct, follow, shown, local, apply }: Write<T>): Promise<T> {
     const scope = scopeNow()
     const before = loadTaskOfflineState(scope)
     const id = resolveMappedId(before.idMap, op.entityId)
@@ -143,7 +145,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
           withWaiting(follow(withoutRefused(withoutMade(without(fresh), op), id, op), answer), scope.workspace),
         )
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
-        return answer
+        return shown?.(state, answer) ?? answer
       } catch (error) {
         if (!isServerAway(error) && !isNotAboutTheChange(error)) {
           change(scope, without)

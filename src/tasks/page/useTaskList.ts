@@ -327,7 +327,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           async () => {
             const answer = await api.updateTask(id, whole.fields, whole.base)
             const isReopened = fields.status && fields.status !== 'done'
-            if (isReopened && answer.task && isDone(answer.task)) toast.info(t('tasks.toast.doneMeanwhile'))
+            const isOpenHere = current.current.some((task) => task.id === id && !isDone(task))
+            if (isReopened && isOpenHere && answer.task && isDone(answer.task))
+              toast.info(t('tasks.toast.doneMeanwhile'))
             return answer
           },
           (error) => {
