@@ -1,24 +1,28 @@
 import clsx from 'clsx'
 import { KeyRound, Plus, UserCog } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Workspace } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './dialog'
+import { useHoldMenu } from './useHoldMenu'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
 import './texts'
 
+type OpenMenu = (x: number, y: number) => void
+
 interface WorkspaceListProps {
   mayManage(workspace: Workspace): boolean
-  openMenu(event: MouseEvent, workspace: Workspace): void
+  /** Opens its menu; undefined where it has none for this user. */
+  menuOf(workspace: Workspace): OpenMenu | undefined
   onChoose(workspaceId: string): void
   onDialog(dialog: WorkspaceDialog): void
 }
 
-export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: WorkspaceListProps) {
+export function WorkspaceList({ mayManage, menuOf, onChoose, onDialog }: WorkspaceListProps) {
   const { t } = useTranslation()
   const workspaces = useWorkspaces()
   return (
@@ -40,7 +44,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
             name={workspace.name}
             subtitle={`${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`}
             onChoose={onChoose}
-            onContextMenu={(event) => openMenu(event, workspace)}
+            onMenu={menuOf(workspace)}
           >
             {mayManage(workspace) && (
               <IconButton
@@ -74,16 +78,19 @@ interface WorkspaceListItemProps {
   name: string
   subtitle: string
   onChoose(id: string): void
-  onContextMenu?(event: MouseEvent): void
+  onMenu?: OpenMenu | undefined
   children?: ReactNode
 }
 
-function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, children }: WorkspaceListItemProps) {
+function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onMenu, children }: WorkspaceListItemProps) {
   const isCurrent = useCurrentWorkspace() === id
   return (
     <li
-      onContextMenu={onContextMenu}
-      className={clsx('ui-host flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
+      {...useHoldMenu(onMenu)}
+      className={clsx(
+        'ui-host flex select-none items-center rounded-button pr-1 [-webkit-touch-callout:none]',
+        isCurrent ? 'bg-active' : 'hover:bg-hover',
+      )}
     >
       <button
         type="button"

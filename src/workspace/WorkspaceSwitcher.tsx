@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react'
+import { type ComponentProps, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
@@ -11,6 +11,7 @@ import { Spinner } from '@/ui/Spinner'
 import { Tooltip } from '@/ui/Tooltip'
 import type { WorkspaceDialog } from './dialog'
 import { managesWorkspace } from './roles'
+import { useHoldMenu } from './useHoldMenu'
 import { switchWorkspace, useShownSpace } from './workspaces'
 
 const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
@@ -25,12 +26,15 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
   const contextMenu = useContextMenu()
   const isAdmin = useIsAdministrator()
   const mayManage = (one: Workspace) => isAdmin || managesWorkspace(one.role)
-  const openMenu = (event: MouseEvent, one: Workspace) => {
-    if (!mayManage(one)) return
-    // The list would lie on top of the menu.
-    setOpen(false)
-    contextMenu.openMenu(event, one.id, 'workspace')
-  }
+  const menuOf = (one: Workspace) =>
+    mayManage(one)
+      ? (x: number, y: number) => {
+          // The list would lie on top of the menu.
+          setOpen(false)
+          contextMenu.openMenuAt(x, y, one.id, 'workspace')
+        }
+      : undefined
+  const holdMenu = useHoldMenu(workspace && menuOf(workspace))
 
   const Trigger = isOnRail ? RailTrigger : TreeTrigger
   const showDialog = (next: WorkspaceDialog) => {
@@ -63,14 +67,14 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
               workspace &&
               `${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
             }
-            onContextMenu={(event) => workspace && openMenu(event, workspace)}
+            {...holdMenu}
           />
         }
         className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
       >
         <WorkspaceList
           mayManage={mayManage}
-          openMenu={openMenu}
+          menuOf={menuOf}
           onDialog={showDialog}
           onChoose={(id) => {
             setOpen(false)
@@ -109,7 +113,7 @@ function TreeTrigger({ icon, name, detail, ...button }: TriggerProps) {
   return (
     <button
       {...button}
-      className="group mx-2 mb-2 flex min-h-8 shrink-0 items-center gap-2 rounded-button border border-line bg-bg px-2 py-1 text-left hover:bg-hover pointer-coarse:min-h-10"
+      className="group mx-2 mb-2 flex min-h-8 shrink-0 select-none items-center gap-2 rounded-button border border-line bg-bg px-2 py-1 text-left [-webkit-touch-callout:none] hover:bg-hover pointer-coarse:min-h-10"
     >
       <span aria-hidden className="w-4 shrink-0 text-center text-sm">
         <IconText text={icon} />
@@ -129,7 +133,7 @@ function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
     <Tooltip content={name} side="right">
       <button
         {...button}
-        className="flex min-h-11 w-full shrink-0 flex-col items-center justify-center gap-0.5 rounded-button px-0.5 py-1 text-secondary hover:bg-hover hover:text-primary"
+        className="flex min-h-11 w-full shrink-0 select-none flex-col items-center justify-center gap-0.5 rounded-button px-0.5 py-1 text-secondary [-webkit-touch-callout:none] hover:bg-hover hover:text-primary"
       >
         <span aria-hidden className="text-md leading-none">
           <IconText text={icon} />
