@@ -9,6 +9,7 @@ import { WarningLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { formatWordImportSize } from '../word/docxArchive'
+import type { LeftOutOfWord } from './convertDocx'
 import type { ImportRemains } from './importError'
 import {
   cancelWordImportJob,
@@ -76,6 +77,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
           {remains && <Remains remains={remains} />}
         </WarningLine>
       )}
+      {status === 'success' && <LeftOut kinds={job.metrics.leftOut} />}
       <Figures job={job} />
       <p className="flex gap-2 text-sm text-tertiary">
         <Info className="mt-0.5 size-3.5 shrink-0" />
@@ -118,6 +120,19 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
       {attachmentIds.length > 0 && <li>{t('wordImport.remains.pictures', { count: attachmentIds.length })}</li>}
       <li>{t('wordImport.remains.retry')}</li>
     </ul>
+  )
+}
+
+/** What the document shows and the note doesn't. */
+function LeftOut({ kinds = {} }: { kinds?: LeftOutOfWord }) {
+  const { t } = useTranslation()
+  const { charts = 0, diagrams = 0 } = kinds
+  if (charts + diagrams === 0) return null
+  return (
+    <WarningLine role="alert" className="mt-3">
+      {charts > 0 && <p>{t('wordImport.leftOut.charts', { count: charts })}</p>}
+      {diagrams > 0 && <p>{t('wordImport.leftOut.diagrams', { count: diagrams })}</p>}
+    </WarningLine>
   )
 }
 

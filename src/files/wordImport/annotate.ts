@@ -1,4 +1,4 @@
-import { bookmark, columnsMark, heightMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
+import { bookmark, columnsMark, formulaMark, heightMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 /*
@@ -6,7 +6,9 @@ import { attribute, markNumbers, numberOf, valIn } from './numbers'
  * say, such as the number in "Figure 3".
  */
 
-const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
+const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)(?::(\d+)(m?))?\]\]/
+/** Of a degree. */
+const turnUnits = 60_000
 const emuPerPixel = 9525
 /** Some programs write it at each paragraph. */
 const usualLine = '259'
@@ -21,11 +23,36 @@ export function annotateDocument(document: string, isOurs: boolean, numberingXml
   return markNumbers(isOurs ? markHeights(markColumns(markLineHeights(marked))) : marked, numberingXml, stylesXml)
 }
 
-/** A picture's description as its writer left it, and its size in pixels. */
-export function readSize(description: string | undefined): { alt?: string; width?: string; height?: string } {
-  const [mark = '', width, height] = sizeMark.exec(description ?? '') ?? []
+const formula = /<m:oMathPara\b[^>]*>.*?<\/m:oMathPara>|<m:oMath\b[^>]*>.*?<\/m:oMath>/gs
+/** Fonts and colours, which each sign of a formula has of its own. */
+const looksOfSigns =
+  /<w:rPr\b[^>]*\/>|<w:rPr\b[^>]*>.*?<\/w:rPr>|<m:ctrlPr\b[^>]*\/>|<m:ctrlPr\b[^>]*>.*?<\/m:ctrlPr>/gs
+
+/** For `readFormulas`. */
+export const markFormulas = (document: string): string =>
+  document.replace(formula, (xml) => bookmark(formulaMark + xml.replace(looksOfSigns, '')))
+
+/** A picture's description as its writer left it, its size in pixels, and how it is turned. */
+export function readSize(description: string | undefined): { alt?: string } & Record<string, string> {
+  const [mark = '', width, height, turn, mirrored] = sizeMark.exec(description ?? '') ?? []
   const alt = (description ?? '').slice(mark.length)
-  return { ...(mark && { alt }), ...(width && height && { width, height }) }
+  return {
+    ...(mark && { alt }),
+    ...(width && height && { width, height }),
+    ...(Number(turn) > 0 && { 'data-image-rotation': String(turn) }),
+    ...(mirrored && { 'data-image-flip-x': 'true' }),
+  }
+}
+
+/** Upside down in a mirror is turned by half and mirrored from the side. */
+function turnIn(drawing: string): string {
+  const place = /<a:xfrm\b[^>]*>/.exec(drawing)?.[0] ?? ''
+  const isOn = (name: string) => /^(?:1|true)$/.test(attribute(place, name) ?? '')
+  const [isFlippedX, isFlippedY] = [isOn('flipH'), isOn('flipV')]
+  const degrees = Math.round((Number(attribute(place, 'rot')) || 0) / turnUnits) + (isFlippedY ? 180 : 0)
+  const turn = ((degrees % 360) + 360) % 360
+  const isMirrored = isFlippedX !== isFlippedY
+  return turn || isMirrored ? `:${turn}${isMirrored ? 'm' : ''}` : ''
 }
 
 /** Between the numbers of two footnotes. */
@@ -124,9 +151,9 @@ function markHeights(document: string): string {
 }
 
 function markSizes(document: string): string {
-  function describe(tag: string, names: readonly string[], width: number, height: number): string {
+  function describe(tag: string, names: readonly string[], width: number, height: number, turn = ''): string {
     if (!(width >= 1 && height >= 1)) return tag
-    const mark = `[[sorna-size:${Math.round(width)}x${Math.round(height)}]]`
+    const mark = `[[sorna-size:${Math.round(width)}x${Math.round(height)}${turn}]]`
     const name = names.find((known) => attribute(tag, known)?.trim()) ?? names[0]
     const start = new RegExp(`\\s${name}=["']`)
     return start.test(tag)
@@ -136,11 +163,14 @@ function markSizes(document: string): string {
   return document
     .replace(
       /(<wp:extent\b([^>]*)>(?:(?!<wp:docPr|<\/w:drawing>)[\s\S])*)(<wp:docPr\b[^>]*>)/g,
-      (_, before: string, extent: string, tag: string) => {
+      (whole, before: string, extent: string, tag: string, at: number) => {
         const [width, height] = [attribute(extent, 'cx'), attribute(extent, 'cy')]
         // Nobody has chosen its size, here or in Word.
         if (attribute(tag, 'name')?.endsWith(` ${width}x${height}`)) return before + tag
-        return before + describe(tag, ['descr', 'title'], Number(width) / emuPerPixel, Number(height) / emuPerPixel)
+        const rest = at + whole.length
+        const turn = turnIn(document.slice(rest, document.indexOf('</w:drawing>', rest)))
+        const [wide, high] = [Number(width) / emuPerPixel, Number(height) / emuPerPixel]
+        return before + describe(tag, ['descr', 'title'], wide, high, turn)
       },
     )
     .replace(/(<v:shape\b([^>]*)>\s*)(<v:imagedata\b[^>]*>)/g, (_, before: string, shape: string, tag: string) => {

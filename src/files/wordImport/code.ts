@@ -26,6 +26,8 @@ export interface Part {
   indent?: { start: string | null }
   alignment?: string | null
   isBold?: boolean
+  /** A box's. */
+  checked?: boolean
   /** The language, also when it isn't known. Only code has it. */
   code?: string
   /** Of the document: what stands at the foot of its pages. */

@@ -3,8 +3,8 @@ import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readPictureSource } from '../word/pictureSources'
 import { usualAuthor } from '../word/wordIr'
-import { annotateDocument, readSize } from './annotate'
-import { findCode, type Part, withBlankLines } from './code'
+import { annotateDocument, markFormulas, readSize } from './annotate'
+import { findCode, footnotesOf, type Part, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
 import { placeParagraphs } from './places'
 
@@ -22,10 +22,17 @@ export interface ConvertedDocx {
   properties: string
   archiveStats: DocxArchiveStats
   converterWarnings: string[]
+  /** How many things of each kind the text lacks. */
+  leftOut: LeftOutOfWord
 }
+
+export type LeftOutOfWord = Partial<Record<keyof typeof foreignParts, number>>
 
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
+const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
+/** What no converter reads: drawn anew by Word each time, from data that notes have no place for. */
+const foreignParts = { charts: /<c(?:x|x\d)?:chart\b/g, diagrams: /<dgm:relIds\b/g }
 
 /** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
 export async function convertDocx(
@@ -60,9 +67,11 @@ export async function convertDocx(
   const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
   // In another encoding, or with other prefixes, it stays as it is.
   if (document.includes('<w:body')) {
-    const annotated = annotateDocument(document, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
+    const formulas = markFormulas(document)
+    const annotated = annotateDocument(formulas, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
+  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(textOf(path)))
   const archive = zipSync(parts, { level: 0 })
   // In a browser it reads the first, elsewhere the second.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
@@ -71,6 +80,7 @@ export async function convertDocx(
     convertImage,
     styleMap,
     transformDocument(document: Part) {
+      for (const part of [document, ...footnotesOf(document)]) writeBoxes(part)
       findCode(document)
       // The converter reads its rules after this.
       styleMap.push(...placeParagraphs(document, isOurs))
@@ -84,5 +94,17 @@ export async function convertDocx(
     properties,
     archiveStats: stats,
     converterWarnings: warnings.slice(0, maxWarnings),
+    leftOut: Object.fromEntries(
+      Object.entries(foreignParts).flatMap(([kind, pattern]) => {
+        const count = document.match(pattern)?.length ?? 0
+        return count > 0 ? [[kind, count]] : []
+      }),
+    ),
   }
+}
+
+/** Notes have no fields in their text, only signs. */
+function writeBoxes(part: Part): void {
+  if (part.type === 'checkbox') Object.assign(part, { type: 'text', value: part.checked ? '☒' : '☐' })
+  part.children?.forEach(writeBoxes)
 }

@@ -10,6 +10,7 @@ import { messageOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { usualAuthor } from '../word/wordIr'
 import { childOf } from '../word/xml'
+import { readFormulas } from './formulas'
 import { DocxImportError, importError } from './importError'
 import { columnsMark, heightMark } from './marks'
 import { keepNumbers } from './numbers'
@@ -22,6 +23,7 @@ const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
 export function resolveInnerLinks(html: string): string {
   const body = parseInertHtml(html)
+  readFormulas(body)
   keepNumbers(body)
   keepHeights(body)
   keepColumns(body)
@@ -127,7 +129,7 @@ function findSources(body: HTMLElement): void {
       drawn.dataset.language = 'mermaid'
       drawn.textContent = source
     } else {
-      drawn.dataset.latex = source
+      drawn.dataset.latex = drawn.textContent = source
       drawn.setAttribute(drawn.nodeName === 'DIV' ? 'data-math-block' : 'data-math-inline', 'true')
     }
     const isBlock = drawn.nodeName !== 'SPAN'
@@ -141,7 +143,7 @@ function findTasks(body: HTMLElement): void {
     let list = first
     for (const item of [...first.children] as HTMLElement[]) {
       const { firstChild } = item
-      const isTask = /^[☐☑] /.test(firstChild?.nodeValue ?? '')
+      const isTask = /^[☐☑☒]\s/.test(firstChild?.nodeValue ?? '')
       if (item !== first.firstElementChild && isTask !== (list.dataset.type === 'taskList')) {
         const next = body.ownerDocument.createElement('ul')
         list.after(next)
@@ -152,7 +154,7 @@ function findTasks(body: HTMLElement): void {
       const text = firstChild as Text
       list.dataset.type = 'taskList'
       item.dataset.type = 'taskItem'
-      item.dataset.checked = String(text.data.startsWith('☑'))
+      item.dataset.checked = String(!text.data.startsWith('☐'))
       text.data = text.data.slice(2)
     }
   }

@@ -15,6 +15,9 @@ export const heightMark = 'sorna-height:'
 /** In a paragraph that is nothing but a line across the page. */
 export const ruleMark = 'sorna-rule'
 
+/** Before a formula, as Word writes it. */
+export const formulaMark = 'sorna-formula:'
+
 export const bookmark = (name: string) => `<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>`
 
 const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)

@@ -1,6 +1,6 @@
 import { quoteStylePattern } from '../word/wordIr'
 import { blankLine, footnotesOf, gap, lineOf, type Part } from './code'
-import { lineMark, lookMark, placeMark, ruleMark } from './marks'
+import { formulaMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 
 /*
  * Word has its paragraphs one below the other. Which of them belong to a step or to a quote is seen by where they begin, and
@@ -169,6 +169,7 @@ function alignmentOf({ alignment }: Part, isCell: boolean, isOurs: boolean): str
 
 function hasContent(part: Part): boolean {
   if (/^(?:image|checkbox|noteReference)$/.test(part.type) || part.value?.trim()) return true
+  if (part.name?.startsWith(formulaMark)) return true
   return (part.children ?? []).some(hasContent)
 }
 

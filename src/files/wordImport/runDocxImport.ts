@@ -76,9 +76,9 @@ export async function runDocxImport({
   }
 
   const parsed = await parseDocxInWorker(file, signal, onProgress)
-  const { images, converterWarnings: warnings, archiveStats, parseDurationMs } = parsed
+  const { images, converterWarnings: warnings, archiveStats, parseDurationMs, leftOut } = parsed
   const imageCount = images.length
-  Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings })
+  Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings, leftOut })
   metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
   let html = resolveInnerLinks(parsed.html)
   const title = titleOfNote(parsed.properties) || deriveDocxTitle(html, withoutDocxEnding(file.name))

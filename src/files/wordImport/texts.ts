@@ -51,6 +51,10 @@ const zhCN = {
       failed: 'Word 文档导入失败',
       clearing: '正在清理上次未完成的导入…',
     },
+    leftOut: {
+      charts: '笔记无法保存图表，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
+      diagrams: '笔记无法保存 SmartArt 图形，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
+    },
     remains: {
       note: '未完成的笔记「{{title}}」可能仍保留在目标笔记本中。',
       trashed: '未完成的笔记「{{title}}」已移入回收站。',
@@ -146,6 +150,15 @@ const en = {
       cancelledHint: 'You can try the same file again, or close.',
       failed: 'The Word document was not imported',
       clearing: 'Clearing away what the last attempt left…',
+    },
+    leftOut: {
+      charts_one: 'One chart is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
+      charts_other:
+        '{{count}} charts are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
+      diagrams_one:
+        'One SmartArt graphic is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
+      diagrams_other:
+        '{{count}} SmartArt graphics are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
     },
     remains: {
       note: 'The unfinished note “{{title}}” may still be in its folder.',

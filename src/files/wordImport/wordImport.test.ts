@@ -34,7 +34,7 @@ function docx(body: string, relations = ''): Uint8Array<ArrayBuffer> {
     ),
     'word/media/a.png': new Uint8Array([1, 2, 3]),
     'word/document.xml': strToU8(
-      `<w:document xmlns:w="${w}" xmlns:r="${office}" xmlns:wp="wp" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
+      `<w:document xmlns:w="${w}" xmlns:r="${office}" xmlns:wp="wp" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" xmlns:c="c" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
     ),
   })
 }
@@ -285,4 +285,51 @@ it('what stands below the text of a step belongs to it, unless all text stands t
     '<p>text</p><ol><li>a<p>of a</p></li><li>b</li></ol>',
     '<p>text</p><ol><li>a</li></ol><p>text</p>',
   ])
+})
+
+it('brings formulas, boxes to tick and turned pictures, and names what no note can hold', async () => {
+  const m = (tag: string, content: string) => `<m:${tag}>${content}</m:${tag}>`
+  const sign = (text: string) => m('r', `<w:rPr><w:rFonts w:ascii="Cambria Math"/></w:rPr>${m('t', text)}`)
+  const math = (content: string) => m('oMath', content)
+  const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const line = (...parts: string[]) => `<w:p>${parts.join('')}</w:p>`
+  const box = (value: number) =>
+    `<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="${value}"/></w14:checkbox></w:sdtPr><w:sdtContent>${words('x')}</w:sdtContent></w:sdt>`
+  const sum = m(
+    'nary',
+    `<m:naryPr><m:chr m:val="∑"/></m:naryPr>${m('sub', sign('i=1'))}${m('sup', sign('n'))}${m('e', m('sSub', m('e', sign('x')) + m('sub', sign('i'))))}`,
+  )
+  const half = m('d', m('e', m('f', m('num', sign('1')) + m('den', sign('2x')))))
+  const root = m('rad', `<m:radPr><m:degHide m:val="1"/></m:radPr><m:deg/>${m('e', sign('2'))}`)
+  const limit = m(
+    'func',
+    m(
+      'fName',
+      m('limLow', m('e', `<m:r><m:rPr><m:sty m:val="p"/></m:rPr><m:t>lim</m:t></m:r>`) + m('lim', sign('x→0'))),
+    ) + m('e', sign('f')),
+  )
+  const turned = picture('r:embed="p"')
+    .replace('<wp:docPr', '<wp:extent cx="952500" cy="476250"/><wp:docPr')
+    .replace('</pic:blipFill>', '$&<pic:spPr><a:xfrm rot="5400000" flipH="1"/></pic:spPr>')
+  const body = [
+    line(words('The force is '), math(sign('F=m') + sign('a')), words(', mind!')),
+    line(math(m('sSup', m('e', sign('x')) + m('sup', sign('2'))))),
+    line(m('oMathPara', math(sum + half))),
+    line(math(root + limit)),
+    line(box(0), words(' buy')),
+    line(box(1), words(' done')),
+    turned,
+    line('<w:r><w:drawing><c:chart r:id="c"/></w:drawing></w:r>'),
+  ]
+  const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`
+  const { html, leftOut } = await convertDocx(docx(body.join(''), relation).slice() as Uint8Array<ArrayBuffer>)
+  const whole = resolveInnerLinks(html)
+  expect(htmlPlainText(whole)).toBe(
+    'The force is F=ma, mind!\nx^{2}\n∑_{i=1}^{n}x_{i}\\left(\\frac{1}{2x}\\right)\n\\sqrt{2}\\operatorname*{lim}_{x→0}f\n☐ buy\n☒ done',
+  )
+  const { content } = JSON.parse(htmlToRichTextJson(replaceDocxImageSources(whole, new Map([['docx-image-1', '/a']]))))
+  expect(content[0].content[1]).toMatchObject({ type: 'mathInline', attrs: { latex: 'F=ma' } })
+  expect(content[2].type).toBe('mathBlock')
+  expect(content[6].content[0].attrs).toMatchObject({ rotation: 90, flipX: true, width: 100 })
+  expect(leftOut).toEqual({ charts: 1 })
 })

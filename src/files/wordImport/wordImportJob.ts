@@ -3,6 +3,7 @@ import { clamp } from '@/lib/clamp'
 import { createValue } from '@/lib/value'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
+import type { LeftOutOfWord } from './convertDocx'
 import { asImportError, type DocxImportError, type ImportRemains, importError } from './importError'
 import './texts'
 
@@ -16,6 +17,7 @@ export interface WordImportMetrics {
   uploadedImages?: number
   parseDurationMs?: number
   converterWarnings?: string[]
+  leftOut?: LeftOutOfWord
   htmlChars?: number
   contentChars?: number
   contentTextChars?: number
@@ -105,6 +107,8 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     job = null
     state.set(success)
     current.resolve(result)
+    // Whoever has to look after something reads it first.
+    if (Object.keys(success.metrics.leftOut ?? {}).length > 0) return
     setTimeout(() => {
       if (state.get() === success) state.set(null)
     }, successShown)
