@@ -45,7 +45,7 @@ export function AiProfileEditor() {
 
 function ProfileList({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
-  const { profiles, activeProfileId, selectedId, select, startNew } = editor
+  const { profiles, activeProfileId, selectedId, select, startNew, hasNew } = editor
   return (
     <div className="shrink-0 lg:w-50">
       <div className="mb-1 flex items-center justify-between">
@@ -73,9 +73,16 @@ function ProfileList({ editor }: { editor: ProfileEditor }) {
             </button>
           </li>
         ))}
-        {selectedId === null && (
-          <li className="rounded-button border border-line-strong border-dashed px-2.5 py-2 text-tertiary">
-            {t('aiProfile.newProfile')}
+        {hasNew && (
+          <li>
+            <button
+              type="button"
+              aria-pressed={selectedId === null}
+              onClick={() => selectedId !== null && startNew()}
+              className="w-full rounded-button border border-line-strong border-dashed px-2.5 py-2 text-left text-tertiary -outline-offset-2 hover:bg-hover aria-pressed:bg-active"
+            >
+              {t('aiProfile.unsaved')}
+            </button>
           </li>
         )}
       </ul>
@@ -155,6 +162,11 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
             onClick={editor.activate}
           >
             {t('aiProfile.activate')}
+          </Button>
+        )}
+        {editor.isTyped && (
+          <Button variant="ghost" disabled={isWriting} onClick={editor.giveUp}>
+            {t('aiProfile.giveUp')}
           </Button>
         )}
         {selected && (

@@ -89,6 +89,11 @@ export function EmbeddingSettingsSection() {
             >
               {t(settings.is('rebuilding') ? 'aiEmbedding.rebuilding' : 'aiEmbedding.rebuild')}
             </Button>
+            {settings.isTyped && (
+              <Button variant="ghost" disabled={isBusy} onClick={settings.giveUp}>
+                {t('aiProfile.giveUp')}
+              </Button>
+            )}
             <MessageLine message={settings.message} />
           </div>
         </div>

@@ -41,6 +41,27 @@ it('shows the provider that stands now beside the name that was typed, and then 
   ])
 })
 
+it('a new provider that is half filled waits until it is saved or given up, and its key is written down nowhere', async () => {
+  vi.spyOn(aiProfilesApi, 'list').mockResolvedValue({ profiles: [profile], activeProfileId: 'p1' })
+  const openEditor = async () => {
+    const editor = renderHook(useProfileEditor)
+    await waitFor(() => expect(editor.result.current.isLoading).toBe(false))
+    return editor
+  }
+  const { result, unmount } = await openEditor()
+  act(() => result.current.startNew())
+  act(() => result.current.change({ name: 'At home', apiKey: 'sk-mine' }))
+  act(() => result.current.select(profile))
+  expect([result.current.form.name, result.current.hasNew]).toEqual(['AI', true])
+  act(() => result.current.startNew())
+  unmount()
+  const { result: again } = await openEditor()
+  expect(again.current.form).toMatchObject({ name: 'At home', apiKey: 'sk-mine' })
+  expect(JSON.stringify({ ...localStorage })).not.toContain('sk-mine')
+  act(() => again.current.giveUp())
+  expect([again.current.form.name, again.current.hasNew]).toEqual(['AI', false])
+})
+
 it('shows where vectors come from now, and says so', async () => {
   const url = (ai_embedding_url: string, connection: string) => ({
     ai_embedding_profile_id: '',

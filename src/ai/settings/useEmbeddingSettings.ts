@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi, discoverEmbeddingModels, rebuildEmbeddingIndex, testEmbeddingModel } from '@/api/aiProviders'
 import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
@@ -6,6 +6,7 @@ import { type TextIn, t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { createLaterTries } from '@/lib/laterTries'
+import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
@@ -18,6 +19,7 @@ import {
   readEmbeddingForm,
 } from './embedding'
 import type { Message } from './Parts'
+import { useKeptForm } from './useKeptForm'
 import '../texts'
 
 type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
@@ -27,7 +29,12 @@ export type EmbeddingSettings = ReturnType<typeof useEmbeddingSettings>
 
 export function useEmbeddingSettings() {
   const { status } = useAiStatus()
-  const [form, setForm] = useState(EMBEDDING_FORM_DEFAULTS)
+  const [stored, setStored] = useState(EMBEDDING_FORM_DEFAULTS)
+  const [typed, keep] = useKeptForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
+  const { form, opened } = typed ?? { form: stored, opened: stored }
+  const isTyped = typed !== null
+  /** A half-filled form stays, whatever was saved elsewhere. */
+  const isEdited = useLatest(isTyped)
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [testResult, setTestResult] = useState<EmbeddingTest | null>(null)
@@ -35,10 +42,6 @@ export function useEmbeddingSettings() {
   const [tries] = useState(createLaterTries)
   const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
   const [message, setMessage] = useState<Message | null>(null)
-  /** What the form was filled with. */
-  const opened = useRef(EMBEDDING_FORM_DEFAULTS)
-  /** Set by every change since the last load or save. */
-  const isEdited = useRef(false)
 
   const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ kind: 'warning', text: t(`aiEmbedding.${key}`) })
   const fail = useCallback(
@@ -52,11 +55,9 @@ export function useEmbeddingSettings() {
       const [settings, list] = await Promise.all([api.getAISettings(), aiProfilesApi.list()])
       const known = list.profiles ?? []
       setProfiles(known)
-      // A half-filled form stays, whatever was saved elsewhere.
+      const stored = readEmbeddingForm(settings)
+      setStored(stored)
       if (!isEdited.current) {
-        const stored = readEmbeddingForm(settings)
-        setForm(stored)
-        opened.current = stored
         setModels([])
         setTestResult(null)
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
@@ -93,8 +94,7 @@ export function useEmbeddingSettings() {
   }
 
   const change = (changes: Partial<EmbeddingSettingsForm>) => {
-    isEdited.current = true
-    setForm((before) => ({ ...before, ...changes }))
+    keep({ form: { ...form, ...changes }, opened })
     setTestResult(null)
     // Another provider has other models.
     if (!('model' in changes)) setModels([])
@@ -102,13 +102,12 @@ export function useEmbeddingSettings() {
 
   const store = async () => {
     try {
-      const { connection } = opened.current
-      const base = { ...buildEmbeddingSettingsUpdate(opened.current), connection }
+      const base = { ...buildEmbeddingSettingsUpdate(opened), connection: opened.connection }
       return await api.updateAISettings(buildEmbeddingSettingsUpdate(form), base)
     } catch (error) {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
         // Theirs are shown, to decide between the two.
-        isEdited.current = false
+        keep(null)
         await load()
       }
       throw error
@@ -132,6 +131,13 @@ export function useEmbeddingSettings() {
     isBusy: isLoading || busy.has('saving') || busy.has('rebuilding'),
     message,
     change,
+    isTyped,
+    giveUp: () => {
+      keep(null)
+      setModels([])
+      setTestResult(null)
+      setMessage(null)
+    },
     chooseSource: (source: EmbeddingSource) => {
       change({ source, ...(source === 'profile' && { profileId: form.profileId || (profiles[0]?.id ?? '') }) })
       setMessage(null)
@@ -172,9 +178,8 @@ export function useEmbeddingSettings() {
       return work('saving', 'saveFailed', async () => {
         const before = status?.embedding
         const saved = readEmbeddingForm(await store())
-        isEdited.current = false
-        setForm(saved)
-        opened.current = saved
+        keep(null)
+        setStored(saved)
         announce('sorna:ai-settings-changed')
         if (!saved.model) return { kind: 'warning', text: t('aiEmbedding.disabledSaved') }
         const isSame =

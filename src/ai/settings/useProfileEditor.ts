@@ -6,32 +6,45 @@ import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { useLatest } from '@/lib/useLatest'
+import { openShelf } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
+import { useKeptForm } from './useKeptForm'
 import '../texts'
 
 export type ProfileEditor = ReturnType<typeof useProfileEditor>
 
 const discoveryDelay = 700
+const formsName = 'ai-profiles'
+const newId = 'new'
 
-/** The saved providers, and the form of the chosen one. */
+/** The saved providers, and the form of the chosen one. What is half filled waits, also beside another profile. */
 export function useProfileEditor() {
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [activeProfileId, setActiveProfileId] = useState('')
   /** null: a new one is being entered. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
-  const [form, setForm] = useState(DEFAULT_AI_PROFILE)
-  /** What the form was filled with. */
-  const [opened, setOpened] = useState<AiProfile>()
+  const [shown, setShown] = useState<{ form: AiProfileForm; opened?: AiProfile }>({ form: DEFAULT_AI_PROFILE })
+  const [typed, keep] = useKeptForm<AiProfileForm, AiProfile | undefined>(formsName, selectedId ?? newId, 'apiKey')
+  const { form, opened } = typed ?? shown
   const [isLoading, setLoading] = useState(true)
   const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const selected = profiles.find(({ id }) => id === selectedId)
   const keepsKey = !!selected?.apiKeySet && hasSameOrigin(form.apiUrl, selected.apiUrl)
-  const discovery = useDiscovery(form, selectedId, keepsKey, setForm)
+  const isTyped = typed !== null
+  const latest = useLatest({ form, opened, isTyped, keep })
+  const discovery = useDiscovery(form, selectedId, keepsKey, (model) => {
+    const { isTyped, keep, form, opened } = latest.current
+    const filled = { form: { ...form, model }, opened }
+    if (form.model) return
+    if (isTyped) keep(filled)
+    else setShown(filled)
+  })
   const { clear } = discovery
 
   const fail = useCallback(
@@ -39,19 +52,27 @@ export function useProfileEditor() {
     [],
   )
 
-  const load = useCallback(async (preferredId?: string) => {
-    const answer = await aiProfilesApi.list()
-    setLoading(false)
-    const list = answer.profiles ?? []
-    setProfiles(list)
-    setActiveProfileId(answer.activeProfileId)
-    const shown =
-      list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === answer.activeProfileId) ?? list[0]
-    if (!shown) return
-    setSelectedId(shown.id)
-    setForm(profileToForm(shown))
-    setOpened(shown)
+  const show = useCallback((profile: AiProfile) => {
+    setSelectedId(profile.id)
+    setShown({ form: profileToForm(profile), opened: profile })
   }, [])
+
+  const load = useCallback(
+    async (preferredId?: string): Promise<AiProfile | undefined> => {
+      const answer = await aiProfilesApi.list()
+      setLoading(false)
+      const list = answer.profiles ?? []
+      setProfiles(list)
+      setActiveProfileId(answer.activeProfileId)
+      const next =
+        list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === answer.activeProfileId) ?? list[0]
+      // Whoever comes back to a new one that is half filled goes on there.
+      const isWriting = !preferredId && latest.current.isTyped
+      if (next && !isWriting) show(next)
+      return next
+    },
+    [show],
+  )
 
   useEffect(() => {
     const tries = createLaterTries()
@@ -79,9 +100,11 @@ export function useProfileEditor() {
     setBusy(null)
   }
 
-  const store = () => {
+  const store = async () => {
     if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
-    return opened && selectedId ? update(opened) : aiProfilesApi.create(form)
+    const answer = await (opened && selectedId ? update(opened) : aiProfilesApi.create(form))
+    keep(null)
+    return answer
   }
 
   const update = async (before: AiProfile) => {
@@ -92,7 +115,7 @@ export function useProfileEditor() {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
         // Theirs are shown, to decide between the two. Until they could be read, the server refuses again.
         await load(before.id).then(
-          () => setForm((theirs) => ({ ...theirs, name: form.name })),
+          (theirs) => theirs && keep({ form: { ...profileToForm(theirs), name: form.name }, opened: theirs }),
           () => {},
         )
       }
@@ -114,29 +137,35 @@ export function useProfileEditor() {
     message,
     discovery,
     change: (changes: Partial<AiProfileForm>) => {
-      setForm((before) => ({ ...before, ...changes }))
+      keep({ form: { ...form, ...changes }, opened })
       // It was said of what stood here before.
       setMessage(null)
     },
+    /** One that is new and half filled waits while another is looked at. */
+    hasNew: selectedId === null || openShelf(formsName).read(newId) !== null,
+    isTyped,
+    giveUp: () => {
+      keep(null)
+      const stored = selected ?? profiles.find(({ id }) => id === activeProfileId)
+      if (stored) show(stored)
+      setMessage(null)
+      clear()
+    },
     select: (profile: AiProfile) => {
-      setSelectedId(profile.id)
-      setForm(profileToForm(profile))
-      setOpened(profile)
+      show(profile)
       setMessage(null)
       clear()
     },
     startNew: () => {
       setSelectedId(null)
-      setForm({
-        ...DEFAULT_AI_PROFILE,
-        name: profiles.length > 0 ? `AI ${profiles.length + 1}` : t('aiProfile.firstName'),
-      })
+      const name = profiles.length > 0 ? `AI ${profiles.length + 1}` : t('aiProfile.firstName')
+      setShown({ form: { ...DEFAULT_AI_PROFILE, name } })
       setMessage(null)
       clear()
     },
     chooseProvider: (id: string) => {
       const { url, defaultModel } = findPreset(id)
-      setForm((before) => ({ ...before, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
+      keep({ form: { ...form, provider: id, apiUrl: url, apiKey: '', model: defaultModel }, opened })
       setMessage(null)
       clear()
     },
@@ -182,6 +211,7 @@ export function useProfileEditor() {
       if (!isAgreed) return
       await work('saving', async () => {
         const { activeProfileId: active } = await aiProfilesApi.remove(selectedId)
+        keep(null)
         await load(active)
         notifyAiProfilesChanged(active)
         return null
@@ -199,7 +229,7 @@ function useDiscovery(
   form: AiProfileForm,
   selectedId: string | null,
   keepsKey: boolean,
-  setForm: (change: (current: AiProfileForm) => AiProfileForm) => void,
+  offer: (model: string) => void,
 ) {
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [hint, setHint] = useState('')
@@ -226,7 +256,7 @@ function useDiscovery(
       setModels(found)
       setHint(found.length > 0 ? '' : t('aiProfile.noModels'))
       const first = found[0]?.id
-      if (first) setForm((before) => (before.model ? before : { ...before, model: first }))
+      if (first) offer(first)
     } catch (error) {
       if (!isLatest()) return
       setModels([])
