@@ -225,6 +225,7 @@ export const en = {
     noteDeleted: 'This note has been deleted',
     folderLockedItself: 'The folder “{{name}}” has locked itself. Its password opens your note again.',
     noteMovedToTrash: 'This note has been moved to Trash',
+    noteClosed: 'You no longer have access to the note that was open',
     openFileSuccess: 'Opened file: {{name}}',
     openFileFailed: 'Failed to open the file',
     dropToImportTitle: 'Drop to import',

@@ -209,6 +209,7 @@ export const zhCN = {
     noteDeleted: '该笔记已被删除',
     folderLockedItself: '文件夹“{{name}}”已自动锁定，输入密码后可继续编辑笔记',
     noteMovedToTrash: '该笔记已被移入回收站',
+    noteClosed: '你已无权访问刚才打开的笔记',
     openFileSuccess: '已打开文件：{{name}}',
     openFileFailed: '打开文件失败',
     dropToImportTitle: '释放以导入',
