@@ -55,6 +55,24 @@ describe('a repeating task', () => {
     expect(await ask('PUT', `/tasks/${next?.id}`, { isCompleted: 1 })).toMatchObject({ generatedTask: null })
   })
 
+  it('brings its subtasks along, unticked and in their order, and those that repeat only once', async () => {
+    const { id } = await add({ title: 'Month end', dueDate: '2096-01-31', repeatRule: 'monthly' })
+    const books = await add({ title: 'Books', parentId: id, dueAt: '2096-01-30T09:00' })
+    await add({ title: 'Receipts', parentId: books.id, isCompleted: 1 })
+    const mail = await add({ title: 'Mail', parentId: id, dueDate: '2096-01-01', repeatRule: 'weekly' })
+    await ask('PUT', `/tasks/${mail.id}`, { status: 'done' })
+    await ask('PUT', `/tasks/${books.id}`, { status: 'done' })
+    const { generatedTask: next } = await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, { status: 'done' })
+    const tasks = await ask<Task[]>('GET', '/tasks')
+    const below = (parentId = '') => tasks.filter((task) => task.parentId === parentId)
+    const [newBooks, newMail, ...more] = below(next?.id)
+    expect(newBooks).toMatchObject({ title: 'Books', isCompleted: 0, completedAt: null, dueAt: '2096-02-28T09:00' })
+    expect(newMail).toMatchObject({ title: 'Mail', isCompleted: 0, dueDate: '2096-02-06', repeatNumber: 1 })
+    expect(more).toEqual([])
+    expect(below(newBooks?.id)).toMatchObject([{ title: 'Receipts', isCompleted: 0 }])
+    expect(below(id)).toMatchObject([{ isCompleted: 1 }, { isCompleted: 1 }, { isCompleted: 0 }])
+  })
+
   it('keeps the day with which it began', async () => {
     const days = []
     let id = (await add({ title: 'Report', dueDate: '2096-01-31', repeatRule: 'monthly' })).id

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
-import { addDaysToDateKey, daysBetween, isDayWithinReach, isTimeWithinReach } from '@/lib/dateKeys'
+import { isDayWithinReach, isTimeWithinReach } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
 import { newTask, readPlainFields } from '@/tasks/model/record'
-import { nextRepeatDay, repeats } from '@/tasks/model/repeat'
 import { parseRepeatRule } from '@/tasks/model/repeatRule'
 import { afterCommit } from '../data/db'
 import { recordFileUses, type TextOrigin, takenFrom } from '../files/fileUses'
@@ -17,6 +16,8 @@ import { anyLength, type Input, idOf, numberOf, textOf, wholeNumberOf } from '..
 import type { Services } from '../services'
 import type { Asker, Right, Space, Thing } from '../types'
 import { createTaskChanges } from './changes'
+import type { StoredTask } from './storedTask'
+import { createSuccessors } from './successors'
 import { requireTextRoom } from './textRoom'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
@@ -36,19 +37,6 @@ export function taskFields(...more: string[]): string {
   return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
-}
-
-/** What a task's row holds beyond the record that clients see. */
-interface StoredTask extends Task {
-  repeatSeriesDay: string | null
-  repeatNumber: number
-  /** What it was captured from, and the words around it there. */
-  captureSourceId: string | null
-  captureExcerpt: string | null
-  inboxAt: string | null
-  /** Which page of whom has brought its newest words, and when. */
-  writtenBy: string | null
-  writtenAt: string | null
 }
 
 /** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */
@@ -85,6 +73,7 @@ export function createTaskStore(services: Services) {
   )
 
   const changesIn = createTaskChanges(db)
+  const succeed = createSuccessors(db, (row) => insert.run(row))
 
   /** Open lists and panels show it at once. */
   function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]): void {
@@ -259,61 +248,15 @@ export function createTaskStore(services: Services) {
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     // Who has ended it before may not have heard of the next one: the answer got lost.
     const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
-    const known = isEndedAgain ? (findSuccessor.get(stored.id) as string | undefined) : undefined
-    const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
-    showOthers(user, stored, successor ? [stored.id, successor] : [stored.id])
+    const known = isEndedAgain ? (findSuccessor.all(stored.id) as string[]) : []
+    const [successor, ...subtasks] = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
+    showOthers(user, stored, [stored.id, ...(successor ? [successor] : []), ...subtasks])
     return { task: answer(user, stored.id), generatedTask: successor ? answer(user, successor) : null }
   }
 
   function write(row: StoredTask): void {
     const changing = columns.filter((name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name))
     db.prepare(`UPDATE tasks SET ${changing.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
-  }
-
-  /** The next task of the series; null when it has ended, or when there is one already. */
-  function succeed(done: StoredTask, today: string): string | null {
-    const due = taskDueDay(done)
-    if (!repeats(done) || !due || findSuccessor.get(done.id)) return null
-    if (done.repeatEndCount && done.repeatNumber >= done.repeatEndCount) return null
-    const nextDay = nextRepeatDay(done, due, { seriesDay: done.repeatSeriesDay ?? due, today })
-    if (!nextDay || (done.repeatEndDate && nextDay > done.repeatEndDate)) return null
-    const id = randomUUID()
-    const now = serverTimestamp()
-    const repeatGroupId = done.repeatGroupId ?? done.id
-    insert.run({
-      ...done,
-      id,
-      status: 'todo',
-      isCompleted: 0,
-      completedAt: null,
-      dueDate: nextDay,
-      dueAt: done.dueAt && `${nextDay}${done.dueAt.slice(10)}`,
-      startDate: done.startDate && movedAlong(done.startDate, due, nextDay),
-      repeatGroupId,
-      repeatGeneratedFromId: done.id,
-      repeatNumber: done.repeatNumber + 1,
-      inboxAt: null,
-      writtenBy: null,
-      writtenAt: null,
-      clientKey: null,
-      createdAt: now,
-      updatedAt: now,
-    })
-    db.prepare('UPDATE tasks SET repeatGroupId = ? WHERE id = ?').run(repeatGroupId, done.id)
-    for (const reminder of db
-      .prepare('SELECT userId, offsetMinutes, enabled FROM task_reminders WHERE taskId = ?')
-      .all(done.id) as object[]) {
-      db.prepare(
-        `INSERT INTO task_reminders (id, taskId, userId, offsetMinutes, enabled)
-         VALUES (@id, @taskId, @userId, @offsetMinutes, @enabled)`,
-      ).run({ ...reminder, id: randomUUID(), taskId: id })
-    }
-    db.prepare('INSERT INTO task_label_uses SELECT ?, labelId FROM task_label_uses WHERE taskId = ?').run(id, done.id)
-    db.prepare(
-      'INSERT INTO file_uses (attachmentId, taskId) SELECT attachmentId, ? FROM file_uses WHERE taskId = ?',
-    ).run(id, done.id)
-    tell.run(id, done.userId, done.workspaceId, 'created', now)
-    return id
   }
 
   /**
@@ -440,10 +383,6 @@ export function timeOf(input: Input, name: string): string | undefined {
   const time = Date.parse(isWhole ? text : `${text.replace(' ', 'T')}Z`)
   if (!isTimeWithinReach(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
   return serverTimestamp(new Date(time))
-}
-
-function movedAlong(start: string, due: string, nextDue: string): string {
-  return `${addDaysToDateKey(taskDatePart(start), daysBetween(due, nextDue))}${start.slice(10)}`
 }
 
 function within(text: string, longest: number): string {

@@ -20,16 +20,20 @@ const sizes = {
 
 /** What is no longer than the one `before`, which it replaces, always fits. */
 export function requireTextRoom(db: Database, space: Space, kind: keyof typeof sizes, text: string, before = ''): void {
-  if (text.length <= Math.max(before.length, shortLength)) return
+  if (hasTextRoom(db, space, kind, text.length, before.length)) return
+  throw new Refusal(413, 'TOO_LARGE', {
+    en: 'The tasks of this space hold too much text already. Please move long texts into notes.',
+    zh: '当前空间的任务文字过多，请将较长的内容移到笔记中',
+  })
+}
+
+export function hasTextRoom(db: Database, space: Space, kind: keyof typeof sizes, length: number, before = 0): boolean {
+  if (length <= Math.max(before, shortLength)) return true
   const taken = Number(
     db
       .prepare(sizes[kind](spaceFilter(space)))
       .pluck()
       .get(spaceValue(space)),
   )
-  if (taken + text.length - before.length <= maxTextOfSpace) return
-  throw new Refusal(413, 'TOO_LARGE', {
-    en: 'The tasks of this space hold too much text already. Please move long texts into notes.',
-    zh: '当前空间的任务文字过多，请将较长的内容移到笔记中',
-  })
+  return taken + length - before <= maxTextOfSpace
 }

@@ -1,4 +1,4 @@
-import type { Task } from '@/api/routes/tasks'
+import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
 
 /** Merged over the record of the same id, or put first. */
 export function upsertById<T extends { id: string }>(list: readonly T[], record: T): T[] {
@@ -17,4 +17,11 @@ export function mergeTasks(list: readonly Task[], found: readonly Task[], gone: 
     .reduce<readonly Task[]>(upsertTask, list)
     .filter(({ id }) => !gone.has(id))
     .sort((a, b) => a.sortOrder - b.sortOrder)
+}
+
+/** After a change: with the next one of a repeating task in its place. */
+export function withAnswer(list: readonly Task[], { task, generatedTask }: TaskUpdateResult): readonly Task[] {
+  const next = list.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
+  const isNew = generatedTask && !next.some(({ id }) => id === generatedTask.id)
+  return isNew ? mergeTasks(next, [generatedTask], new Set()) : next
 }

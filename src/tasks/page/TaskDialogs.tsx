@@ -40,17 +40,7 @@ export function TaskDialogs({
     )
   }
   if (dialog === 'projects') {
-    return (
-      <ProjectPickerSheet
-        {...projects}
-        onSelect={onProject}
-        onCreate={async (name) => {
-          const project = await projects.createProject(name)
-          if (project) projects.setSelectedProjectId(project.id)
-        }}
-        onClose={onClose}
-      />
-    )
+    return <ProjectPickerSheet {...projects} onSelect={onProject} onClose={onClose} />
   }
   if (dialog !== 'reminders') return null
   return (

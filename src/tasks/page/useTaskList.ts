@@ -15,7 +15,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { isOnItsWay } from '../capture/inbox'
 import { wholeChange, withoutOrigin } from '../model/fields'
-import { mergeTasks, upsertTask } from '../model/lists'
+import { mergeTasks, upsertTask, withAnswer } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
@@ -211,15 +211,18 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.running += 1
       put(show)
       let isDone = false
+      let hasSubtasks = false
       try {
         const answer = await send()
-        if (answer) put((known) => takeIn(known, answer))
+        if (answer) put((known) => withAnswer(known, answer))
+        // The next one of a repeating task brings its own.
+        hasSubtasks = !!answer?.generatedTask && current.current.some(({ parentId }) => parentId === answer.task.id)
         isDone = true
       } catch (error) {
         console.error('[tasks] change failed:', error)
         onFailure?.(error)
       }
-      endChange(!isDone)
+      endChange(!isDone || hasSubtasks)
       if (isDone) told.current.onChanged()
       return isDone
     }
@@ -450,11 +453,6 @@ function withStored(tasks: readonly Task[], localId: string, stored: Task): read
       if (task.id === localId) return stored
       return task.parentId === localId ? { ...task, parentId: stored.id } : task
     })
-}
-
-function takeIn(tasks: readonly Task[], { task, generatedTask }: TaskUpdateResult): Task[] {
-  const next = tasks.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
-  return generatedTask && !next.some(({ id }) => id === generatedTask.id) ? [...next, generatedTask] : next
 }
 
 /** The siblings take the places that they had together, from the first one on. */
