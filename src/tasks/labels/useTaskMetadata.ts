@@ -8,6 +8,7 @@ import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import { withAnswer } from '../model/lists'
 import '../texts'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
@@ -47,7 +48,9 @@ export function useTaskMetadata() {
       toast.error(t('tasks.smart.loadFailed'))
       setTasks((before) => (Array.isArray(before) ? before : 'failed'))
     }
-  }, [])
+    // Repeating tasks that were ticked meanwhile have handed their labels on.
+    void read()
+  }, [read])
 
   useEffect(() => void reload(), [reload])
   useEffect(() => followList('taskLabels', read), [read])
@@ -87,11 +90,7 @@ export function useTaskMetadata() {
             { isCompleted, status: isCompleted ? 'done' : 'todo' },
             'one value',
           )
-          setTasks((before) =>
-            Array.isArray(before)
-              ? before.map((one) => (one.id === task.id ? { ...one, ...answer.task } : one))
-              : before,
-          )
+          setTasks((before) => (Array.isArray(before) ? withAnswer(before, answer) : before))
         })
       },
     }
