@@ -6,7 +6,7 @@ import { readPage, writtenFor } from './raisedText'
  * takes that text alone gets here what the page says.
  */
 
-const hasSigns = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|<img\b[^>]*\bmath/i
+const hasSigns = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|\bdata-math-source|<img\b[^>]*\bmath/i
 /** More than enough to know a place by. */
 const contexts = [
   [30, 15],

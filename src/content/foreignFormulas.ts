@@ -6,10 +6,21 @@ import { latexOf } from './mathMl'
  * show, so any one of these may be all that there is.
  */
 
+/** The pages of our own that show notes, which name the source on the formula itself. */
+const own = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
 /** From the outermost, which holds all ways in which a formula is drawn. */
-const drawn = ['.mwe-math-element', '.katex-display', '.katex', '.MathJax_Display', '.MathJax', 'mjx-container', 'math']
+const drawn = [
+  own,
+  '.mwe-math-element',
+  '.katex-display',
+  '.katex',
+  '.MathJax_Display',
+  '.MathJax',
+  'mjx-container',
+  'math',
+]
 const displayed =
-  '.mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
+  '.math-view-block, [data-math-display="1"], .mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
 const shapes = '[data-mml-node="math"]'
 const pictures = 'img[alt]:is(.latex, .tex, [class*="math"])'
 const tex = /\\[a-z]|[_^=]|^\S$/i
@@ -40,6 +51,8 @@ export function findFormulas(body: HTMLElement): ForeignFormula[] {
 }
 
 function sourceOf(element: Element): string {
+  const ours = element.matches(own) && ownSource(element as HTMLElement)
+  if (ours) return ours
   const written = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
   if (written) return withoutStyle(written)
   const math = element.matches('math') ? element : element.querySelector('math')
@@ -49,6 +62,16 @@ function sourceOf(element: Element): string {
   if (named && tex.test(named)) return withoutStyle(named.trim())
   const formula = math ?? redraw(element)
   return formula ? latexOf(formula).trim() : ''
+}
+
+function ownSource({ dataset }: HTMLElement): string {
+  const { latex = '', mathSource, mathSourceMd } = dataset
+  try {
+    const bytes = Uint8Array.from(atob(mathSource ?? mathSourceMd ?? ''), (character) => character.charCodeAt(0))
+    return (latex || new TextDecoder().decode(bytes)).trim()
+  } catch {
+    return '' // damaged
+  }
 }
 
 /** A place in a line decides for itself how large its formulas are. */

@@ -3,6 +3,7 @@ import { lacksSigns } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
+import { readReaderPage } from './readerPages'
 import { findSingleCell } from './singleCell'
 import { buildWordLists } from './wordLists'
 
@@ -30,7 +31,9 @@ const meantStyles: [name: string, unmarked: RegExp][] = [
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
-    const root = adaptForeignHtml(parseInertHtml(html))
+    const page = parseInertHtml(html)
+    readReaderPage(page)
+    const root = adaptForeignHtml(page)
     if (isWordSource) buildWordLists(root)
     dropBrowserAdditions(root)
     unwrapSingleCell(root)

@@ -51,7 +51,7 @@ export function CodeView({ code, language }: { code: string; language: string })
         </button>
       </header>
       <pre>
-        <code>{useHighlighted(code, language)}</code>
+        <code className={`language-${language}`}>{useHighlighted(code, language)}</code>
       </pre>
     </div>
   )

@@ -89,7 +89,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     link.click()
   }
   return (
-    <figure style={{ width: figureWidths[shape] }} className="video-figure">
+    <figure data-src={url} style={{ width: figureWidths[shape] }} className="video-figure">
       <figcaption>
         <Film className="size-4" />
         <span className="min-w-0 flex-1 truncate">{name || 'video'}</span>

@@ -52,6 +52,8 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     <Box
       {...shared}
       className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected')}
+      // Goes along with what is copied: typeset, a fraction is only two numbers.
+      data-latex={source.trim()}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output; it escapes the source and refuses what needs trust
       dangerouslySetInnerHTML={{ __html: rendered.html }}
     />

@@ -172,7 +172,7 @@ function Picture(props: Props<'img'>) {
   const { src, alt = '' } = props
   if (!alt.startsWith(videoAlt)) return <SharedMarkdownImage {...props} />
   return (
-    <figure className="shared-video">
+    <figure data-src={resolveAttachmentUrl(typeof src === 'string' ? src : '')} className="shared-video">
       <Video src={typeof src === 'string' ? src : ''} />
       <figcaption>{alt.slice(videoAlt.length)}</figcaption>
     </figure>

@@ -249,7 +249,7 @@ function sharedVideo(attrs: RichTextNode['attrs']): string {
   const caption = name && `<figcaption>${escapeSharedNoteHtml(name)}</figcaption>`
   if (attrs?.kind === 'file') {
     const address = escapeSharedNoteHtml(resolveAttachmentUrl(src))
-    return `<figure class="shared-video"><video src="${address}" controls preload="metadata"></video>${caption}</figure>`
+    return `<figure class="shared-video" data-src="${address}"><video src="${address}" controls preload="metadata"></video>${caption}</figure>`
   }
   const player = playerAddress(src) ?? playerAddress(page)
   if (player) return `<div class="shared-video" data-video-player="${escapeSharedNoteHtml(player)}"></div>`

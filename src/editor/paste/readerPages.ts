@@ -1,0 +1,97 @@
+import { htmlToMarkdown } from '@/content/htmlToMarkdown'
+import { inlineFormulas } from '@/content/inlineFormula'
+
+/*
+ * Pages that show notes have them in the words of a page: our previews and shared pages, and those of others that draw
+ * footnotes and code in the same way. What is copied there becomes a note's own again.
+ */
+
+const codeHeads = '.code-view > header, .shared-code-toolbar'
+const footnotes = 'section[data-footnotes] li[id], .shared-footnote-def'
+const backLinks = '[data-footnote-backref], .shared-footnote-def-marker'
+/** Besides dollar signs, which also stand before prices. */
+const formulaSigns = /\\[a-z]|[\^_][{\da-z]/i
+const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
+
+/** Changes the body. */
+export function readReaderPage(body: HTMLElement): void {
+  for (const head of body.querySelectorAll(codeHeads)) head.remove()
+  // Code has the colours of its language, wherever it stands.
+  for (const part of body.querySelectorAll('pre [style]')) part.removeAttribute('style')
+  for (const code of body.querySelectorAll('pre')) {
+    const isAll = (box: Element | null) => box && box !== body && box.textContent?.trim() === code.textContent?.trim()
+    for (let box: Element | null = code; isAll(box); box = box?.parentElement ?? null) box?.removeAttribute('style')
+  }
+  for (const video of body.querySelectorAll<HTMLElement>('figure[data-src]')) readVideo(video)
+  readFootnotes(body)
+  readWrittenFormulas(body)
+}
+
+/** Browsers copy only what is written below a video. */
+function readVideo(figure: HTMLElement): void {
+  const video = figure.ownerDocument.createElement('video')
+  video.setAttribute('src', figure.dataset.src ?? '')
+  video.setAttribute('data-filename', figure.querySelector('figcaption')?.textContent?.trim() ?? '')
+  figure.replaceWith(video)
+}
+
+function readFootnotes(body: HTMLElement): void {
+  const numbers = new Map<string, string>()
+  for (const [index, footnote] of [...body.querySelectorAll<HTMLElement>(footnotes)].entries()) {
+    const number = /\d+/.exec(footnote.querySelector('.shared-footnote-def-index')?.textContent ?? '')?.[0]
+    const identifier = number ?? String(index + 1)
+    for (const link of footnote.querySelectorAll(backLinks)) link.remove()
+    numbers.set(footnote.id, identifier)
+    const definition = body.ownerDocument.createElement('div')
+    definition.setAttribute('data-footnote-def', identifier)
+    definition.setAttribute('data-footnote-identifier', identifier)
+    definition.setAttribute('data-footnote-content', htmlToMarkdown(footnote.innerHTML).trim())
+    footnote.remove()
+    body.append(definition)
+  }
+  for (const section of body.querySelectorAll('section[data-footnotes]')) section.remove()
+  for (const link of body.querySelectorAll<HTMLAnchorElement>('a[data-footnote-ref], a[data-footnote-jump]')) {
+    const identifier = numbers.get(/#(.+)$/.exec(link.getAttribute('href') ?? '')?.[1] ?? '')
+    const place = link.closest('sup') ?? link
+    const reference = body.ownerDocument.createElement('sup')
+    if (identifier) {
+      reference.setAttribute('data-footnote-ref', identifier)
+      reference.setAttribute('data-footnote-identifier', identifier)
+    } else if (!link.matches('[data-footnote-jump]') && !isOfThisPage(link)) continue
+    // Its footnote was not copied, and the page's address leads nowhere.
+    else reference.textContent = link.textContent?.replace(/[[\]]/g, '') ?? ''
+    place.replaceWith(reference)
+  }
+}
+
+const isOfThisPage = (link: Element) => link.getAttribute('href')?.startsWith(`${location.origin}/`)
+
+/** Our chat, and some pages, show a formula as it is written. */
+function readWrittenFormulas(body: HTMLElement): void {
+  const texts: Text[] = []
+  const walker = body.ownerDocument.createTreeWalker(body, 4)
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  for (const text of texts) {
+    if (!text.data.includes('$') || text.parentElement?.closest('pre, code, [data-latex]')) continue
+    const block = displayFormula.exec(text.data)?.[1]?.trim()
+    if (block && text.parentElement?.matches('p') && text.parentElement.childNodes.length === 1) {
+      text.parentElement.replaceWith(formula(body, 'div', block))
+      continue
+    }
+    const parts: (string | Element)[] = []
+    let position = 0
+    for (const { 0: written, 1: latex = '', index } of text.data.matchAll(inlineFormulas)) {
+      if (!formulaSigns.test(latex)) continue
+      parts.push(text.data.slice(position, index), formula(body, 'span', latex))
+      position = index + written.length
+    }
+    if (parts.length > 0) text.replaceWith(...parts, text.data.slice(position))
+  }
+}
+
+function formula(body: HTMLElement, tag: 'div' | 'span', latex: string): Element {
+  const element = body.ownerDocument.createElement(tag)
+  element.setAttribute(tag === 'div' ? 'data-math-block' : 'data-math-inline', 'true')
+  element.setAttribute('data-latex', latex)
+  return element
+}
