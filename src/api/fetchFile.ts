@@ -1,7 +1,9 @@
 import { parseAddress, registerSignedAttachmentUrls } from './attachmentAccess'
 import { callServer, inReadableWords, type ServerCall } from './callServer'
-import { directJson, requestFailed, withQuery } from './routeHelpers'
+import { directJson, requestFailed, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
+
+const askTimeout = 10_000
 
 /** A file from an address that loads by itself, as `resolveAttachmentUrl` gives it, or one that lies beside the page. */
 export async function fetchFile(address: string | URL, request?: RequestInit): Promise<Response> {
@@ -36,6 +38,16 @@ export async function fetchAsReader<T>(
   if (isOwn) return callServer(address, call, read)
   const signal = call.timeout ? AbortSignal.timeout(call.timeout) : undefined
   return read(await fetchReadably(address, { credentials: 'omit', signal }))
+}
+
+/** Whether whoever is signed in may open a stored file where it lies. Without an answer nothing speaks against it. */
+export function mayReadFile(id: string): Promise<boolean> {
+  const address = getBaseUrl() + route`/attachments/${id}`
+  return callServer(
+    address,
+    { method: 'HEAD', timeout: askTimeout },
+    ({ status }) => ![403, 404].includes(status),
+  ).catch(() => true)
 }
 
 /** The right to see a note's files, for pages on which that note isn't open. */

@@ -22,7 +22,7 @@ const maxWork = 3000
 /** More than these load as they are scrolled to, even if all of a long note is selected. */
 const maxLoadedAhead = 30
 
-const ownServer = () => parseAddress(getBaseUrl())?.href ?? ''
+export const ownAddress = () => parseAddress(getBaseUrl())?.href ?? ''
 
 /** A copy can't wait: what is selected loads already, also out of view. */
 export const copiedPictures = Extension.create({
@@ -61,8 +61,8 @@ export function embedPictures(copy: DocumentFragment | HTMLElement, view: Editor
     const drawn = found && performance.now() - started < maxWork ? draw(found) : null
     const own = picture.outerHTML
     picture.setAttribute(stored, own)
-    picture.setAttribute(storedAt, ownServer())
-    picture.setAttribute('src', drawn ?? parseAddress(source, ownServer())?.href ?? source)
+    picture.setAttribute(storedAt, ownAddress())
+    picture.setAttribute('src', drawn ?? parseAddress(source, ownAddress())?.href ?? source)
     if (!found || !drawn) continue
     for (const name of ['style', 'height', 'data-image-rotation', 'data-image-flip-x']) picture.removeAttribute(name)
     const width = Math.round(found.frame.getBoundingClientRect().width)
@@ -75,12 +75,18 @@ export function restorePictures(html: string): string {
   if (!html.includes(stored)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const picture of body.querySelectorAll(`img[${stored}]`)) {
-    const own = new DOMParser().parseFromString(picture.getAttribute(stored) ?? '', 'text/html').querySelector('img')
-    const isOwn = picture.getAttribute(storedAt) === ownServer()
-    if (own && isOwn && attachmentIdFromUrl(own.getAttribute('src') ?? '')) picture.replaceWith(own)
+    const own = storedPicture(picture)
+    if (own) picture.replaceWith(own)
     else for (const name of [stored, storedAt]) picture.removeAttribute(name)
   }
   return body.innerHTML
+}
+
+/** What a copied picture is in the note that it comes from; null when that lies on another server. */
+export function storedPicture(picture: Element): HTMLImageElement | null {
+  const written = picture.getAttribute(storedAt) === ownAddress() && picture.getAttribute(stored)
+  const own = written ? new DOMParser().parseFromString(written, 'text/html').querySelector('img') : null
+  return own && attachmentIdFromUrl(own.getAttribute('src') ?? '') ? own : null
 }
 
 interface Shown {

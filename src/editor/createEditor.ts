@@ -19,6 +19,7 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { withOwnSigns } from './paste/normalizeHtml'
+import { keepPastedFiles } from './paste/pastedFiles'
 import { getCachedPlainText } from './plainText'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
 import './texts'
@@ -92,7 +93,13 @@ function editorProps(session: EditorSession): EditorProps {
       dblclick: (view, event) => view.editable && handleImageClick(session, event),
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
-    handleDrop: (view, event, slice, moved) =>
-      handleDrop(session, view, event, moved) || (!moved && dropWithFootnotes(view, event, slice)),
+    handleDrop(view, event, slice, moved) {
+      if (handleDrop(session, view, event, moved)) return true
+      if (moved) return false
+      const html = event.dataTransfer?.getData('text/html') ?? ''
+      // Once it stands in the text.
+      queueMicrotask(() => void keepPastedFiles(session, html))
+      return dropWithFootnotes(view, event, slice)
+    },
   }
 }

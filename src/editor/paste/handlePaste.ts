@@ -21,6 +21,7 @@ import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { numberPassage } from '../renumberFootnotes'
 import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
+import { keepPastedFiles } from './pastedFiles'
 import { linkSelectedText, markPastedText } from './pastedMarks'
 import { joinTextAndPictures, placePictures } from './rtf/placePictures'
 import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
@@ -81,6 +82,7 @@ function paste(
       pasteCut(session.getNote().id, transaction, replaced)
       if (footnotes.length > 0) transaction.insert(transaction.doc.content.size, footnotes)
     })
+    void keepPastedFiles(session, rawHtml)
     return
   }
   const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
@@ -141,12 +143,17 @@ function pasteText(
   if (risk.total > 0) {
     const anchor = session.anchors.take()
     void askAboutColors(session, anchor, html, risk)
-      .then((inserted) => inserted && tellFailedImages(session, pasted))
+      .then((inserted) => inserted && finishPage(session, pasted, rawHtml))
       .finally(() => session.anchors.release(anchor))
     return
   }
   insertSlice(view, event, parseOpenSlice(schema, content), markPastedText)
+  finishPage(session, pasted, rawHtml)
+}
+
+function finishPage(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
   tellFailedImages(session, pasted)
+  void keepPastedFiles(session, rawHtml)
 }
 
 function describe(text: string, html: string, rtf: string, files: readonly File[]): void {

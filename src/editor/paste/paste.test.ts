@@ -44,6 +44,26 @@ function pasteInto(
 const png = new File(['picture'], 'a.png', { type: 'image/png' })
 const pageStyle = 'color: rgb(0, 0, 0); font-size: 16px; -webkit-text-stroke-width: 0px'
 
+it('what the writer may not read where it lies is stored anew, as far as it was copied', async () => {
+  const [picture, paper] = ['1', '2'].map((digit) => `${digit.repeat(8)}-1111-4111-8111-${digit.repeat(12)}`)
+  vi.spyOn(window, 'fetch').mockResolvedValue(new Response(null, { status: 404 }))
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const upload = vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: '/api/attachments/new' } as Attachment)
+  const stored = `&lt;img src='/api/attachments/${picture}' data-image-rotation='90'&gt;`
+  const at = `${location.origin}/api`
+  const html =
+    `<p data-pm-slice="0 0 []">b <img src="data:image/png;base64,AAAA" data-stored-picture="${stored}" ` +
+    `data-stored-at="${at}"> <a href="/api/attachments/${paper}">paper</a></p>`
+  const { editor, session } = openEditor(doc(p('a')))
+  const clipboardData = { files: [], getData: (type: string) => (type === 'text/html' ? html : '') }
+  editor.view.pasteHTML(html, { clipboardData, preventDefault() {} } as unknown as ClipboardEvent)
+  await vi.waitFor(() => expect(session.notices.current.get()?.message).toMatch(/One file/))
+  expect(upload.mock.calls).toMatchObject([['n1', { name: 'image.png', type: 'image/png' }]])
+  const images: unknown[] = []
+  editor.state.doc.descendants(({ type, attrs }) => void (type.name === 'image' && images.push(attrs)))
+  expect(images).toMatchObject([{ src: '/api/attachments/new', rotation: 0 }])
+})
+
 describe('what the clipboard becomes', () => {
   it.each([
     ['a word of a sentence', { text: 'big', html: `<span style="${pageStyle}">big</span>` }, 'paragraph("a bigcat")'],
@@ -110,6 +130,35 @@ describe('what the clipboard becomes', () => {
       'powers in a text that looks like Markdown',
       { text: '* 102\n* 103\n* 104', html: '<p>* 10<sup>2</sup><br>* 10<sup>3</sup><br>* 10<sup>4</sup></p>' },
       'paragraph("a * 10²"), paragraph("* 10³"), paragraph("* 10⁴cat")',
+    ],
+    [
+      'a part of our own preview, with its formulas, code and footnotes',
+      {
+        text: '3\n500\nPython\nprint()\nb1\n\nFootnote\nWhat ↩',
+        html:
+          '<p><span class="math-view-inline" data-latex="\\frac{500}{3}"><span class="katex">3500</span></span></p>' +
+          '<div class="code-view" style="color: #fff"><header><span>Python</span><button>Copy</button></header>' +
+          '<pre style="color: #fff"><code class="language-python">print()</code></pre></div>' +
+          '<p>b<sup><a data-footnote-ref="true" href="http://localhost:3000/#fn-x">1</a></sup></p>' +
+          '<section data-footnotes="true"><h2>Footnote</h2><ol><li id="fn-x"><p>What <b>is</b> ' +
+          '<a data-footnote-backref href="#fnref-x">↩</a></p></li></ol></section>',
+      },
+      'paragraph("a ", mathInline), codeBlock("print()"), paragraph("b", footnoteReference), footnoteDefinition, paragraph("cat")',
+    ],
+    [
+      'a sentence of a shared page, whose footnote stays there',
+      {
+        text: '3\n500\nb[1]',
+        html:
+          '<p><span class="shared-math-inline" data-math-source="XGZyYWN7NTAwfXszfQ==" data-math-display="0">3500</span> ' +
+          'b<sup data-footnote-ref=""><a href="http://a.test/share/x#fn-1" data-footnote-jump="1">[1]</a></sup></p>',
+      },
+      'paragraph("a ", mathInline, " b¹cat")',
+    ],
+    [
+      'an answer of the chat, and its prices',
+      { text: '$\\frac{1}{2}$ of $5 or $6', html: '<p>$\\frac{1}{2}$ of <b>$5</b> or $6</p>' },
+      'paragraph("a ", mathInline, " of ", bold("$5"), " or $6cat")',
     ],
     [
       'a script in disguise',

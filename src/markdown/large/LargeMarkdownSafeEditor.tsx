@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
 import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
 import { refuseGuestFiles } from '@/editor/guestWriting'
 import { createTitleHandle } from '@/editor/typedTitle'
@@ -60,7 +61,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     places.extension,
     taskClicks,
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
-    notePartHandlers(places),
+    notePartHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)

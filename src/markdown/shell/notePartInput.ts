@@ -1,9 +1,13 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { attachmentIdFromUrl } from '@/api/attachmentAccess'
+import type { Attachment } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
 import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
 import { numberPassage } from '@/content/passageFootnotes'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
+import { findCopiedFiles, takeCopiedFiles } from '@/editor/copiedFiles'
+import { storedPicture } from '@/editor/copiedPictures'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { withLineFeeds } from '@/lib/withLineFeeds'
@@ -13,17 +17,25 @@ import '@/editor/texts'
 
 const loadTimeout = 5000
 
+type Upload = (file: File) => Promise<Attachment>
+
+interface Home {
+  places: InsertPlaces
+  /** Missing for guests, who add no files. */
+  upload?: Upload
+}
+
 /**
  * What is pasted or dropped out of a rich-text note becomes Markdown. Words without any formatting, and whatever comes from
  * elsewhere, are left to the editor, and so is all that goes into code. A page's powers and formulas stay what they are.
  */
-export function notePartHandlers(places: InsertPlaces): Extension {
+export function notePartHandlers(places: InsertPlaces, upload?: Upload): Extension {
   /** Of the text that the editor takes next. */
   let page = ''
   const handlers = EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
       const { main, ranges } = view.state.selection
-      if (ranges.length === 1 && takeNotePart(view, places, clipboardData, main)) return true
+      if (ranges.length === 1 && takeNotePart(view, { places, upload }, clipboardData, main)) return true
       page = pageWithSigns(view, clipboardData, main.from)
       return false
     },
@@ -31,7 +43,7 @@ export function notePartHandlers(places: InsertPlaces): Extension {
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
       if (position === null) return false
       const place = { from: position, to: position }
-      if (!takeNotePart(view, places, event.dataTransfer, place)) {
+      if (!takeNotePart(view, { places, upload }, event.dataTransfer, place)) {
         page = pageWithSigns(view, event.dataTransfer, position)
         return false
       }
@@ -55,10 +67,10 @@ function pageWithSigns(view: EditorView, data: DataTransfer | null, position: nu
   return lacksSigns(html) && !isInCode(view, position) ? html : ''
 }
 
-function takeNotePart(view: EditorView, places: InsertPlaces, data: DataTransfer | null, place: InsertPlace): boolean {
+function takeNotePart(view: EditorView, home: Home, data: DataTransfer | null, place: InsertPlace): boolean {
   const html = data?.getData('text/html') ?? ''
   if (!data || view.state.readOnly || !isFormattedPart(html) || isInCode(view, place.from)) return false
-  void insertNotePart(view, places, place, html, withLineFeeds(data.getData('text/plain')))
+  void insertNotePart(view, home, place, html, withLineFeeds(data.getData('text/plain')))
   return true
 }
 
@@ -83,7 +95,7 @@ function isInCode({ state: { doc } }: EditorView, position: number): boolean {
 /** Whatever is typed before the converter is there stays behind the part. */
 async function insertNotePart(
   view: EditorView,
-  places: InsertPlaces,
+  { places, upload }: Home,
   { from, to }: InsertPlace,
   html: string,
   plain: string,
@@ -95,7 +107,8 @@ async function insertNotePart(
     const converter = await Promise.race([import('./notePart'), wait(loadTimeout)])
     if (!converter) throw new Error('The converter takes too long to load.')
     const [before, after] = [doc.sliceString(0, from), doc.sliceString(to)]
-    text = numberPassage(converter.writeNotePart(html, before, after), () => `${before}\n${after}`)
+    const part = upload ? await withOwnFiles(html, upload) : html
+    text = numberPassage(converter.writeNotePart(part, before, after), () => `${before}\n${after}`)
     if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain
@@ -104,4 +117,26 @@ async function insertNotePart(
   }
   if (!places.insert(view, place, () => text)) tellPlaceLost(text)
   places.release(place)
+}
+
+/** With the files that the writer may not read where they lie, stored anew. */
+async function withOwnFiles(html: string, upload: Upload): Promise<string> {
+  const files = findCopiedFiles(html)
+  if (files.length === 0) return html
+  const { moved, missing } = await takeCopiedFiles(files, upload)
+  if (missing > 0) toast.error(t('tiptap.copiedFilesMissing', { count: missing }))
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const picture of body.querySelectorAll('img')) {
+    const id = attachmentIdFromUrl(storedPicture(picture)?.getAttribute('src') ?? '')
+    const file = id ? moved.get(id) : undefined
+    if (!file?.isDrawn) continue
+    const own = body.ownerDocument.createElement('img')
+    own.src = file.url
+    own.alt = picture.alt
+    if (file.width) own.width = file.width
+    picture.replaceWith(own)
+  }
+  let part = body.innerHTML
+  for (const [id, { stored }] of moved) if (stored) part = part.replaceAll(id, stored.id)
+  return part
 }

@@ -2,6 +2,7 @@ import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
 import { rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
@@ -88,7 +89,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
     selectionBubblePlugin(setBubble),
     taskClicks,
-    notePartHandlers(places),
+    notePartHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)

@@ -1,0 +1,107 @@
+import { attachmentIdFromUrl, parseAddress } from '@/api/attachmentAccess'
+import { fetchFile, mayReadFile } from '@/api/fetchFile'
+import type { Attachment } from '@/api/records'
+import { ensureImageExtension } from '@/files/download'
+import { forEachFew } from '@/lib/forEachFew'
+import { dataUrlToBlob } from './commands/downloads'
+import { ownAddress, storedPicture } from './copiedPictures'
+
+/*
+ * What is copied names the files of its note. Whoever pastes it may have another account, which may not read them there: then
+ * the file itself is stored anew, as far as it came along.
+ */
+
+interface CopiedFile {
+  id: string
+  name: string
+  /** The picture itself, or an address that opens the file for anybody; empty when it didn't come along. */
+  copy: string
+  /** As wide as it was seen. */
+  width: number | null
+}
+
+/** A file that has another address by now. */
+export interface MovedFile {
+  url: string
+  /** What was stored anew; null: the writer may read the file where it lies. */
+  stored: Attachment | null
+  /** It was copied as it was seen: nothing is left to turn. */
+  isDrawn: boolean
+  width: number | null
+}
+
+interface Taken {
+  moved: Map<string, MovedFile>
+  /** How many the writer can't open, and nobody has copied. */
+  missing: number
+}
+
+const withFile = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
+
+/** The files of this server that are named in copied HTML. */
+export function findCopiedFiles(html: string): CopiedFile[] {
+  if (!html.includes('/api/attachments/') && !html.includes('data-sorna-attachment-id')) return []
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const files = new Map<string, CopiedFile>()
+  for (const element of body.querySelectorAll<HTMLElement>(withFile)) {
+    const own = storedPicture(element)
+    const source = element.getAttribute('src') ?? element.dataset.src ?? element.getAttribute('href') ?? ''
+    const address = own?.getAttribute('src') ?? shownFile(element, source)
+    const id = attachmentIdFromUrl(address)
+    if (!id || !(own || isOfThisServer(address))) continue
+    const isOpen = /^(?:data|blob):/.test(source) || /[?&]sig=/.test(source)
+    if (!isOpen && files.has(id)) continue
+    files.set(id, {
+      id,
+      name: element.getAttribute('download') || element.dataset.filename || element.getAttribute('alt') || '',
+      copy: isOpen ? source : '',
+      width: own?.hasAttribute('width') ? Number(element.getAttribute('width')) || null : null,
+    })
+  }
+  return [...files.values()]
+}
+
+/** Pictures read offline are shown from a copy, which bears the id of its file. */
+const shownFile = ({ dataset }: HTMLElement, source: string) =>
+  source.startsWith('blob:') && dataset.sornaAttachmentId ? `/api/attachments/${dataset.sornaAttachmentId}` : source
+
+const isOfThisServer = (address: string) =>
+  parseAddress(address, ownAddress())?.origin === parseAddress(ownAddress())?.origin
+
+/** Stores what the writer may not read. `onStoring` is called before the first of them. */
+export async function takeCopiedFiles(
+  files: readonly CopiedFile[],
+  upload: (file: File) => Promise<Attachment>,
+  onStoring: () => void = () => {},
+): Promise<Taken> {
+  const taken: Taken = { moved: new Map(), missing: 0 }
+  await forEachFew(files, async ({ id, name, copy, width }) => {
+    if (await mayReadFile(id)) {
+      taken.moved.set(id, { url: `/api/attachments/${id}`, stored: null, isDrawn: false, width: null })
+      return
+    }
+    try {
+      if (!copy) throw new Error('The file itself was not copied.')
+      onStoring()
+      const stored = await upload(await openCopy(copy, name))
+      taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:'), width })
+    } catch (error) {
+      console.warn('[paste] file of another account not taken along:', error)
+      taken.missing += 1
+    }
+  })
+  return taken
+}
+
+async function openCopy(copy: string, name: string): Promise<File> {
+  if (copy.startsWith('data:')) return asFile(dataUrlToBlob(copy), name)
+  const response = await fetchFile(copy)
+  const stored = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('Content-Disposition') ?? '')?.[1]
+  return asFile(await response.blob(), stored ? decodeURIComponent(stored) : name)
+}
+
+function asFile(blob: Blob, name: string): File {
+  const isPicture = blob.type.startsWith('image/')
+  const named = name.trim() || (isPicture ? 'image' : 'file')
+  return new File([blob], isPicture ? ensureImageExtension(named, blob.type) : named, { type: blob.type })
+}

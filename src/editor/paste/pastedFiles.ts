@@ -1,0 +1,78 @@
+import type { Node } from '@tiptap/pm/model'
+import { Transform } from '@tiptap/pm/transform'
+import { api } from '@/api'
+import { attachmentIdFromUrl } from '@/api/attachmentAccess'
+import type { RichTextDocument } from '@/content/formats'
+import { toInlineAttachmentUrl } from '@/content/videoLines'
+import { t } from '@/i18n'
+import { changeNoteText } from '@/offline'
+import { findCopiedFiles, type MovedFile, takeCopiedFiles } from '../copiedFiles'
+import type { EditorSession } from '../editorSession'
+import '../texts'
+
+const noticeShownFor = 8000
+
+/** After a paste: what stands in the text by now is stored anew where the writer could not read it. */
+export async function keepPastedFiles(session: EditorSession, html: string): Promise<void> {
+  const files = session.isGuest() ? [] : findCopiedFiles(html)
+  if (files.length === 0 || !session.editor) return
+  const { notices } = session
+  const { schema } = session.editor
+  const noteId = session.getNote().id
+  let isStoring = false
+  const { moved, missing } = await takeCopiedFiles(
+    files,
+    (file) => api.attachments.upload(noteId, file),
+    () => {
+      if (!isStoring) notices.show('converting', t('tiptap.attachmentUploading'))
+      isStoring = true
+    },
+  )
+  const { editor } = session
+  if (editor && session.getNote().id === noteId) {
+    const change = editor.state.tr.setMeta('addToHistory', false)
+    showMovedFiles(change, moved)
+    if (change.docChanged) editor.view.dispatch(change)
+  } else if (isStoring) {
+    await changeNoteText(noteId, (note) => {
+      const change = new Transform(schema.nodeFromJSON(JSON.parse(note.content) as RichTextDocument))
+      showMovedFiles(change, moved)
+      return change.docChanged ? { content: JSON.stringify(change.doc.toJSON()), contentText: note.contentText } : null
+    })
+  }
+  if (missing > 0) notices.show('error', t('tiptap.copiedFilesMissing', { count: missing }), noticeShownFor)
+  else if (isStoring) notices.show('success', t('tiptap.attachmentUploaded'))
+}
+
+function showMovedFiles(change: Transform, moved: ReadonlyMap<string, MovedFile>): void {
+  change.doc.descendants((node, position) => {
+    for (const [name, value] of Object.entries(movedMedia(node, moved))) {
+      if (node.attrs[name] !== value) change.setNodeAttribute(position, name, value)
+    }
+    for (const mark of node.marks) {
+      const file = mark.type.name === 'link' && findMoved(moved, mark.attrs.href)
+      if (!file) continue
+      const [from, to] = [position, position + node.nodeSize]
+      change.removeMark(from, to, mark).addMark(from, to, mark.type.create({ ...mark.attrs, href: file.url }))
+    }
+  })
+}
+
+function movedMedia({ type, attrs }: Node, moved: ReadonlyMap<string, MovedFile>): Record<string, unknown> {
+  const file = /^(?:image|video)$/.test(type.name) && findMoved(moved, attrs.src)
+  if (!file) return {}
+  const { url, stored, isDrawn, width } = file
+  if (type.name === 'image') return { src: url, ...(isDrawn && { rotation: 0, flipX: false, width, height: null }) }
+  const { id: attachmentId, filename, mimeType, size } = stored ?? {}
+  return {
+    src: toInlineAttachmentUrl(url),
+    originalUrl: url,
+    ...(stored && { attachmentId, filename, mimeType, size }),
+  }
+}
+
+/** The address on a page is signed and expires; what lies where it did already has its own. */
+function findMoved(moved: ReadonlyMap<string, MovedFile>, address: unknown): MovedFile | undefined {
+  const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? '') : undefined
+  return file?.stored || /[?&]sig=/.test(String(address)) ? file : undefined
+}
