@@ -9,7 +9,7 @@ import { detectFormat, EMPTY_RICH_TEXT_DOC } from './formats'
 import { withoutOwnSettings } from './frontMatter'
 import { getInlineImageSchema } from './headlessExtensions'
 import { withLinkTitles } from './linkTitles'
-import { listMarkdownBlocks, listRichTextBlocks } from './noteBlocks'
+import { listMarkdownBlocks, listRichTextBlocks, richTextToPlainText } from './noteBlocks'
 
 export interface ConvertedNoteContent {
   content: string
@@ -59,7 +59,9 @@ export async function convertStoredNote(
     .filter(({ blockId }) => linked.has(blockId) && !kept.has(blockId))
     .map(({ plainText, blockType }) => plainText.trim() || blockType)
   if (target === 'tiptap-json') {
-    converted.content = JSON.stringify(await withLinkTitles(JSON.parse(converted.content)))
+    const document = await withLinkTitles(JSON.parse(converted.content))
+    converted.content = JSON.stringify(document)
+    converted.contentText = richTextToPlainText(document)
   }
   return { converted, cutBlocks }
 }
@@ -86,13 +88,16 @@ export function buildConvertedNoteContent(
       : normalizeToMarkdown(withoutBlockIds(content ?? '', keepsId), contentText ?? ''),
     keepsId,
   )
-  const text = markdownToPlainText(markdown, t('links.defaultLabel')) || (contentText ?? '')
   if (!markdown && contentText?.trim()) throw new Error(t('pane.convertFailed'))
-  if (target === 'markdown') return { content: markdown, contentText: text, contentFormat: 'markdown' }
+  if (target === 'markdown') {
+    const text = markdownToPlainText(markdown, t('links.defaultLabel')) || (contentText ?? '')
+    return { content: markdown, contentText: text, contentFormat: 'markdown' }
+  }
   // A note's pictures stand in its lines, as they do in the visible editor.
-  const document = JSON.stringify(markdownToTiptapJSON(markdown, getInlineImageSchema()))
-  if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('pane.convertFailed'))
-  return { content: document, contentText: text, contentFormat: 'tiptap-json' }
+  const document = markdownToTiptapJSON(markdown, getInlineImageSchema())
+  const text = JSON.stringify(document)
+  if (markdown && text === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('pane.convertFailed'))
+  return { content: text, contentText: richTextToPlainText(document), contentFormat: 'tiptap-json' }
 }
 
 function withoutBlockIds(content: string, keepsId: KeepsId): string {

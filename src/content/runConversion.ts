@@ -8,6 +8,7 @@ import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
 import { findPictureAddresses, type Stretch } from './markdownTargets'
 import { markdownToHtml } from './markdownToHtml'
+import { richTextToPlainText } from './noteBlocks'
 import { htmlToRichText, parseInertHtml, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
 
@@ -21,19 +22,19 @@ export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss |
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
   const given = from === 'markdown' ? '' : htmlOf(text, from)
   const markdown = from === 'markdown' ? withLineFeeds(text) : htmlToMarkdown(given)
-  const contentText = markdownToPlainText(markdown)
   if (to === 'markdown') {
     if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {
       throw new Error('The conversion gave no text.')
     }
-    return { content: markdown, contentText, contentFormat: 'markdown' }
+    return { content: markdown, contentText: markdownToPlainText(markdown), contentFormat: 'markdown' }
   }
   const html = from === 'markdown' ? markdownToHtml(markdown, 'document') : given
-  const content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
-  if (contentText.trim() && content === JSON.stringify(EMPTY_RICH_TEXT_DOC)) {
+  const document = htmlToRichText(html, getInlineImageSchema())
+  const content = JSON.stringify(document)
+  if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && markdownToPlainText(markdown).trim()) {
     throw new Error('The conversion gave no text.')
   }
-  return { content, contentText, contentFormat: 'tiptap-json' }
+  return { content, contentText: richTextToPlainText(document), contentFormat: 'tiptap-json' }
 }
 
 function formatOf(text: string): 'markdown' | 'html' | 'tiptap-json' {

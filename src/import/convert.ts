@@ -2,9 +2,11 @@ import type { ContentFormat } from '@/api/records'
 import { withoutOwnSettings } from '@/content/frontMatter'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { richTextToPlainText } from '@/content/noteBlocks'
 import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
+import { t } from '@/i18n'
 import { blockNamedIn } from './headingLinks'
 import { type ImportedLink, plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
@@ -55,7 +57,7 @@ export function withoutOwnHead(text: string): string {
 export function plainTextOf(markdown: string): string {
   const { settings, body } = readFrontMatter(markdown)
   return [body, settings]
-    .map((part) => markdownToPlainText(part))
+    .map((part) => markdownToPlainText(part, t('links.defaultLabel')))
     .filter(Boolean)
     .join('\n\n')
 }
@@ -120,7 +122,8 @@ export function convertRecord(
 export async function convertSingle(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
   const converted = convertRecord(...input)
   if (converted.contentFormat !== 'tiptap-json' || !hasUnnamedLinks(converted.content)) return converted
-  return { ...converted, content: JSON.stringify(await withLinkTitles(JSON.parse(converted.content))) }
+  const document = await withLinkTitles(JSON.parse(converted.content))
+  return { ...converted, content: JSON.stringify(document), contentText: richTextToPlainText(document) }
 }
 
 const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)

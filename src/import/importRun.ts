@@ -5,6 +5,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
 import { escapeWords } from '@/content/fileLinks'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
+import { richTextToPlainText } from '@/content/noteBlocks'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
@@ -137,14 +138,19 @@ export async function changeStoredText(
   change: (content: string) => string | Promise<string>,
 ): Promise<void> {
   try {
-    const { content, contentText, contentFormat, version } = await api.getNote(id)
+    const { content, contentText: before, contentFormat, version } = await api.getNote(id)
     const changed = await change(content)
-    if (changed !== content)
-      await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
+    if (changed === content) return
+    const contentText = contentFormat === 'tiptap-json' ? wordsOf(changed) : before
+    await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
   } catch (error) {
     console.warn(`[import] the links of ${id} stay as they are:`, error)
   }
 }
+
+/** The longest texts leave little room beside them; search knows their first words. */
+const wordsOf = (content: string) =>
+  richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxWithWords ? maxWords : undefined)
 
 /** Where they go, when not below the folders that they bring in the workspace that is open at the beginning. */
 interface NoteTarget {

@@ -68,8 +68,8 @@ it('links between notes keep their words in rich text and after it, and read as 
     return { success: true, count: notes.length, notebookId: 'n', notes: created }
   })
   vi.spyOn(api, 'getNote').mockImplementation(async (id) => sent.get(id) as never)
-  vi.spyOn(api, 'updateNote').mockImplementation(async (id, { content = '' }) => {
-    Object.assign(sent.get(id) ?? {}, { content })
+  vi.spyOn(api, 'updateNote').mockImplementation(async (id, { content = '', contentText }) => {
+    Object.assign(sent.get(id) ?? {}, { content, contentText })
     return {} as never
   })
   vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (href) => {
@@ -77,7 +77,7 @@ it('links between notes keep their words in rich text and after it, and read as 
     return { note: { id, title }, block: null }
   })
   const records = await readMarkdownFiles([
-    file('Desk/a.md', 'accents [first, **then** more](b.md), see [](b.md)'),
+    file('Desk/a.md', 'accents [first, **then** more](b.md), see [](b.md)\n\n| | A |\n| - | - |\n| $x^2$ | B |'),
     file('Desk/b.md', 'x'),
     file('Desk/c.html', '<p>a page <a href="d.html">beside</a></p>'),
     file('Desk/d.html', '<p>x</p>'),
@@ -87,7 +87,10 @@ it('links between notes keep their words in rich text and after it, and read as 
   const asMarkdown = (title: string) => runConversion({ text: find(title)?.content ?? '', to: 'markdown' }).content
   const b = `note:${find('b')?.id}`
   expect(find('a')?.content).toContain('"text":"b"')
-  expect(asMarkdown('a')).toBe(`accents [first, **then** more](${b}), see [[${b}]]`)
+  expect(find('a')?.contentText).toBe('accents first, then more, see b\n\nA\nx^2\nB')
+  expect(asMarkdown('a')).toBe(
+    `accents [first, **then** more](${b}), see [[${b}]]\n\n|  | A |\n| --- | --- |\n| $x^2$ | B |`,
+  )
   expect(asMarkdown('c')).toBe(`a page [[note:${find('d')?.id}|beside]]`)
 })
 

@@ -160,7 +160,7 @@ test('memos that were copied by hand are text or HTML, with dates as far as they
   expect(signs?.contentText).toBe('Put it into <p>, says <ann@example.com>')
   expect(listed.find(({ title }) => title === 'Unreadable')?.contentText).toContain('the core')
   expect(listed.find(({ title }) => title === 'Plain')).toMatchObject({
-    contentText: 'a < b\n\nc',
+    contentText: 'a < b\nc',
     createdAt: '2024-03-05 09:30:00',
   })
   const { body: rich } = await admin.ask<Note>(`/notes/${listed.find(({ title }) => title === 'Rich')?.id}`)
