@@ -12,7 +12,7 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import { useReturnFromField } from '@/ui/returnFocus'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { ProjectDialog } from './ProjectDialog'
-import type { TaskProjects } from './useTaskProjects'
+import { type TaskProjects, useNewProject } from './useTaskProjects'
 import '../texts'
 
 interface ProjectListProps {
@@ -46,18 +46,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           </IconButton>
         )}
       </div>
-      {isAdding && (
-        <NewProjectField
-          onCreate={async (name) => {
-            const project = await store.createProject(name)
-            if (!project) return false
-            store.setSelectedProjectId(project.id)
-            setAdding(false)
-            return true
-          }}
-          onCancel={() => setAdding(false)}
-        />
-      )}
+      {isAdding && <NewProjectField store={store} onClose={() => setAdding(false)} />}
       {store.projects.map((project) => (
         <div key={project.id} className="ui-host relative">
           <button
@@ -113,14 +102,14 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   )
 }
 
-function NewProjectField({ onCreate, onCancel }: { onCreate(name: string): Promise<boolean>; onCancel(): void }) {
+function NewProjectField({ store, onClose }: { store: TaskProjects; onClose(): void }) {
   const { t } = useTranslation()
   const [name, setName] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, create } = useNewProject(store)
   useReturnFromField()
   return (
     <Input
-      {...useFieldLayer(true, onCancel)}
+      {...useFieldLayer(true, onClose)}
       autoFocus
       value={name}
       readOnly={isBusy}
@@ -128,10 +117,7 @@ function NewProjectField({ onCreate, onCancel }: { onCreate(name: string): Promi
       aria-label={t('tasks.projectName')}
       onChange={(event) => setName(event.target.value)}
       onKeyDown={async (event) => {
-        if (event.key !== 'Enter' || isComposing(event.nativeEvent) || !name.trim() || isBusy) return
-        setBusy(true)
-        await onCreate(name.trim())
-        setBusy(false)
+        if (event.key === 'Enter' && !isComposing(event.nativeEvent) && (await create(name))) onClose()
       }}
       className="my-1"
     />

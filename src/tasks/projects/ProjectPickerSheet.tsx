@@ -7,6 +7,8 @@ import { isComposing } from '@/lib/isComposing'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { type TaskProjects, useNewProject } from './useTaskProjects'
 import '../texts'
 
 interface ProjectChipProps {
@@ -33,11 +35,8 @@ export function ProjectChip({ selectedProjectId, projects, onPress }: ProjectChi
   )
 }
 
-interface ProjectPickerSheetProps {
-  projects: readonly TaskProject[]
-  selectedProjectId: string | null
+interface ProjectPickerSheetProps extends Pick<TaskProjects, 'projects' | 'selectedProjectId' | 'createProject'> {
   onSelect(id: string | null): void
-  onCreate(name: string): void
   onClose(): void
 }
 
@@ -45,21 +44,22 @@ interface ProjectPickerSheetProps {
 export function ProjectPickerSheet({
   projects,
   selectedProjectId,
+  createProject,
   onSelect,
-  onCreate,
   onClose,
 }: ProjectPickerSheetProps) {
   const { t } = useTranslation()
   const [name, setName] = useState('')
+  const mayWrite = useMayWriteInSpace()
+  const { isBusy, create } = useNewProject({ createProject })
   const choose = (id: string | null) => {
     onSelect(id)
     onClose()
   }
 
-  const create = () => {
-    if (!name.trim()) return
-    onCreate(name.trim())
-    onClose()
+  /** A name that didn't arrive stays in its field. */
+  const add = async () => {
+    if (await create(name)) onClose()
   }
 
   const row = (isSelected: boolean) =>
@@ -84,18 +84,21 @@ export function ProjectPickerSheet({
           </span>
         </button>
       ))}
-      <div className="mt-2 flex items-center gap-2">
-        <Input
-          value={name}
-          placeholder={t('tasks.newProject')}
-          aria-label={t('tasks.newProject')}
-          onChange={(event) => setName(event.target.value)}
-          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
-        />
-        <IconButton label={t('tasks.newProject')} size="md" onClick={create}>
-          <Plus />
-        </IconButton>
-      </div>
+      {mayWrite && (
+        <div className="mt-2 flex items-center gap-2">
+          <Input
+            value={name}
+            readOnly={isBusy}
+            placeholder={t('tasks.newProject')}
+            aria-label={t('tasks.newProject')}
+            onChange={(event) => setName(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && void add()}
+          />
+          <IconButton label={t('tasks.newProject')} size="md" disabled={isBusy} onClick={add}>
+            <Plus />
+          </IconButton>
+        </div>
+      )}
     </Dialog>
   )
 }

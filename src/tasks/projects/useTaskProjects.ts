@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
+import { makeOnce } from '@/api/makeOnce'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -48,12 +49,16 @@ export function useTaskProjects() {
         if (loaded) setProjects(loaded)
         return loaded
       },
-      createProject: async (name: string) => {
-        const project = await attempt('create', () => api.createTaskProject({ name }))
-        if (project) setProjects((before) => [...before.filter(({ id }) => id !== project.id), project])
+      /** The new one narrows the list at once. */
+      createProject: async (make: () => Promise<TaskProject>) => {
+        const project = await attempt('create', make)
+        if (project) {
+          setProjects((before) => [...before.filter(({ id }) => id !== project.id), project])
+          setSelectedProjectId(project.id)
+        }
         // It may be there all the same.
         else void actions.refreshCounts()
-        return project
+        return project !== undefined
       },
       updateProject: async (id: string, fields: TaskProjectChange, opened: TaskProjectChange) => {
         const project = await attempt('update', () => api.updateTaskProject(id, fields, opened))
@@ -81,4 +86,24 @@ export function useTaskProjects() {
 
   const select = useCallback((id: string | null) => setSelectedProjectId(id), [])
   return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }
+}
+
+/** For a form that makes a project: whether it is there now. */
+export function useNewProject({ createProject }: Pick<TaskProjects, 'createProject'>) {
+  const [make] = useState(() =>
+    makeOnce(
+      (name: string) => api.createTaskProject({ name }),
+      ({ id }, name) => api.updateTaskProject(id, { name }, {}),
+    ),
+  )
+  const [isBusy, setBusy] = useState(false)
+  const create = async (name: string): Promise<boolean> => {
+    if (isBusy || !name.trim()) return false
+    setBusy(true)
+    const isMade = await createProject(() => make(name.trim()))
+    setBusy(false)
+    return isMade
+  }
+
+  return { isBusy, create }
 }
