@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
-import type { Workspace } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
@@ -12,7 +11,7 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { managesWorkspace } from '@/workspace/roles'
-import { mayWriteIn, useCurrentWorkspace, useWorkspaces } from '@/workspace/workspaces'
+import { mayWriteIn, reloadWorkspaces, useCurrentWorkspace, useWorkspaces } from '@/workspace/workspaces'
 import { BackupTab } from './backup/BackupTab'
 import { DesktopDataDirCard } from './DesktopDataDirCard'
 import { DatabaseTab } from './database/DatabaseTab'
@@ -39,9 +38,10 @@ export function DataManagerPanel() {
   /** What is open here: nobody's notes land where they didn't look. */
   const current = useCurrentWorkspace()
   const isInTeam = current !== personalWorkspace
-  const [scope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
+  const [chosenScope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
-  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>(useWorkspaces())
+  /** With what the user may do there, which others change. */
+  const workspaces = useWorkspaces()
   const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
   useEffect(() => {
@@ -55,18 +55,16 @@ export function DataManagerPanel() {
     }
   }, [])
 
+  const isAdmin = user?.role === 'admin'
+  const scopes: readonly DataScope[] = isAdmin
+    ? ['personal', 'workspace', 'system']
+    : isInTeam
+      ? ['personal', 'workspace']
+      : ['personal']
+  // Whoever was put out of the team meanwhile is back in their own space.
+  const scope = scopes.includes(chosenScope) ? chosenScope : 'personal'
   useEffect(() => {
-    if (scope !== 'workspace') return
-    let isCurrent = true
-    const take = (list: Workspace[] | undefined) => {
-      if (!isCurrent) return
-      setWorkspaces(list ?? [])
-      setWorkspaceId((chosen) => (list?.some(({ id }) => id === chosen) ? chosen : ''))
-    }
-    api.getWorkspaces().then(take, () => take([]))
-    return () => {
-      isCurrent = false
-    }
+    if (scope === 'workspace') void reloadWorkspaces()
   }, [scope])
 
   if (user === undefined) {
@@ -77,19 +75,13 @@ export function DataManagerPanel() {
     )
   }
 
-  const isAdmin = user?.role === 'admin'
   const chosen = workspaces.find(({ id }) => id === workspaceId)
   const target: ScopeTarget = {
-    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? workspaceId : '',
+    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (chosen?.id ?? '') : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
     mayManage: scope === 'workspace' && chosen !== undefined && managesWorkspace(chosen.role),
     ...closedWays(scope, user),
   }
-  const scopes: readonly DataScope[] = isAdmin
-    ? ['personal', 'workspace', 'system']
-    : isInTeam
-      ? ['personal', 'workspace']
-      : ['personal']
 
   const chooseScope = (next: DataScope) => {
     setScope(next)
@@ -118,7 +110,7 @@ export function DataManagerPanel() {
         {scope === 'workspace' && workspaces.length > 0 && (
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
-            value={workspaceId}
+            value={chosen?.id ?? ''}
             options={[
               ...(chosen ? [] : [{ value: '', label: t('dataPage.chooseWorkspace'), disabled: true }]),
               ...workspaces.map(({ id, name }) => ({ value: id, label: name })),

@@ -12,6 +12,7 @@ import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
 import { getMeta, isServerAway, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { managesWorkspace } from './roles'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
@@ -74,6 +75,12 @@ export function useMayWriteInSpace(workspaceId?: string): boolean {
   useWorkspaces()
   useCurrentWorkspace()
   return mayWriteInSpace(workspaceId)
+}
+
+/** May the user take away what others have put there? */
+export function useMayManageSpace(workspaceId: string): boolean {
+  const workspace = useWorkspaces().find(({ id }) => id === workspaceId)
+  return workspaceId === personalWorkspace || (workspace !== undefined && managesWorkspace(workspace.role))
 }
 
 /** Why the server refused, in its own words, or that nobody knows what it did; `otherwise` where it was never asked. */

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
 import type {
   Workspace,
   WorkspaceFeatures,
@@ -48,8 +49,15 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
 
   useEffect(() => {
     void load()
-    return () => void ask()
-  }, [ask, load])
+    // Others join, and change what the user may do here.
+    const stop = realtimeClient.on('workspace:updated', (change) => {
+      if (change.workspaceId === workspaceId) void load()
+    })
+    return () => {
+      stop()
+      ask()
+    }
+  }, [ask, load, workspaceId])
 
   const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
     setDetails((before) => before && { ...before, features: before.features && change(before.features) })
