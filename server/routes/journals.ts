@@ -54,6 +54,10 @@ export const journalRoutes: RouteFamily = (app, services) => {
     }
   }
 
+  /** Other windows show them, too, and would make new notes in folders that are gone. */
+  const tellOfFolders = (user: SignedInUser) =>
+    realtime.publishNotesImported(access.openSpace(user, null), 'tree-changed')
+
   app.post('/journals/today', (request) => resolve(request, auth.requireUser(request), null))
   app.post<OneWorkspace>('/journals/workspace/:id/resolve', (request) =>
     resolve(request, auth.requireUser(request), request.params.id),
@@ -85,7 +89,9 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.post('/journals/organize', (request) => {
     const user = auth.requireUser(request)
-    return transaction(() => organizeJournals(db, user, sayTo(request)))
+    const done = transaction(() => organizeJournals(db, user, sayTo(request)))
+    if (done.moved + done.foldersCreated > 0) tellOfFolders(user)
+    return done
   })
 
   app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
@@ -95,12 +101,16 @@ export const journalRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const ids = textsOf(input, 'candidateIds')
     if (!ids) throw invalid('The folders are missing.', '缺少目录')
-    return transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
+    const done = transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
+    if (done.cleaned > 0) tellOfFolders(user)
+    return done
   })
 
   app.post('/journals/cleanup/restore', (request) => {
     const user = auth.requireUser(request)
     const cleanupId = textOf(inputOf(request.body), 'cleanupId') ?? ''
-    return transaction(() => undoCleanup(db, user, cleanupId))
+    const done = transaction(() => undoCleanup(db, user, cleanupId))
+    if (done.restored > 0) tellOfFolders(user)
+    return done
   })
 }
