@@ -1,6 +1,7 @@
 import { cleanup, render, waitFor } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { SharedText } from './SharedText'
+import { LinkTitles } from './text/SharedMarkdown'
 
 afterEach(cleanup)
 
@@ -33,4 +34,27 @@ it('a link leads to its heading, also when the page has the same id', async () =
   }
   for (const name of ['go', 'up']) (await page.findByText(name)).click()
   expect(reached).toEqual(['结尾', 'Root'])
+})
+
+it.each(['markdown', 'tiptap-json'] as const)('links only to notes that the reader may open: %s', async (format) => {
+  const [own, other] = ['11111111-1111-4111-8111-111111111111', '22222222-2222-4222-8222-222222222222']
+  const link = (id: string, text: string) => ({
+    type: 'text',
+    text,
+    marks: [{ type: 'link', attrs: { href: `note:${id}` } }],
+  })
+  const content = [{ type: 'paragraph', content: [link(own, 'here'), link(other, 'elsewhere')] }]
+  const text = { markdown: `[here](note:${own})[elsewhere](note:${other})`, 'tiptap-json': { type: 'doc', content } }
+  const copy = { content: format === 'markdown' ? text.markdown : JSON.stringify(text[format]), contentFormat: format }
+  const page = render(
+    <LinkTitles value={new Map([[own, 'This note']])}>
+      <SharedText copy={copy} onDrawn={() => {}} />
+    </LinkTitles>,
+  )
+  const here = await page.findByText('here')
+  await waitFor(() => expect(page.getByText('elsewhere').closest('[href]')).toBeNull())
+  expect(here.closest('[href]')).not.toBeNull()
+  const click = new MouseEvent('click', { bubbles: true, cancelable: true })
+  here.dispatchEvent(click)
+  expect(click.defaultPrevented).toBe(true)
 })

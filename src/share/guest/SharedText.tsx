@@ -136,10 +136,11 @@ interface FinishedProps {
 
 /** What follows once a text stands in the page. Mounted behind it, so that its effects come after. */
 function Finished({ content, element, onDrawn }: FinishedProps) {
+  const notes = use(LinkTitles)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
   useLayoutEffect(() => {
     if (!element.current) return
-    markSharedLinks(element.current)
+    markSharedLinks(element.current, notes)
     onDrawn(element.current)
   }, [content, element, onDrawn])
 

@@ -1,3 +1,4 @@
+import { parseNoteLink } from '@/content/noteLink'
 import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
 import { type TextKey, t } from '@/i18n'
 import { showAtTop } from '@/markdown/preview/showAtTop'
@@ -68,6 +69,13 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
     if (aim) showAtTop(aim, 'smooth')
     return
   }
+  if (/^note:/i.test(address)) {
+    // No browser knows these. Of all notes, only this one is here.
+    event.preventDefault()
+    const text = link.closest<HTMLElement>('.shared-note-content')
+    if (text) showAtTop(text, 'smooth')
+    return
+  }
   const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []
   if (scheme) {
     event.preventDefault()
@@ -114,9 +122,12 @@ export function sizeSharedImages(content: Element): void {
   }
 }
 
-export function markSharedLinks(content: Element): void {
+/** `notes`: those that this guest may open. To any other, no link leads: its words stay. */
+export function markSharedLinks(content: Element, notes: ReadonlyMap<string, string>): void {
   for (const link of content.querySelectorAll('a')) {
-    if (!isExternalHttpLink(link.getAttribute('href') ?? '')) continue
+    const address = link.getAttribute('href') ?? ''
+    if (/^note:/i.test(address) && !notes.has(parseNoteLink(address)?.noteId ?? '')) link.removeAttribute('href')
+    if (!isExternalHttpLink(address)) continue
     link.target = '_blank'
     link.rel = 'noopener noreferrer'
     link.title ||= t('guestText.openInNewTab')
