@@ -21,7 +21,7 @@ interface GuestDrafts {
 }
 
 const ownTexts = openShelf<GuestDrafts>('guest-texts')
-const ownComments = openShelf<UnsentComment>('guest-comments')
+const ownComments = openShelf<UnsentComment & { publication?: string }>('guest-comments')
 
 /**
  * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
@@ -69,7 +69,14 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
   return nothingToSay
 }
 
-export function keepGuestComment(shareToken: string, comment: UnsentComment): void {
-  if (comment.text) ownComments.keep(shareToken, comment)
-  else ownComments.drop(shareToken)
+/** `publication`: of whose notes this place is one. */
+export function keepGuestComment(place: string, comment: UnsentComment, publication?: string): void {
+  if (comment.text) ownComments.keep(place, { ...comment, publication })
+  else ownComments.drop(place)
+}
+
+/** Where comments were begun in a publication: once it is closed, nothing else tells which notes were in it. */
+export function listBegunComments(publication: string): string[] {
+  const found = shelvesWith(ownComments, 'guest-comments').flatMap((shelf) => shelf.list())
+  return [...new Set(found.flatMap(({ id, words }) => (words.publication === publication ? id : [])))]
 }

@@ -1,5 +1,6 @@
 import { act, cleanup, renderHook } from '@testing-library/react'
 import { afterEach, expect, it } from 'vitest'
+import { listBegunComments } from './guestDrafts'
 import { useGuestComment, useSilencedComment } from './useGuestComment'
 
 afterEach(cleanup)
@@ -17,4 +18,15 @@ it('what a guest is saying when the link ends is on offer until they have dealt 
   act(() => page.result.current.drop())
   expect(page.result.current.draft).toBeNull()
   expect(renderHook(() => useGuestComment('link', [])).result.current.text).toBe('')
+})
+
+it('finds what was begun at the notes of a publication, once nobody tells any more which these were', () => {
+  for (const [note, publication] of [
+    ['rake', 'garden'],
+    ['loaf', 'kitchen'],
+  ]) {
+    const field = renderHook(() => useGuestComment(note ?? '', [], publication))
+    act(() => field.result.current.write(`About the ${note}`))
+  }
+  expect(listBegunComments('garden')).toEqual(['rake'])
 })

@@ -8,7 +8,7 @@ interface Said {
 }
 
 /** What a guest is about to say at a place, kept with every key. `comments`: what was said there. */
-export function useGuestComment(place: string, comments: readonly Said[]) {
+export function useGuestComment(place: string, comments: readonly Said[], publication?: string) {
   const [comment, setComment] = useState(() => takeOverGuestComment(place))
   const latest = useRef(comment)
   const [isSending, setSending] = useState(false)
@@ -17,9 +17,9 @@ export function useGuestComment(place: string, comments: readonly Said[]) {
     (next: typeof comment) => {
       latest.current = next
       setComment(next)
-      keepGuestComment(place, next)
+      keepGuestComment(place, next, publication)
     },
-    [place],
+    [place, publication],
   )
 
   useEffect(() => {

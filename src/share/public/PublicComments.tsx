@@ -11,6 +11,7 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
 import { useGuestComment } from '../guest/useGuestComment'
+import { BegunComment } from './BegunComments'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
 
@@ -22,11 +23,12 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(() => readChoice(nicknameKey) ?? '')
-  const { text, write, isSending, send: say } = useGuestComment(note.id, comments)
+  const { text, write, isSending, send: say } = useGuestComment(note.id, comments, notebook.token)
   const [trap, setTrap] = useState('')
   const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
 
-  if (!note.allowComment && info?.permission === 'read') return null
+  const begun = !note.allowComment && <BegunComment place={note.id} />
+  if (!note.allowComment && info?.permission === 'read') return begun
 
   const send = async () => {
     if (!maySend) return
@@ -59,6 +61,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           </li>
         ))}
       </ul>
+      {begun}
       {note.allowComment && (
         <div className="mt-5 flex flex-col gap-2">
           <Input

@@ -32,6 +32,7 @@ import {
 } from '../guest/Outline'
 import { SharedText } from '../guest/SharedText'
 import { LinkTitles } from '../guest/text/SharedMarkdown'
+import { BegunComments } from './BegunComments'
 import { PublicComments } from './PublicComments'
 import { PublicTree } from './PublicTree'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
@@ -60,7 +61,7 @@ export function PublicNotebookView({ token }: { token: string }) {
   }
   if (typeof state === 'object' || !info) {
     return (
-      <main className="grid h-dvh place-items-center bg-bg">
+      <main className="grid h-dvh content-center justify-items-center bg-bg px-4">
         <EmptyState
           failed
           icon={<CloudOff />}
@@ -68,6 +69,7 @@ export function PublicNotebookView({ token }: { token: string }) {
           description={typeof state === 'object' ? state.failure : t('publicNotebook.gone')}
           action={toSpace}
         />
+        <BegunComments token={token} />
       </main>
     )
   }
@@ -152,8 +154,8 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     const noteId = /^note:([\w-]+)/.exec(address)?.[1]
     if (noteId) {
       event.preventDefault()
+      event.stopPropagation()
       if (notes.some(({ id }) => id === noteId)) select(noteId)
-      else toast.info(t('publicNotebook.notPublic'))
     } else if (!note?.allowDownload && attachmentIdFromUrl(address)) {
       event.preventDefault()
       event.stopPropagation()

@@ -153,6 +153,7 @@ export function usePublicNotebook(token: string) {
   }
 
   return {
+    token,
     info,
     ...tree,
     state,
