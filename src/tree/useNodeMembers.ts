@@ -1,12 +1,14 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
+import type { NotebookShareLink } from '@/api/routes/sharing'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
+import { findInvitation, linkChangesToo, tellOfNewInvitation } from './newInvitation'
 import { memberName } from './nodeRoles'
 import './texts'
 
@@ -19,11 +21,14 @@ interface Loaded {
   inherits: boolean
   /** null: nothing is known yet, of the members neither. */
   me: User | null
+  invitation: NotebookShareLink | null
 }
+
+const nothing: Loaded = { members: [], inherits: false, me: null, invitation: null }
 
 /** Who holds a role directly on a node, and what can be done about it. One change at a time. */
 export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
-  const [{ members, inherits, me }, setLoaded] = useState<Loaded>({ members: [], inherits: false, me: null })
+  const [{ members, inherits, me, invitation }, setLoaded] = useState(nothing)
   const [isLoading, setLoading] = useState(true)
   /** "add", or the user id of the member who is being changed. */
   const [busy, setBusy] = useState<string | null>(null)
@@ -33,11 +38,12 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     const isLatest = ask()
     setLoading(true)
     try {
-      const [{ direct, inheritsFromParent }, me] = await Promise.all([
+      const [{ direct, inheritsFromParent }, me, invitation] = await Promise.all([
         knowledgeTreeApi.getPermissions(nodeId),
         api.getMe(),
+        findInvitation(nodeId),
       ])
-      if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
+      if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me, invitation })
     } catch (error) {
       if (isLatest()) toast.error(messageOf(error, t('nodeMembers.loadFailed')))
     }
@@ -63,6 +69,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     setBusy(who)
     try {
       await work()
+      void followInvitation()
       return true
     } catch (error) {
       toast.error(messageOf(error, t(`nodeMembers.${failure}`)))
@@ -70,6 +77,12 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     } finally {
       setBusy(null)
     }
+  }
+
+  const followInvitation = async () => {
+    const now = invitation && (await findInvitation(nodeId))
+    tellOfNewInvitation(invitation, now)
+    if (now) setLoaded((before) => ({ ...before, invitation: now }))
   }
 
   const add = async (userId: string, role: NodeRole): Promise<boolean> => {
@@ -106,9 +119,9 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     if (busy || !mayChange(userId)) return
     const isAgreed = await showConfirmDialog({
       title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
-      description: t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', {
-        name: memberName(member),
-      }),
+      description:
+        t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', { name: memberName(member) }) +
+        linkChangesToo(invitation),
       confirmText: t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove'),
       danger: !inherits,
     })

@@ -16,6 +16,7 @@ import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
+import { inviteLinkOf, linkChangesToo, tellOfNewInvitation } from '@/tree/newInvitation'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
 
@@ -40,8 +41,6 @@ interface Change {
 export type NotebookRole = 'viewer' | 'editor'
 export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 
-/** Long enough to find the button. */
-const newLinkTime = 12_000
 const nothing: Loaded = {
   me: null,
   members: [],
@@ -98,22 +97,15 @@ export function useNotebookSharing(notebook: SharedFolder) {
     try {
       await work()
       if (done) toast.success(done)
-      tellOfNewLink(await load())
+      tellOfNewInvitation(invitation, await load())
       return true
     } catch (error) {
       toast.error(messageOf(error, failed))
-      await load().then(tellOfNewLink, () => {}) // the failure was told
+      tellOfNewInvitation(invitation, await load().catch(() => null)) // the failure was told
       return false
     } finally {
       if (isLong) setBusy(false)
     }
-  }
-
-  /** Whoever is put out takes the link along that they know, so the server has made another one for everybody else. */
-  const tellOfNewLink = (now: NotebookShareLink | null) => {
-    if (!now || !invitation || now.token === invitation.token) return
-    const run = () => void copy(inviteLinkOf(now))
-    toast.info(t('notebookSharing.linkReplaced'), newLinkTime, { label: t('notebookSharing.copyNewLink'), run })
   }
 
   /** Shown at once: whoever chooses again before the answer comes has seen their own choice. */
@@ -153,8 +145,6 @@ export function useNotebookSharing(notebook: SharedFolder) {
     else toast.error(t('notebookSharing.copyFailed'))
   }
 
-  const linkToo = invitation ? t('notebookSharing.linkToo') : ''
-
   return {
     ...loaded,
     owner,
@@ -190,7 +180,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
-      const description = t('notebookSharing.removeText') + linkToo
+      const description = t('notebookSharing.removeText') + linkChangesToo(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => api.removeNotebookMember(id, member), {
         done: t('notebookSharing.removed'),
@@ -212,7 +202,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     removeSelected: async () => {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
-      const description = t('notebookSharing.removeManyText') + linkToo
+      const description = t('notebookSharing.removeManyText') + linkChangesToo(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => all(chosen, (member) => api.removeNotebookMember(id, member)), {
         done: t('notebookSharing.manyRemoved'),
@@ -269,8 +259,6 @@ export function useNotebookSharing(notebook: SharedFolder) {
       }),
   }
 }
-
-const inviteLinkOf = ({ token }: NotebookShareLink) => buildPublicLink(`/notebook-share/${token}`)
 
 /** Waits for every one of them before it tells of a failure. */
 async function all<T>(things: readonly T[], work: (thing: T) => Promise<unknown>): Promise<void> {
