@@ -79,7 +79,7 @@ const en = {
     move: 'Move safely',
     target: 'To',
     targetNotebook: 'Folder there',
-    noTarget: 'No folder that you may write in',
+    noTarget: 'No folder to write to: make one there first',
     noSpaces: 'You belong to no team yet. Once you create or join a workspace, notes can go there and back.',
     attachments: 'Copy attachments',
     tags: 'Keep tags',

@@ -33,7 +33,7 @@ export function Select<T extends string>({
   return (
     <Radix.Root
       {...useOpenLayer()}
-      value={mark(value)}
+      value={options.some((option) => option.value === value) ? mark(value) : ''}
       onValueChange={(marked) => onValueChange(marked.slice(1) as T)}
       disabled={disabled}
     >
