@@ -1,5 +1,5 @@
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { nameLinks } from '@/content/namedLinks'
+import { linksAsWords, nameLinks } from '@/content/namedLinks'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import type { Access, Asker, Database } from '../types'
 
@@ -9,15 +9,20 @@ import type { Access, Asker, Database } from '../types'
  */
 
 const mark = /⟦note:([0-9a-f-]{36})⟧/g
+const markOf = (noteId: string) => `⟦note:${noteId}⟧`
 /** The marks of a book are not worth the second that it takes to find them. */
 const maxRead = 500_000
 
 export function textForModels(note: IndexedText): string {
-  const { content, contentFormat } = note
+  const { content, contentText, contentFormat } = note
+  if (contentFormat !== 'markdown' && contentText.length <= maxRead && contentText.includes('[[note:')) {
+    // Of footnotes, which are Markdown within rich text.
+    return linksAsWords(contentText, ({ noteId }) => markOf(noteId))
+  }
   if (contentFormat !== 'markdown' || content.length > maxRead || !/\[\[note:[^|\]]*\]\]/i.test(content)) {
     return searchedText(note)
   }
-  const named = nameLinks(content, ({ noteId }) => `⟦note:${noteId}⟧`)
+  const named = nameLinks(content, ({ noteId }) => markOf(noteId))
   return searchedText({ ...note, contentText: markdownToPlainText(named) })
 }
 

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
-import { nameLinks } from './namedLinks'
+import { linksAsWords, nameLinks } from './namedLinks'
 import { findNoteLinkMarkup, formatNoteLink, noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
 import { parseInertHtml } from './richTextHtml'
 
@@ -34,11 +34,14 @@ export async function textWithTitles({
   contentText,
   contentFormat,
 }: Pick<Note, 'content' | 'contentText' | 'contentFormat'>): Promise<string> {
-  const links = contentFormat === 'markdown' ? findNoteLinkMarkup(content) : []
+  const isMarkdown = contentFormat === 'markdown'
+  const plain = (contentText ?? '').trim()
+  const links = findNoteLinkMarkup(isMarkdown ? content : plain)
   const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
-  if (unnamed.length === 0) return (contentText ?? '').trim()
   const titles = await readLinkTitles(unnamed)
-  return markdownToPlainText(nameLinks(content, ({ href }) => titles.get(href)))
+  // Rich text has its titles, but for the footnotes.
+  if (!isMarkdown) return linksAsWords(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
+  return unnamed.length === 0 ? plain : markdownToPlainText(nameLinks(content, ({ href }) => titles.get(href)))
 }
 
 /** Whether the stored text may have links that `withLinkTitles` gives a name. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { nameLinks, unnameLinks } from './namedLinks'
+import { linksAsWords, nameLinks, unnameLinks } from './namedLinks'
 
 const jam = 'note:0a1b2c3d-1111-4222-8333-444455556666'
 const titleOf = () => 'Jam | [1]'
@@ -11,4 +11,8 @@ it.each([
   expect(nameLinks(markdown, titleOf)).toBe(named)
   expect(unnameLinks(named, titleOf)).toBe(markdown)
   expect(unnameLinks(named.replace('Jam', 'Plums'), titleOf)).toContain('Plums')
+})
+
+it('plain text has only the words of its links', () => {
+  expect(linksAsWords(`Source: [[${jam}]], [[${jam}|p. 5]]`, () => 'Jam')).toBe('Source: Jam, p. 5')
 })

@@ -1,5 +1,12 @@
 import type { RichTextNode } from './formats'
-import { findNoteLinkMarkup, followsTitle, formatNoteLink, type NoteLinkTarget, noteLinkRel } from './noteLink'
+import {
+  findNoteLinkMarkup,
+  followsTitle,
+  formatNoteLink,
+  type NoteLinkTarget,
+  noteLinkLabel,
+  noteLinkRel,
+} from './noteLink'
 
 /*
  * A link that follows its target's title has no words of its own in Markdown. A model has to read them, or its sentence lacks
@@ -15,6 +22,17 @@ export const nameLinks = (markdown: string, titleOf: TitleOf) =>
 /** The way back. A link for which somebody has found other words keeps them. */
 export const unnameLinks = (markdown: string, titleOf: TitleOf) =>
   withAliases(markdown, (link) => (link.alias && link.alias === titleOf(link) ? '' : undefined))
+
+/** Plain text may hold links, too, as footnotes write them. This leaves only what they say. */
+export function linksAsWords(text: string, titleOf: TitleOf): string {
+  let words = ''
+  let position = 0
+  for (const link of findNoteLinkMarkup(text)) {
+    words += text.slice(position, link.from) + (link.alias || titleOf(link) || noteLinkLabel)
+    position = link.to
+  }
+  return words + text.slice(position)
+}
 
 function withAliases(
   markdown: string,
