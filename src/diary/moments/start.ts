@@ -1,3 +1,4 @@
+import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
 import { whenWordsMayLeave } from '@/offline'
@@ -13,6 +14,8 @@ export function startMoments(): void {
     leaveClosed()
   })
   on('sorna:workspace-changed', leaveClosed)
+  // Somebody who was writing there may only read by now.
+  realtimeClient.on('workspace:updated', leaveClosed)
 }
 
 function leaveClosed(): void {

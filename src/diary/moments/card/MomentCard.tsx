@@ -48,6 +48,8 @@ export const MomentCard = memo(function MomentCard({
   /** The keyboard goes on where it was before: on the button. */
   const [wasEdited, setWasEdited] = useState(false)
   const [isArmed, setArmed] = useState(false)
+  // Whoever may write again goes on, unless the words have found another place meanwhile.
+  useEffect(() => setEditing(mayEdit && isBeingChanged(item.id)), [mayEdit, item.id])
   useEffect(() => {
     if (!isArmed) return
     const timer = setTimeout(() => setArmed(false), armedFor)
@@ -60,7 +62,7 @@ export const MomentCard = memo(function MomentCard({
     setWasEdited(true)
   }
 
-  if (isEditing) {
+  if (isEditing && mayEdit) {
     return (
       <MomentEditor
         item={item}

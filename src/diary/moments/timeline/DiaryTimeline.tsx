@@ -15,7 +15,7 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { SearchField } from '@/ui/SearchField'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { useMayManageSpace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
 import { MomentCard } from '../card/MomentCard'
 import { DiaryComposer } from '../composer/DiaryComposer'
@@ -79,11 +79,10 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   const [upTo, setUpTo] = useState(() => located && momentDay(located.createdAt))
   const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
   const moments = useMoments(workspaceId, filters, isFiltered ? null : upTo)
-  const { items, stats, state, hasMore, isLoadingMore, permission } = moments
+  const { items, stats, state, hasMore, isLoadingMore } = moments
   const groups = useMemo(() => [...groupBy(items, ({ createdAt }) => momentDay(createdAt) || undefined)], [items])
-  const mayWriteHere = useMayWriteInSpace()
-  const mayWrite = permission === undefined ? mayWriteHere : permission === 'write' || permission === 'manage'
-  const mayDelete = permission === undefined || permission === 'manage'
+  const mayWrite = useMayWriteInSpace(workspaceId)
+  const mayDelete = useMayManageSpace(workspaceId)
 
   const list = useRef<HTMLDivElement>(null)
   const [sought, setSought] = useState(located)

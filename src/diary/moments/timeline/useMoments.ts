@@ -10,6 +10,7 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { unlessServerGone } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { refusalText } from '@/workspace/workspaces'
 import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
 import '@/diary/texts'
@@ -18,7 +19,6 @@ interface Page {
   items: DiaryPost[]
   hasMore: boolean
   nextCursor: string | null
-  permission?: string
   /** The day that it begins with; null: the newest. */
   upTo?: string | null
   /** What it was asked for with. */
@@ -149,7 +149,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
           void reloadStats()
         } catch (error) {
           console.error('Delete failed:', error)
-          toast.error(t('diary.deleteFailed'))
+          toast.error(refusalText(error, t('diary.deleteFailed')))
         }
       },
       update: (post: DiaryPost) => {
