@@ -1,6 +1,9 @@
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
+import { isUnclear } from '@/api/unclearWrites'
+import { isTurnedAway } from '@/api/untilTold'
 import { t } from '@/i18n'
+import { addDaysToDateKey } from '@/lib/dateKeys'
 import { messageOf } from '@/lib/errors'
 import { isEqual } from '@/lib/joinChange'
 import { randomUuid } from '@/lib/randomUuid'
@@ -8,11 +11,12 @@ import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { changedMoments, type KeptMoment, type MomentForm, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
-import { toDatetimeLocalValue } from './momentTime'
+import { momentDay, toDatetimeLocalValue } from './momentTime'
 import { bodyOf, isForLater, tell, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
 import '../texts'
 
+const maxPerDay = 200
 const changes = new Map<string, MomentChange>()
 
 export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
@@ -69,7 +73,8 @@ class MomentChange extends UnsentMoment {
       return this.save()
     } catch (error) {
       console.error('Save diary failed:', error)
-      const isAway = isForLater(error)
+      // Unless the server is away, it may have saved the change, and only its answer got lost.
+      const isAway = isForLater(error) && (isTurnedAway(error) || !isUnclear(error))
       toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
       this.show({ isSending: false })
       return null
@@ -99,8 +104,21 @@ export function isBeingChanged(id: string): boolean {
   return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
 }
 
-/** The moment is gone, or its space is closed: what was written for it can still be posted. */
-export async function freeChange(id: string, workspaceId?: string): Promise<void> {
+/** Of a day with more moments than that, the timeline tells. */
+export async function isMomentGone(
+  { id, createdAt }: Pick<DiaryPost, 'id' | 'createdAt'>,
+  workspaceId: string,
+): Promise<boolean> {
+  const from = momentDay(createdAt)
+  if (!from) return false
+  const day = { from, to: addDaysToDateKey(from, 1) }
+  const { items, hasMore } = await api.getDiaryTimeline(null, maxPerDay, day, workspaceId)
+  return !hasMore && items.every((moment) => moment.id !== id)
+}
+
+/** The moment is gone, or its space is closed: what was written for it can still be posted, under the key that it gives. */
+export async function freeChange(id: string, workspaceId?: string): Promise<string | undefined> {
+  let free: string | undefined
   changes.delete(changeKey(id))
   for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
     const { words } = record
@@ -112,10 +130,13 @@ export async function freeChange(id: string, workspaceId?: string): Promise<void
       if (file) await newMoments.keepFile(newId, localKey, file)
     }
     const { text, mood, time } = words
-    const free = { workspaceId: workspaceId ?? words.workspaceId, text, mood, time, media: added }
-    if (newMoments.keep(newId, free)) changedMoments.drop(id, record)
+    const moment = { workspaceId: workspaceId ?? words.workspaceId, text, mood, time, media: added }
+    if (!newMoments.keep(newId, moment)) continue
+    changedMoments.drop(id, record)
+    free = newId
   }
   tell()
+  return free
 }
 
 export function endChange(id: string): void {

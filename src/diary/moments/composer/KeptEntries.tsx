@@ -5,6 +5,7 @@ import type { KeptWords } from '@/offline'
 import { Button } from '@/ui/Button'
 import { type KeptMoment, listChanges } from '../kept'
 import { momentPlainText } from '../media'
+import { freeChange, isMomentGone } from '../momentChange'
 import type { NewMoment } from '../newMoment'
 import { isOnTheWay, onSending } from '../sending'
 import '@/diary/texts'
@@ -24,6 +25,18 @@ export function KeptEntries({ unsent, isListed, onShow }: KeptEntriesProps) {
   useEffect(() => onSending(look), [])
   const others = unsent.listOthers().filter(({ id }) => !isOnTheWay(id))
   const changes = listChanges(unsent.workspaceId).filter(({ id }) => !isListed(id))
+  const goOnWith = async ({ id, words: { createdAt = '' } }: KeptWords<KeptMoment>) => {
+    // Without an answer, the timeline says what is the matter.
+    const isGone = await isMomentGone({ id, createdAt }, unsent.workspaceId).catch(() => false)
+    if (!isGone) {
+      onShow({ id, createdAt })
+      return
+    }
+    const free = await freeChange(id)
+    const record = unsent.listOthers().find((other) => other.id === free)
+    if (record) unsent.goOn(record)
+  }
+
   if (others.length + changes.length === 0) return null
   return (
     <ul aria-label={t('diary.keptHere')} className="mt-2 divide-y divide-line rounded-card border border-line">
@@ -45,7 +58,7 @@ export function KeptEntries({ unsent, isListed, onShow }: KeptEntriesProps) {
           record={record}
           state={t('diary.changeNotSaved')}
           action={t('diary.goOn')}
-          onAct={() => onShow({ id: record.id, createdAt: record.words.createdAt ?? '' })}
+          onAct={() => void goOnWith(record)}
         />
       ))}
     </ul>
