@@ -68,8 +68,9 @@ export class NewMoment extends UnsentMoment {
     const outcome = await sendMoment(id, words)
     this.show({ isSending: false })
     if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
-    else if (outcome === 'waiting' && isKept) toast.info(t('diary.postWaits'))
-    else this.takeBack(id, words)
+    else if (outcome !== 'refused' && isKept) {
+      toast.info(t(outcome === 'waiting' ? 'diary.postWaits' : 'diary.postUnconfirmed'))
+    } else this.takeBack(id, words)
   }
 
   private takeBack(id: string, words: KeptMoment): void {

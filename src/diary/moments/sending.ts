@@ -1,9 +1,11 @@
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
-import { personalWorkspace } from '@/api/session'
+import { isSessionOver, personalWorkspace } from '@/api/session'
+import { isTurnedAway } from '@/api/untilTold'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { createLaterTries } from '@/lib/laterTries'
 import { createListeners } from '@/lib/listeners'
 import { inOneWindow, isServerAway, onPageGone, type Shelf, unlessServerGone } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -23,7 +25,8 @@ interface StoredFile {
   mimeType: string
 }
 
-const retryDelay = 15_000
+/** So often a server may fail at one moment before its writer is told. */
+const maxFailures = 5
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
 const maxWait = 60_000
 const onTheWay = new Set<string>()
@@ -31,7 +34,9 @@ const onTheWay = new Set<string>()
 const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
-let timer: ReturnType<typeof setTimeout> | undefined
+const failures = new Map<string, number>()
+const tries = createLaterTries()
+let isPlanned = false
 let hearsOfWindows = false
 let toldOfMoveAt = 0
 
@@ -51,7 +56,8 @@ export function tell(): void {
   listeners.tell()
 }
 
-type Outcome = 'sent' | 'waiting' | 'refused'
+/** `unconfirmed`: it waits, too, but the server may have it already. */
+type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused'
 
 export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {
   const shelf = shelfOfWriter('moments')
@@ -72,6 +78,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, clientKey)
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
+    if (!isPlanned) tries.end()
   } catch (error) {
     console.error('Post failed:', error)
     if (words.workspaceId !== personalWorkspace && isClosed(error)) {
@@ -80,8 +87,9 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
       tellOfMove()
       return sendMoment(id, own)
     }
-    outcome = isForLater(error) ? 'waiting' : 'refused'
-    if (outcome === 'waiting') sendLater()
+    const mayPass = isForLater(error) || isSessionOver(error as ApiError) || isFailureForNow(id, error)
+    outcome = mayPass ? (isTurnedAway(error) ? 'waiting' : 'unconfirmed') : 'refused'
+    if (mayPass) sendLater()
     else {
       // Only the server's own words say more than that nothing arrived.
       toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
@@ -89,6 +97,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
       shelf.keep(id, draft)
     }
   }
+  if (outcome === 'sent' || outcome === 'refused') failures.delete(id)
   onTheWay.delete(id)
   tell()
   return outcome
@@ -96,8 +105,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
 
 /** What waits here, and what closed windows have left. */
 export function sendPosted(): Promise<void> {
-  clearTimeout(timer)
-  timer = undefined
+  isPlanned = false
   return inOneWindow('sorna-moments', async () => {
     for (const record of ofThisWindow(newMoments)) {
       if (!record.words.postedAt || onTheWay.has(record.id)) continue
@@ -106,8 +114,18 @@ export function sendPosted(): Promise<void> {
   })
 }
 
+/** Once for all that wait. */
 function sendLater(): void {
-  timer ??= setTimeout(() => void sendPosted(), retryDelay)
+  if (isPlanned) return
+  isPlanned = true
+  tries.tryLater(sendPosted)
+}
+
+/** What fails within the server, or in a proxy before it, says nothing about the moment, unless it always does. */
+function isFailureForNow(id: string, error: unknown): boolean {
+  if (statusOf(error) !== 500) return false
+  failures.set(id, (failures.get(id) ?? 0) + 1)
+  return (failures.get(id) ?? 0) < maxFailures
 }
 
 /** The space takes nothing more from this writer. */

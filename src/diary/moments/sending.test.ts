@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
+import { closeAllPages, openPage, signIn } from '@/offline/testBench'
+
+beforeEach(() => signIn('u1'))
+afterEach(() => closeAllPages())
+
+it('a moment is sent again soon, whatever became of its answers, and called refused only when the server says so', async () => {
+  await openPage()
+  const { api } = await import('@/api')
+  const { ApiError } = await import('@/api/request')
+  const troubles = [new TypeError('The connection broke'), new ApiError('Request failed: 500', { status: 500 })]
+  const posted: DiaryPostBody[] = []
+  const postDiary = async (body: DiaryPostBody) => {
+    posted.push(body)
+    const trouble = troubles.shift()
+    if (trouble) throw trouble
+    return { ...body, id: 'm1', createdAt: '' }
+  }
+  Object.assign(api, { postDiary })
+  const { newMoments } = await import('./kept')
+  const { sendMoment } = await import('./sending')
+  const words = { workspaceId: 'personal', text: 'Seen a dog', mood: '', time: '', media: [], postedAt: Date.now() }
+  newMoments.keep('first', words)
+  expect(await sendMoment('first', words)).toBe('unconfirmed')
+  await vi.waitFor(() => expect(newMoments.list()).toEqual([]), { timeout: 8000 })
+  expect(posted.map(({ clientKey }) => clientKey)).toEqual(['first', 'first', 'first'])
+
+  troubles.push(new ApiError('Too long', { status: 400 }))
+  newMoments.keep('second', words)
+  expect(await sendMoment('second', words)).toBe('refused')
+  expect(newMoments.read('second')?.postedAt).toBeUndefined()
+})
+
+it('what was written for a moment that is gone goes on as a new one', async () => {
+  await openPage()
+  const { api } = await import('@/api')
+  const post: DiaryPost = {
+    id: 'm1',
+    contentText: 'Dog',
+    mood: '',
+    media: [],
+    images: [],
+    createdAt: '2026-03-10 08:30:12',
+  }
+  const there = [post]
+  Object.assign(api, { getDiaryTimeline: async () => ({ items: there, hasMore: false, nextCursor: null }) })
+  const { changeOf, freeChange, isMomentGone } = await import('./momentChange')
+  const { newMoments } = await import('./kept')
+  changeOf(post, 'personal').change({ text: 'A brown dog' })
+  expect(await isMomentGone(post, 'personal')).toBe(false)
+  there.pop()
+  expect(await isMomentGone(post, 'personal')).toBe(true)
+  const free = await freeChange(post.id)
+  expect(newMoments.list()).toMatchObject([{ id: free, words: { text: 'A brown dog' } }])
+})
