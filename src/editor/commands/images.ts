@@ -6,6 +6,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { EditorSession, PictureEdit } from '../editorSession'
+import { canShowPicture } from '../media/uploads'
 import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
 import { downloadEmbeddedImage, imageDownloadName } from './downloads'
 import { holdPicture, replaceMedia, replacePicture } from './replacePicture'
@@ -54,6 +55,10 @@ export async function replaceSelectedImage(session: EditorSession): Promise<void
     if (!file) return
     if (!file.type.startsWith('image/')) {
       toast.error(t('tiptap.imageFileInvalid'))
+      return
+    }
+    if (!(await canShowPicture(file))) {
+      toast.error(t('tiptap.pictureNotShown', { name: file.name }))
       return
     }
     const url = await toast.during(t('tiptap.imageReplacing'), uploadPicture(session, file))

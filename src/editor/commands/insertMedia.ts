@@ -10,7 +10,8 @@ import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
-import { isTooLargeForLine, uploadFailureText } from '../media/uploads'
+import { attachmentLink } from '../media/fileContent'
+import { canShowPicture, isTooLargeForLine, tellPictureNotShown, uploadFailureText } from '../media/uploads'
 import '../texts'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
@@ -40,8 +41,13 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
     const file = await pickFile('image/*')
     if (!file) return
     try {
-      const { url } = await toast.during(t('tiptap.imageUploading'), session.uploadFile(file))
-      if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
+      const { url, filename, size } = await toast.during(t('tiptap.imageUploading'), session.uploadFile(file))
+      if (!(await canShowPicture(file))) {
+        const { editor } = session
+        if (insertAt(session, anchor, editor ? attachmentLink(filename, url, size)(editor.schema) : undefined)) {
+          tellPictureNotShown(file)
+        }
+      } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
       toast.error(uploadFailureText(error, 'imageUploadFailed'))

@@ -8,7 +8,15 @@ import { videoAttrsFromUpload } from '@/content/schema/video'
 import { t } from '@/i18n'
 import { changeNoteText } from '@/offline'
 import { parseOpenSlice } from '../plainText'
-import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo, withPictureType } from './uploads'
+import {
+  canShowPicture,
+  formatAttachmentLinkSize,
+  isVideoFile,
+  tellPictureNotShown,
+  uploadEditorImage,
+  uploadEditorVideo,
+  withPictureType,
+} from './uploads'
 import '../texts'
 
 /** An uploaded file as it stands in a note. */
@@ -21,11 +29,14 @@ export async function uploadAsContent(noteId: string, given: File, source: strin
     const attrs = videoAttrsFromUpload(await uploadEditorVideo({ noteId, file, source }))
     return ({ nodes }) => nodes.video?.create(attrs)
   }
-  if (file.type.startsWith('image/')) {
+  const isPicture = file.type.startsWith('image/')
+  if (isPicture && (await canShowPicture(file))) {
     return imageContent(await uploadEditorImage(file, file.name || 'image.png', noteId))
   }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-  return category === 'image' ? imageContent(url) : attachmentLink(filename || file.name, url, size)
+  if (category === 'image' && !isPicture) return imageContent(url)
+  if (isPicture) tellPictureNotShown(file)
+  return attachmentLink(filename || file.name, url, size)
 }
 
 function imageContent(src: string): FileContent {

@@ -11,7 +11,7 @@ import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { addToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
-import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
+import { canShowPicture, type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
@@ -111,8 +111,10 @@ export async function insertFiles(
     if (end) keepGap(end.from)
     anchors.release(end)
   }
-  if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
-  else {
+  if (failed.length === 0) {
+    const isShown = !isPicture || (await canShowPicture(files[0] as File))
+    notices.show('success', t(`tiptap.${isShown ? uploaded : 'attachmentUploaded'}`))
+  } else {
     const message = `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`
     notices.show('error', message, readingTime(message, true, longEnoughToReadNames))
   }

@@ -3,8 +3,10 @@ import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
+  canShowPicture,
   type FollowFile,
   isVideoFile,
+  tellPictureNotShown,
   uploadEditorImage,
   uploadEditorVideo,
   uploadFailureReason,
@@ -140,7 +142,10 @@ async function uploadAsMarkup(noteId: string, given: File, source: UploadSource)
     const { previewUrl, filename } = await uploadEditorVideo({ noteId, file, source })
     return () => videoBlock(previewUrl, filename)
   }
-  if (file.type.startsWith('image/')) return picture(await uploadEditorImage(file, file.name, noteId))
+  const isPicture = file.type.startsWith('image/')
+  if (isPicture && (await canShowPicture(file))) return picture(await uploadEditorImage(file, file.name, noteId))
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-  return category === 'image' ? picture(url) : () => fileLink(url, filename, size)
+  if (category === 'image' && !isPicture) return picture(url)
+  if (isPicture) tellPictureNotShown(file)
+  return () => fileLink(url, filename, size)
 }
