@@ -14,6 +14,15 @@ const ownKey = /^(?:title|(?:source)?contentFormat|created|updated)[ \t]*:/i
 export const frontMatterAsCode = (markdown: string) =>
   markdown.replace(frontMatter, (whole, settings: string) => (isHead(settings) ? `\`\`\`${settings}\`\`\`` : whole))
 
+/** Names that code in rich text, so that it comes back as what it was. Other readers take it for a language they don't know. */
+export const settingsLanguage = 'frontmatter'
+
+/** undefined: nobody would read these lines as settings. */
+export function writeSettings(code: string): string | undefined {
+  const written = `---\n${code}\n---`
+  return frontMatterAsCode(written) === written ? undefined : written
+}
+
 function isHead(settings: string): boolean {
   const lines = settings.split(/\r?\n/).slice(1, -1)
   const first = lines.find((line) => !comment.test(line)) ?? ''

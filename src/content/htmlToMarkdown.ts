@@ -1,4 +1,5 @@
 import { adaptForeignHtml } from './foreignHtml'
+import { settingsLanguage, writeSettings } from './frontMatter'
 import { hasLetters } from './listLetters'
 import {
   forFiles,
@@ -177,7 +178,7 @@ function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
     case 'OL':
       return asBlock(writeList(element), 'list')
     case 'PRE':
-      return asBlock(writeCode(element) + markerLine)
+      return asBlock(settingsIn(element) ?? writeCode(element) + markerLine)
     case 'BLOCKQUOTE':
       return asBlock(writeQuote(element, marker))
     case 'TABLE':
@@ -270,9 +271,18 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
 /** The line break that ends code shows nothing. */
 const withoutLastBreak = ({ textContent }: Node) => (textContent ?? '').replace(/\n$/, '')
 
+/** They count at the very top alone. */
+function settingsIn(element: HTMLElement): string | undefined {
+  const isFirst = element.parentElement?.nodeName === 'BODY' && !element.previousElementSibling
+  const code = element.querySelector('code')
+  return isFirst && code && languageOf(code) === settingsLanguage ? writeSettings(withoutLastBreak(code)) : undefined
+}
+
+const languageOf = (code: Element) => /(?:^|\s)language-(\S+)/.exec(code.getAttribute('class') ?? '')?.[1] ?? ''
+
 function writeCode(element: HTMLElement): string {
   const code = element.querySelector('code') ?? element
-  const language = /(?:^|\s)language-(\S+)/.exec(code.getAttribute('class') ?? '')?.[1] ?? ''
+  const language = languageOf(code)
   const text = withoutLastBreak(code)
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
   const fence = '`'.repeat(longest + 1)

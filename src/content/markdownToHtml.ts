@@ -2,7 +2,7 @@ import type { SyntaxNode } from '@lezer/common'
 import { trimBlanks } from './blanks'
 import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
-import { frontMatterAsCode } from './frontMatter'
+import { frontMatterAsCode, settingsLanguage } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
@@ -78,6 +78,7 @@ class MarkdownRenderer {
   private readonly kept: { html: string; source: string }[] = []
   private readonly source: string
   private readonly parsed: ParsedMarkdown
+  private readonly hasSettings: boolean
   /** Their numbers. */
   private readonly footnotes = new Map<string, number>()
 
@@ -85,7 +86,9 @@ class MarkdownRenderer {
     markdown: string,
     private readonly use: MarkdownHtmlUse,
   ) {
-    const text = frontMatterAsCode(markdown.replaceAll('\0', '').replaceAll('\r\n', '\n'))
+    const written = markdown.replaceAll('\0', '').replaceAll('\r\n', '\n')
+    const text = frontMatterAsCode(written)
+    this.hasSettings = text !== written
     const links = findNoteLinkMarkup(text).map((link) => ({ ...link, html: noteLinkHtml(link) }))
     const videos = findVideoLines(text).map((video) => ({ ...video, html: videoHtml(video) }))
     let source = ''
@@ -310,7 +313,8 @@ class MarkdownRenderer {
 
   private code(node: SyntaxNode): string {
     const info = node.getChild('CodeInfo')
-    const language = info ? escapeHtmlText(this.textOf(info).trim()) : ''
+    const isSettings = this.use === 'document' && this.hasSettings && node.from === 0
+    const language = isSettings ? settingsLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
     const lines = node
       .getChildren('CodeText')
       .map((part) => this.textOf(part))

@@ -51,7 +51,7 @@ describe('cleaning converted Markdown', () => {
 
 describe('converting a note', () => {
   it('goes to the other format and back', () => {
-    const markdown = '# Title\n\nA **bold** word\n\n- one\n- two'
+    const markdown = '---\ntags: [a, b]\n---\n\n# Title\n\nA **bold** word\n\n- one\n- two\n\n```yaml\na: b\n```'
     const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json')
     expect(rich.contentFormat).toBe('tiptap-json')
     expect(rich.contentText).toContain('A bold word')
