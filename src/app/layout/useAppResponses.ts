@@ -5,7 +5,6 @@ import { followList } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { onUnclearWrite } from '@/api/unclearWrites'
 import { t } from '@/i18n'
-import { statusOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
@@ -62,9 +61,6 @@ export function useAppResponses(): void {
       }),
       realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState, message)),
       realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState, message)),
-      realtimeClient.on('notes:imported', ({ reason }) => {
-        if (reason === 'rights-changed') void closeLostNotes(actions, getState)
-      }),
     ]
     realtimeClient.connect()
     return () => {
@@ -174,28 +170,6 @@ function closeDeletedNote(
     toast.info(t(message.trashed ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
   }
 }
-
-/** Somebody was put out of what they have open: nothing that comes after is theirs to read. */
-async function closeLostNotes(actions: AppActions, getState: () => AppState): Promise<void> {
-  const { activeNote, editorSplit } = getState()
-  for (const noteId of new Set([activeNote?.id, editorSplit?.noteId])) {
-    const isLost = noteId && (await isLostNote(noteId))
-    // They may have left by themselves meanwhile.
-    const isOpen = noteId === getState().activeNote?.id
-    const isBeside = noteId === getState().editorSplit?.noteId
-    if (!isLost || (!isOpen && !isBeside)) continue
-    if (isBeside) actions.closeEditorSplit()
-    if (isOpen) closeNote({ app: actions, getState })
-    actions.removeNoteTab(noteId)
-    toast.info(t('noteList.noteClosed'), untilRead)
-  }
-}
-
-const isLostNote = (noteId: string) =>
-  api.getNoteSlim(noteId).then(
-    () => false,
-    (error) => statusOf(error) === 404,
-  )
 
 /** Whoever deleted something in this window knows. */
 function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {

@@ -62,6 +62,21 @@ describe('writing', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
+  it.each([
+    ['leaves a note that was closed to its reader', '', undefined],
+    ['but not from under somebody who writes', 'old, and a sentence that', 'n1'],
+  ])('%s', async (_, words, shown) => {
+    const { pane } = await openNote()
+    const { realtimeClient } = await import('@/api/realtime')
+    server.notes.delete('n1')
+    if (words) pane.editor.type(words)
+    const letGo = holdNextWrite()
+    realtimeClient.emit('notes:imported', { reason: 'rights-changed' })
+    await act(() => new Promise((resolve) => setTimeout(resolve, 1300)))
+    expect(pane.state.activeNote?.id).toBe(shown)
+    letGo()
+  })
+
   it('has a draft of the last words while an earlier save still hangs', async () => {
     const { pane, page } = await openNote()
     const letGo = holdNextWrite()

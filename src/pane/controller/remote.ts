@@ -3,6 +3,9 @@ import type { ListedNote } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
 import { findHalfWord, type HalfWord } from '@/editor/typedTitle'
+import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
+import { closeNote } from '@/notes/commands/openNote'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   ancestryOf,
@@ -30,6 +33,7 @@ import {
   titleBeside,
   traceStep,
 } from '@/offline'
+import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { isWordBegun, untilWordIsDone } from './caret'
 import { saveAgain, saveUpdate, takeAlong } from './save'
@@ -68,6 +72,8 @@ const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'noteb
 const deliveryTimeout = 2000
 /** One bad moment is not worth a word. */
 const silentLooks = 3
+/** For a message that stays until somebody closes it. */
+const untilRead = 0
 
 /** A row of any note has changed on the server. */
 export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
@@ -135,7 +141,19 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
     if (isServerAway(error)) lookAgain(session)
+    else if (reason === 'rights' && statusOf(error) === 404) leaveLostNote(session)
   }
+}
+
+/** Somebody was put out of the note that they have open. Whoever writes is told with the copy that keeps their words. */
+function leaveLostNote(session: NoteSession): void {
+  const { noteId, store } = session
+  const { actions, getState } = store
+  if (!session.isShown || hasWordsUnderWay(session) || isWordBegun(noteId)) return
+  if (noteId === getState().editorSplit?.noteId) actions.closeEditorSplit()
+  closeNote({ app: actions, getState })
+  actions.removeNoteTab(noteId)
+  toast.info(t('noteList.noteClosed'), untilRead)
 }
 
 /** The server tells of each version once: whoever could not read it then has to ask. */
@@ -162,11 +180,14 @@ const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as con
 function takeRights(session: NoteSession, told: Partial<Note>): void {
   const { note } = session
   const isSame = toldRights.every((right) => told[right] === note[right])
-  if (!session.isShown || isSame) return
-  flushEditor(session)
-  if (session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session)) return
+  if (!session.isShown || isSame || hasWordsUnderWay(session)) return
   const { permission, canReshare, mayDownload, mayMove } = told
   session.put({ ...session.note, permission, canReshare, mayDownload, mayMove })
+}
+
+function hasWordsUnderWay(session: NoteSession): boolean {
+  flushEditor(session)
+  return !!(session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session))
 }
 
 async function takeNewerVersion(session: NoteSession): Promise<void> {
