@@ -42,6 +42,7 @@ export function DailyRecordsHub() {
   const { t } = useTranslation()
   const [view, setView] = useState(loadDailyRecordsView)
   const journal = useChosenDay()
+  const [asked, setAsked] = useState(0)
   const calendar = useChosenDay()
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
@@ -80,6 +81,7 @@ export function DailyRecordsHub() {
 
   const openJournalOf = (key: string) => {
     journal.choose(key)
+    setAsked((times) => times + 1)
     show('journal')
   }
 
@@ -168,6 +170,7 @@ export function DailyRecordsHub() {
         {view === 'journal' && (
           <DailyJournalView
             selectedDate={journal.day}
+            asked={asked}
             onDateChange={journal.choose}
             onWriteMoment={writeMomentOn}
             journalScope={scope}

@@ -52,6 +52,8 @@ import '../texts'
 
 interface DailyJournalViewProps {
   selectedDate: string
+  /** Rises when somebody asks for the day that is shown. */
+  asked: number
   onDateChange(day: string): void
   /** In the space whose journal is shown. */
   onWriteMoment(day: string, workspaceId: string): void
@@ -67,6 +69,7 @@ const shownBacklinks = 8
 /** One day: its journal, its moments, and the pages below it. */
 export function DailyJournalView({
   selectedDate,
+  asked,
   onDateChange,
   onWriteMoment,
   journalScope: scope,
@@ -75,7 +78,7 @@ export function DailyJournalView({
 }: DailyJournalViewProps) {
   const { t } = useTranslation()
   const today = useToday()
-  const { day, hasFailed, reload } = useJournalDay(selectedDate, scope)
+  const { day, hasFailed, reload } = useJournalDay(selectedDate, scope, asked)
   const nodes = useSpaceTree(spaceOf(scope))
   const archive = useJournalArchive(reload)
   const openNote = useOpenNote()

@@ -163,10 +163,12 @@ const en = {
     skipped_one: '; {{count}} unusual one was left out',
     organizeFailed: 'The journals could not be organized',
     clean: 'Clean up empty folders',
-    cleanHint: 'Preview and safely remove empty folders that organizing left behind',
-    allBlocked: 'No folder can be removed: {{count}} still hold something or have rights of their own',
-    allBlocked_one: 'No folder can be removed: {{count}} still holds something or has rights of its own',
-    noneEmpty: 'No empty folders were left behind',
+    cleanHint: 'Preview and safely remove empty folders that organizing the journals left behind',
+    allBlocked:
+      'Of the folders that journals have left, none can be removed: {{count}} still hold something or have rights of their own',
+    allBlocked_one:
+      'The one folder that journals have left can not be removed: it still holds something or has rights of its own',
+    noneEmpty: 'Organizing the journals left no empty folders behind. Other empty folders are not touched here',
     more: '• and {{count}} more folders',
     more_one: '• and {{count}} more folder',
     blocked: '{{count}} more folders stay, since they hold notes or folders, or are shared or protected.',

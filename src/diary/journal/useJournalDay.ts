@@ -7,13 +7,16 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
+import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
 import { useValue } from '@/lib/value'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
+import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import './texts'
 
 const maxMoments = 100
@@ -31,13 +34,15 @@ interface JournalDay {
   canWrite: boolean
 }
 
-/** What belongs to one day: its journal, and the moments of the same space. */
-export function useJournalDay(dateKey: string, scope: JournalScope) {
+/** What belongs to one day: its journal, and the moments of the same space. `asked`: how often somebody has asked for it. */
+export function useJournalDay(dateKey: string, scope: JournalScope, asked: number) {
   const key = `${scope.key} ${dateKey}`
   const space = spaceOf(scope)
   const [day, setDay] = useState<JournalDay | null>(null)
   const [failedKey, setFailedKey] = useState('')
   const [ask] = useState(latest)
+  const [tries] = useState(createLaterTries)
+  const mayWrite = useMayWriteInSpace(space)
 
   const reload = useCallback(async () => {
     const isLatest = ask()
@@ -48,18 +53,28 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       if (!isLatest()) return
       setDay({ key, note, moments: items, backlinks, canWrite: status.canWrite })
       setFailedKey('')
+      tries.end()
     } catch (error) {
       if (!isLatest()) return
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
-      toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
+      // It comes by itself once the server is back, and is said to be missing once.
+      const failures = isServerAway(error) ? tries.tryLater(reload) : 1
+      if (failures === 1) toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
-  }, [ask, key, dateKey, scope, space])
+  }, [ask, tries, key, dateKey, scope, space])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another role, or asked for again, the day is read anew
   useEffect(() => {
     void reload()
-    return () => void ask()
-  }, [reload, ask])
+    return () => {
+      ask()
+      tries.end()
+    }
+  }, [reload, ask, tries, mayWrite, asked])
+
+  const hasFailed = failedKey === key
+  useEffect(() => (hasFailed ? realtimeClient.on('open', () => void reload()) : undefined), [hasFailed, reload])
 
   useEffect(
     () =>
@@ -100,7 +115,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
     }
   }, [noteId, reload])
 
-  return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
+  return { day: day?.key === key ? day : null, hasFailed, reload }
 }
 
 const readMoments = (dateKey: string, space: string) =>
