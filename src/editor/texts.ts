@@ -45,7 +45,7 @@ const zhCN = {
     below: '这段文字刚刚被改动过，AI 结果已放在它的下方',
   },
   guestWriting: {
-    noFiles: '访客不能上传文件，请先登录',
+    noFiles: '通过分享链接编辑时不能添加文件',
   },
   tiptap: {
     placeholder: '开始写点什么...',
@@ -619,7 +619,7 @@ const en = {
     below: 'These words were changed meanwhile, so the answer was put below them',
   },
   guestWriting: {
-    noFiles: 'Guests cannot add files. Please sign in first',
+    noFiles: 'Files can’t be added by way of a share link',
   },
   tiptap: {
     placeholder: 'Start writing...',
