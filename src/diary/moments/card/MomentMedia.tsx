@@ -1,10 +1,11 @@
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, VideoOff, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import { useState } from 'react'
+import { type TouchEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { knownPictureSize, rememberPictureSize, roomOfPicture } from '@/editor/nodes/images/pictureSizes'
 import { useLayer } from '@/ui/layers'
+import { detectHorizontalSwipe, type Point } from '@/ui/pictureGestures'
 import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
 import '@/diary/texts'
 
@@ -69,9 +70,14 @@ interface MomentImageViewerProps {
 function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageViewerProps) {
   const { t } = useTranslation()
   useLayer(true, onClose)
+  const swipe = useRef<Point | null>(null)
   const move = (step: number) => {
     if (ids[index + step]) onIndexChange(index + step)
   }
+  const touchedAt = ({ changedTouches }: TouchEvent): Point => ({
+    x: changedTouches[0]?.clientX ?? 0,
+    y: changedTouches[0]?.clientY ?? 0,
+  })
 
   const round = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
   return (
@@ -84,6 +90,14 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
           onKeyDown={(event) => {
             if (event.key === 'ArrowLeft') move(-1)
             if (event.key === 'ArrowRight') move(1)
+          }}
+          onTouchStart={(event) => {
+            // Two fingers enlarge the page.
+            swipe.current = event.touches.length === 1 ? touchedAt(event) : null
+          }}
+          onTouchEnd={(event) => {
+            if (swipe.current) move(detectHorizontalSwipe(swipe.current, touchedAt(event)))
+            swipe.current = null
           }}
           className="fixed inset-0 z-dialog grid place-items-center outline-none"
         >
