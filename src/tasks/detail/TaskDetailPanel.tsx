@@ -353,8 +353,13 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
   )
 }
 
+/** A day and a time. Where both can't be read whole beside each other, the time stands below. */
 function Pair({ children }: { children: ReactNode }) {
-  return <div className="grid grid-cols-[1.4fr_1fr] gap-3">{children}</div>
+  return (
+    <div className="flex flex-wrap gap-x-3 [&>input::-webkit-calendar-picker-indicator]:ms-1 [&>input[type=date]]:max-w-40 [&>input[type=date]]:flex-[1_1_134px] [&>input[type=time]]:max-w-32 [&>input[type=time]]:flex-[1_0_119px]">
+      {children}
+    </div>
+  )
 }
 
 function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'allTasks'>) {

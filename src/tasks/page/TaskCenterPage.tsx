@@ -241,11 +241,9 @@ export function TaskCenterPage() {
         projects={projects}
         onClose={() => setDialog(null)}
         onProject={showProject}
-        onTemplateApplied={() => {
-          void list.reload()
-          void projects.refreshCounts()
-        }}
+        onTemplateApplied={() => void list.reload()}
         onRemindersSeen={() => void reminders.reload()}
+        onReminderChanged={(taskId) => void list.follow([taskId])}
         onOpenTask={actions.open}
       />
     </div>

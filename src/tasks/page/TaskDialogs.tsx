@@ -12,6 +12,7 @@ interface TaskDialogsProps {
   onProject(projectId: string | null): void
   onTemplateApplied(): void
   onRemindersSeen(): void
+  onReminderChanged(taskId: string): void
   onOpenTask(id: string): void
 }
 
@@ -25,6 +26,7 @@ export function TaskDialogs({
   onProject,
   onTemplateApplied,
   onRemindersSeen,
+  onReminderChanged,
   onOpenTask,
 }: TaskDialogsProps) {
   if (dialog === 'templates') {
@@ -51,6 +53,7 @@ export function TaskDialogs({
         onRemindersSeen()
       }}
       onSelectTask={onOpenTask}
+      onChanged={onReminderChanged}
     />
   )
 }

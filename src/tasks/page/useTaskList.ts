@@ -79,7 +79,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         return
       }
       if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) told.current.onNewIds(idOf)
+      const isOther = hasLoaded.current && isCountedAnew(current.current, loaded)
       put(() => loaded)
+      if (isOther) told.current.onChanged()
       hasLoaded.current = true
       setState('ready')
     } catch (error) {
@@ -427,7 +429,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
   }, [put, reload, reloadDependencies, followOthers])
 
-  return { tasks, dependencies, state, reload: reloadAll, ...actions }
+  return { tasks, dependencies, state, reload: reloadAll, follow: followOthers, ...actions }
 }
 
 /** null: the task is gone, or no longer this reader's. undefined: nobody knows, and it stays as it is. */

@@ -24,13 +24,15 @@ interface ReminderCenterProps {
   open: boolean
   onClose(): void
   onSelectTask(taskId: string): void
+  /** A reminder of that task was switched on, off or put off. */
+  onChanged(taskId: string): void
 }
 
 const icons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
 const tones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
 
 /** Reminders of the next days, and those that were missed. */
-export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterProps) {
+export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: ReminderCenterProps) {
   const { t } = useTranslation()
   const [overview, setOverview] = useState<ReminderOverview | null>(null)
   const [hasFailed, setFailed] = useState(false)
@@ -63,6 +65,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     try {
       await api.updateTaskReminder(reminder.reminderId, fields, 'one value')
       changed()
+      onChanged(reminder.taskId)
       void load()
     } catch (error) {
       console.error('[tasks] failed to change a reminder:', error)
