@@ -31,7 +31,11 @@ export interface ConversionLoss {
   links: string[]
   /** Steps that had letters or Roman numbers have 1, 2, 3. */
   isRenumbered?: true
+  /** How blocks stand, which Markdown has no signs for. */
+  layout?: BlockLayout[]
 }
+
+export type BlockLayout = 'indent' | 'lineHeight'
 
 export interface ConvertedText {
   content: string

@@ -50,6 +50,20 @@ test('lettered steps are named where they become numbers', () => {
   ])
 })
 
+test('indentation and line spacing are named where they end', () => {
+  const block = (attrs: object) => ({ type: 'paragraph', attrs, content: [{ type: 'text', text: 'a' }] })
+  const lossOf = (attrs: object) => {
+    const content = JSON.stringify({ type: 'doc', content: [block(attrs)] })
+    return findConversionLoss({ content }, buildConvertedNoteContent(content, '', 'markdown')).layout
+  }
+  expect(
+    [
+      { indent: 2, lineHeight: '1.5' },
+      { indent: 0, lineHeight: null },
+    ].map(lossOf),
+  ).toEqual([['indent', 'lineHeight'], undefined])
+})
+
 test('a link of a kind that rich text refuses is named', () => {
   const note = markdown('call [home](javascript:alert) or [Ann](https://a.b)')
   const rich = buildConvertedNoteContent(note.content, '', 'tiptap-json')

@@ -1,4 +1,4 @@
-import type { ConversionLoss, StoredContent } from './conversionJobs'
+import type { BlockLayout, ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
 import { hasLetters } from './listLetters'
 import { addressOf, parseNoteMarkdown } from './markdownParser'
@@ -23,10 +23,12 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
   // Comments go with their format: no reader has ever seen them.
   const hasComments = after.contentFormat === 'markdown'
   const [source, result] = [readContents(before, hasComments), readContents(after, hasComments)]
+  const layout = [...source.layout].filter((name) => !result.layout.has(name))
   return {
     words: findLostWords(source.text, result.text),
     links: [...source.links].filter((link) => !result.links.has(link) && !result.text.includes(link)),
     ...(result.letteredLists < source.letteredLists && { isRenumbered: true }),
+    ...(layout.length > 0 && { layout }),
   }
 }
 
@@ -61,10 +63,11 @@ interface Contents {
   text: string
   links: Set<string>
   letteredLists: number
+  layout: Set<BlockLayout>
 }
 
 function readContents({ content, contentFormat }: StoredContent, hasComments: boolean): Contents {
-  const contents: Contents = { text: '', links: new Set(), letteredLists: 0 }
+  const contents: Contents = { text: '', links: new Set(), letteredLists: 0, layout: new Set() }
   const format = contentFormat === 'markdown' ? 'md' : detectFormat(content)
   if (format === 'md') readMarkdown(content, contents, hasComments)
   else if (format === 'tiptap-json') readRichText(JSON.parse(content), contents)
@@ -86,6 +89,8 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   if (type !== 'video') {
     contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
   }
+  if (Number(attrs?.indent) > 0) contents.layout.add('indent')
+  if (attrs?.lineHeight) contents.layout.add('lineHeight')
   if (type === 'orderedList' && hasLetters(attrs?.type)) contents.letteredLists += 1
   addLink(contents, attrs?.href)
   addLink(contents, attrs?.src)

@@ -17,7 +17,8 @@ export async function convertNoteText(
   const { converted, cutBlocks } = await convertStoredNote(note, target)
   const content = note.contentFormat === 'markdown' ? cleanConvertedMarkdown(note.content) : (note.content ?? '')
   const loss = findConversionLoss({ content, contentFormat: note.contentFormat }, converted)
-  const isWhole = loss.words.length === 0 && loss.links.length === 0 && cutBlocks.length === 0 && !loss.isRenumbered
+  const lists = [loss.words, loss.links, loss.layout ?? [], cutBlocks]
+  const isWhole = lists.every(({ length }) => length === 0) && !loss.isRenumbered
   return isWhole || (await agreesToLose(loss, cutBlocks)) ? converted : null
 }
 
@@ -26,7 +27,10 @@ function beginningOf(text: string): string {
   return line.length > longestBeginning ? `${line.slice(0, longestBeginning).trimEnd()}…` : line
 }
 
-function agreesToLose({ words, links, isRenumbered }: ConversionLoss, cutBlocks: string[]): Promise<boolean> {
+function agreesToLose(
+  { words, links, isRenumbered, layout = [] }: ConversionLoss,
+  cutBlocks: string[],
+): Promise<boolean> {
   function named(items: readonly string[]): string {
     return items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   }
@@ -37,6 +41,7 @@ function agreesToLose({ words, links, isRenumbered }: ConversionLoss, cutBlocks:
       ...(words.length > 0 ? [t('pane.lostWords', { words: named(words) })] : []),
       ...(links.length > 0 ? [t('pane.lostLinks', { links: named(links) })] : []),
       ...(cutBlocks.length > 0 ? [t('pane.cutBlocks', { blocks: named(cutBlocks.map(beginningOf)) })] : []),
+      ...layout.map((name) => t(`pane.lostLayout.${name}`)),
       ...(isRenumbered ? [t('pane.lostLetters')] : []),
     ].join('\n\n'),
     confirmText: t('pane.convertAnyway'),
