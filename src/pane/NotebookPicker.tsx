@@ -134,7 +134,9 @@ export function NotebookPath({ notebookId, isShort = false, className }: Noteboo
   const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : -maxShown)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
-      {path.length === 0 && (notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault(''))}
+      {path.length === 0 && (
+        <span className="truncate">{notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault('')}</span>
+      )}
       {path.map(({ id, name, icon }, index) => {
         const isLast = index === path.length - 1
         return (

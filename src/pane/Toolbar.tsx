@@ -26,7 +26,7 @@ import './texts'
 import '@/notes/texts'
 
 /** With less, such as beside the comments or another note, some buttons go into the menu. For fingers, they are larger. */
-const roomForAll = { mouse: 440, touch: 580 }
+const roomForAll = { mouse: 560, touch: 700 }
 const roomForLiveBadge = 60
 
 /** The bar above an open note on wide screens. */
