@@ -86,6 +86,8 @@ it.each([
     'it is goodit is good for 你好',
     'good for 你好',
   ],
+  ['its last words', 'tiptap', 'So it ends (here).', '(here).', 'So it ends (**here**).', '(**here**).'],
+  ['its last words, back', 'markdown', 'It ends **here\\!**', 'ends **here\\!**', 'It ends here!', 'ends here!'],
 ] as const)('finds a passage in %s', (_, editor, before, quote, text, found) => {
   const start = before.indexOf(quote)
   const anchor = buildCommentAnchor({ editor, documentText: before, start, end: start + quote.length })!

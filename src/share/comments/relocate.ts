@@ -122,7 +122,9 @@ export const locateAnchor = (note: AnchoredText, anchor: CommentAnchor): AnchorM
 /** The marks of Markdown, the blanks between blocks and the addresses of links stand in one of the texts only. */
 function relocateByLetters(note: AnchoredText, anchor: CommentAnchor): AnchorMatch | null {
   const { letters, places } = note.readLetters()
-  const [quote, prefix, suffix] = [anchor.quote, anchor.prefix, anchor.suffix].map((part) => readLetters(part).letters)
+  const inQuote = readLetters(anchor.quote)
+  const [prefix, suffix] = [anchor.prefix, anchor.suffix].map((part) => readLetters(part).letters)
+  const quote = inQuote.letters
   if (!quote) return null
   // Its old place says nothing here.
   const match = relocateAnchorQuote(letters, {
@@ -133,5 +135,30 @@ function relocateByLetters(note: AnchoredText, anchor: CommentAnchor): AnchorMat
     start: Number.POSITIVE_INFINITY,
   })
   const [first, last] = match ? [places[match.start], places[match.end - 1]] : []
-  return first === undefined || last === undefined ? null : { start: first, end: last + 1, exact: false }
+  if (first === undefined || last === undefined) return null
+  const before = [...anchor.quote.slice(0, inQuote.places[0])].reverse()
+  const behind = anchor.quote.slice((inQuote.places.at(-1) ?? 0) + 1)
+  const end = withSigns(behind, note.text, last + 1, 1)
+  const start = withSigns(before, note.text, first - 1, -1) + 1
+  return { start, end, exact: false }
+}
+
+/** So many marks of Markdown may stand between two signs. */
+const maxMarks = 4
+
+/** Brackets and full stops have no letters, and belong to the passage where they stand beside it here, too. */
+function withSigns(signs: Iterable<string>, text: string, at: number, step: 1 | -1): number {
+  let end = at
+  for (const sign of signs) {
+    if (!/[^\s\p{L}\p{N}]/u.test(sign)) continue
+    for (let next = end; Math.abs(next - end) <= maxMarks; next += step) {
+      const found = text[next]
+      if (found === sign) {
+        end = next + step
+        break
+      }
+      if (!found || !/[*_~=`\\]/.test(found)) break
+    }
+  }
+  return end
 }
