@@ -56,6 +56,10 @@ it.each([
     '2<sup>2<sup>3</sup></sup>, 2<sup>2<sup>2<sup>k</sup></sup></sup>, e<sup>−x<sup>2</sup>/2</sup>, 2<sup>x<sub>i</sub></sup>, a<sub>n<sup>2</sup></sub>',
     '2^(2³), 2^(2^(2^k)), e^(-x²/2), 2^(xᵢ), a_(n²)',
   ],
+  [
+    '9<sup>.5</sup>, 2<sup>½</sup>, a<sup>mn</sup>, e<sup>−λt</sup>, 2<sup>|S|</sup>, n<sup>th</sup>, M<sup>lle</sup>',
+    '9^.5, 2^½, a^(mn), e^(-λt), 2^(|S|), nth, Mlle',
+  ],
   ['10<sup><span style="vertical-align: super">8</span></sup>, 5<sup>see note<sup>2</sup></sup>', '10⁸, 5see note²'],
   ['1969<sup><a href="#3">3</a></sup>, 1970<a href="#4"><sup>4</sup></a>', '1969[3], 1970[4]'],
   ['1969<sup><a href="#3">[3]</a></sup> <a href="#a">10<sup>8</sup> stars</a>', '1969[3] 10⁸ stars'],

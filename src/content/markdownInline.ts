@@ -142,6 +142,11 @@ function collapseBlanks(nodes: readonly Node[]): void {
       if (isAfterBlank && firstChild?.nodeType === 3) {
         firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
       }
+      // Of two blanks the one behind the code stays: it parts it from more code.
+      const { lastChild, nextSibling } = node
+      if (lastChild?.nodeType === 3 && nextSibling?.nodeType === 3 && /^\s/.test(nextSibling.nodeValue ?? '')) {
+        lastChild.nodeValue = lastChild.nodeValue?.trimEnd() ?? ''
+      }
       isAfterBlank = /\s$/.test(node.textContent ?? '')
     } else if (node.firstChild) {
       for (const child of node.childNodes) walk(child)

@@ -11,6 +11,12 @@ const own = {
 const blocks = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|pre|section|table|t[dhr]|ul)$/
 const silent = /^(?:annotation|script|style|template|title)$/
 
+/** What a power or an index may be made of. */
+const isCalculated = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞]+$/u
+/** As in 2nd, nth, 1er, Mme and Cie. */
+const endings =
+  /^(?:st|nd|rd|th|[eè]re?|i?[eè]me|i?ers?|mes?|mlles?|lles?|ie|nde?|os|as|to|ta|te|le|de|bis|ter|tm|sm|mc)$/i
+
 type Side = 'sup' | 'sub'
 
 /** Something of a page, and its place in the page's text. */
@@ -104,10 +110,10 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
   if (inner.length > 0) return termFor(raised, page)
   if (/^[\d+\-=()n]+$/.test(text)) return withOwnSigns(text, side)
-  if (!isBehindText || !/^[\p{L}\d][\p{L}\d.,+\-*/=()·×^ ]*$|^[-(+][\p{L}\d.,+\-*/=()·×^ ]+$/u.test(text))
-    return undefined
-  if (/\p{L}{2}/u.test(text)) return undefined
+  const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
+  if (!isBehindText || isPrice || !isCalculated.test(text)) return undefined
   const isBehindWord = /\p{L}{2}$/u.test(before)
+  if (/\p{L}{2}/u.test(text) && (side === 'sub' || isBehindWord || isEnding(text))) return undefined
   const touches = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
     if (side === 'sub') return isBehindWord ? undefined : withOwnSigns(text, side)
@@ -117,10 +123,13 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnSigns(text, side)
   // PM2.5 and CO2e are written like that.
   if (side === 'sub' && !/[+\-*/=]/.test(text) && !(touches && /\d[.,]\d/.test(text))) return undefined
-  const isPlain = /^[\d.]+$/.test(text) && !touches
+  const isPlain = /^(?:[\d.]+|.)$/u.test(text) && !touches
   const sign = side === 'sup' ? '^' : '_'
   return isPlain || /^\(.*\)$/.test(text) ? sign + text : `${sign}(${text})`
 }
+
+/** Of a word or a number, or words of their own, rather than factors such as in e^(kt). */
+const isEnding = (text: string) => endings.test(text) || /\p{L}{4}|\p{L}{2}.* |^\p{Lu}{2,}$/u.test(text)
 
 /** Within a formula, and so never an ending: the power of a power, or the index of one. */
 function termFor({ side, from, to, inner }: Raised, page: string): string {
@@ -141,7 +150,9 @@ export function raisedWords(text: string, side: string): string {
   if (/^[\d+\-−–=()n]+$/.test(text)) return withOwnSigns(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
   // The power of a power.
   if (/[⁰¹²³⁴-⁹₀-₉]/.test(text)) return `${side === 'sub' ? '_' : '^'}(${text})`
-  return side === 'sup' && /^[-\d.,/]+$/.test(text) ? `^${text}` : text
+  if (side !== 'sup') return text
+  if (/^[-\d.,/]+$|^[½-¾]$/.test(text)) return `^${text}`
+  return /[\d√|!½-¾]/.test(text) && isCalculated.test(text) && !isEnding(text) ? `^(${text})` : text
 }
 
 function withOwnSigns(text: string, side: Side): string {

@@ -239,6 +239,11 @@ test.each([
   }
 })
 
+test('two pieces of code stay two, wherever the blanks between them stand', () => {
+  const line = inner(text('Run '), text('ls ', 'code'), text(' '), text('cd', 'code'))
+  expect(tiptapJsonToMarkdown({ type: 'doc', content: [line] })).toBe('Run `ls` `cd`')
+})
+
 test.each([
   ['a number in a title', '![1.50](/a "007") [a](https://a.b "1.50")'],
   ['a highlight around code', 'a ==`b`== c'],
