@@ -6,7 +6,7 @@ import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
 import { textChanges } from '@/lib/textChanges'
 import { useLatest } from '@/lib/useLatest'
-import { changeOf, dropTypedText, keepTypedText, readTypedText } from '../offline/typedTexts'
+import { changeOf, dropTypedText, keepTypedText, readTypedText, takenText } from '../offline/typedTexts'
 
 interface TypedTextOptions {
   taskId: string
@@ -104,6 +104,16 @@ export function useTypedText({ taskId, field, stored, name, isListed, isGone, sa
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
   useLayoutEffect(() => actions.follow(), [stored, actions])
+  useEffect(
+    () =>
+      takenText.subscribe(() => {
+        const taken = takenText.get()
+        if (taken?.taskId !== taskId || taken.field !== field) return
+        typing.giveUp()
+        setText(typing.text)
+      }),
+    [typing, taskId, field],
+  )
   useEffect(() => () => void actions.commit(), [actions])
   useEffect(() => {
     if (!isGone) return
@@ -153,6 +163,12 @@ class Typing {
   /** All that was written here is to be saved anew. */
   forgetSaved(): void {
     if (this.hasTyped) this.base = ''
+  }
+
+  /** The words have found another place. */
+  giveUp(): void {
+    this.text = this.base
+    this.hasTyped = false
   }
 
   /** true: the text is another one by that. */

@@ -341,6 +341,20 @@ it('what was written for a team without the server goes on in its writer’s own
   expect([page.pending(), page.listRefused(), typedLine('team').get()]).toEqual([0, [], ''])
 })
 
+it('words that a team refuses, since their writer may only read there by now, are in the writer’s own space at once', async () => {
+  workspace = 'team'
+  const closed = Object.assign(new Error('Closed'), { status: 403, code: 'FORBIDDEN' })
+  server.members.updateTask = () => Promise.reject(closed)
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Trip' })
+  const change = page.members.updateTask(id, { description: 'By train' }, { description: '' })
+  await expect(change).rejects.toBe(closed)
+  await page.flush()
+  const [, copy, ...more] = server.tasks.values()
+  expect(copy).toMatchObject({ title: 'Trip', description: 'By train', workspaceId: 'personal' })
+  expect([more, page.pending()]).toEqual([[], 0])
+})
+
 it('a refused change holds back only what builds on it, and can be discarded', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'ok' })

@@ -4,6 +4,7 @@ import { areOthersOpen, getOfflineScope, inOneWindow, isServerAway, unlessServer
 import { withoutOrigin } from '../model/fields'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
 import type { TaskOfflineOp } from './changesHere'
+import { isClosedFor, moveToOwnSpace } from './closedSpaces'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
 import { ageOf, isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
@@ -148,6 +149,12 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         return shown?.(state, answer) ?? answer
       } catch (error) {
         if (!isServerAway(error) && !isNotAboutTheChange(error)) {
+          if (op.kind === 'task.update' && (await isClosedFor(server, scope, op, error))) {
+            // It goes on in its writer's own space, with what was typed since.
+            change(scope, (state) => ({ ...state, queue: [...without(state).queue, waiting] }), true)
+            moveToOwnSpace(scope)
+            void flush()
+          }
           change(scope, without)
           throw error
         }

@@ -1,5 +1,6 @@
 import type { TaskChange } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { createValue } from '@/lib/value'
 import { type KeptWords, openShelf, pageId } from '@/offline'
 import type { TaskOfflineOp } from './changesHere'
 
@@ -16,6 +17,9 @@ export interface TypedText {
   writer: string
   step: string
 }
+
+/** One of this page that goes on elsewhere: its field shows what the server has. */
+export const takenText = createValue<Pick<TypedText, 'taskId' | 'field'> | null>(null)
 
 export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
   shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || personalWorkspace })
@@ -59,5 +63,6 @@ export function takeLeftTexts(
       keep(workspace, taskId, { name, data: { ...changeOf(left.words) }, base: { [field]: base } })
     }
     shelf(owner).drop(left.id, left)
+    if (isOver(left)) takenText.set({ taskId, field })
   }
 }
