@@ -7,10 +7,10 @@ import { latexOf } from './mathMl'
  */
 
 /** The pages of our own that show notes, which name the source on the formula itself. */
-const own = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
+export const ownFormulas = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
 /** From the outermost, which holds all ways in which a formula is drawn. */
 const drawn = [
-  own,
+  ownFormulas,
   '.mwe-math-element',
   '.katex-display',
   '.katex',
@@ -51,7 +51,7 @@ export function findFormulas(body: HTMLElement): ForeignFormula[] {
 }
 
 function sourceOf(element: Element): string {
-  const ours = element.matches(own) && ownSource(element as HTMLElement)
+  const ours = element.matches(ownFormulas) && ownSource(element as HTMLElement)
   if (ours) return ours
   const written = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
   if (written) return withoutStyle(written)
@@ -64,7 +64,7 @@ function sourceOf(element: Element): string {
   return formula ? latexOf(formula).trim() : ''
 }
 
-function ownSource({ dataset }: HTMLElement): string {
+export function ownSource({ dataset }: HTMLElement): string {
   const { latex = '', mathSource, mathSourceMd } = dataset
   try {
     const bytes = Uint8Array.from(atob(mathSource ?? mathSourceMd ?? ''), (character) => character.charCodeAt(0))

@@ -72,6 +72,7 @@ async function load(): Promise<Typesetter> {
   const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
     console.warn('[content] the style sheet for formulas could not be loaded:', error)
   })
-  const [katex] = await Promise.all([import('katex'), styles])
+  const [katex, { copyWholeFormulas }] = await Promise.all([import('katex'), import('./copyFormula'), styles])
+  copyWholeFormulas()
   return katex.default
 }
