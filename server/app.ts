@@ -118,7 +118,7 @@ import { installClientPages } from './site/clientPages'
 import { createReleases } from './site/releases'
 import { createGate, guardWith } from './turns/gate'
 import { installLongLoads } from './turns/longLoads'
-import { createLongWork } from './turns/longWork'
+import { createLongWork, recallResult } from './turns/longWork'
 import { createTurns, type Turns } from './turns/turns'
 import type { Settings } from './types'
 
@@ -192,7 +192,8 @@ const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   const reserve = lendDiskReserve(settings.dataFolder)
-  finishChange(settings.dataFolder)
+  const told = finishChange(settings.dataFolder)
+  if (told) recallResult(told)
   const services = openServices(settings)
   writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)

@@ -340,3 +340,21 @@ test('all of it is for administrators', async () => {
   }
   expect(open).toEqual([])
 })
+
+test('a restore that was final when the server was killed is told as done by the next one', async () => {
+  await writeNote('Here')
+  const { filename } = await work<BackupEntry>('/backups')
+  const { id: userId } = (await admin.ask<{ id: string }>('/me')).body
+  const dataFolder = join(server.dataFolder, 'killed')
+  const folder = join(dataFolder, 'change')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'sorna-note.db'), await databaseIn(filename))
+  const result = { success: true, preRestoreBackup: 'before.bak' }
+  const change = { oldGoesTo: null, bringsKey: false, isReset: false, answer: { jobId: 'restoring', userId, result } }
+  writeFileSync(join(folder, 'change.json'), JSON.stringify(change))
+  const next = await startTestServer({ dataFolder })
+  const again = await next.signIn()
+  expect((await again.ask('/jobs/restoring')).body).toEqual({ result })
+  expect(await titles(again)).toEqual(['Here'])
+  await next.close()
+})

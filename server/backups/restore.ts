@@ -43,6 +43,13 @@ interface Checked {
   drop(): Promise<void>
 }
 
+interface RestoreOrder<T> {
+  jobId: string
+  userId: string
+  onProgress: OnProgress
+  answerWith(preRestore: string): T
+}
+
 const maxNamed = 10
 
 export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
@@ -140,8 +147,14 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** Everything but the change itself, which the next start carries out. Gives the name under which today is kept. */
-  async function prepare(filename: string, onProgress?: OnProgress): Promise<{ preRestore: string }> {
+  /**
+   * Everything but the change itself, which the next start carries out. Gives what `answerWith` makes of the name under which
+   * today is kept: its starter hears it also when the server is killed right now.
+   */
+  async function prepare<T extends object>(
+    filename: string,
+    { onProgress, answerWith, ...asker }: RestoreOrder<T>,
+  ): Promise<T> {
     const checked = await check(filename)
     let isBegun = false
     try {
@@ -154,12 +167,14 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       if (checked.isForeign && checked.key) {
         await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
+      const result = answerWith(preRestore)
       confirmChange(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
         bringsKey: checked.isForeign && checked.key !== undefined,
         isReset: false,
+        answer: { ...asker, result },
       })
-      return { preRestore }
+      return result
     } catch (error) {
       if (isBegun) giveUp()
       throw error

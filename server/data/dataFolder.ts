@@ -77,6 +77,14 @@ interface DatabaseChange {
   bringsKey: boolean
   /** Files go, too. */
   isReset: boolean
+  /** What whoever has asked for it hears, also when the server is killed before it could say so. */
+  answer?: ChangeAnswer
+}
+
+export interface ChangeAnswer {
+  jobId: string
+  userId: string
+  result: object
 }
 
 /** From here on the change happens, also when the server is killed: at its next start. */
@@ -88,17 +96,19 @@ export function confirmChange(dataFolder: string, change: DatabaseChange): void 
 
 /**
  * Before the database is opened: a change that was made final is carried out, or carried on where it was cut off; one
- * that was not is dropped. Either the old data are there afterwards or the new ones, whole.
+ * that was not is dropped. Either the old data are there afterwards or the new ones, whole. Gives what is to be told of it.
  */
-export function finishChange(dataFolder: string): void {
+export function finishChange(dataFolder: string): ChangeAnswer | undefined {
   // Copies that a killed server was looking at, or giving out.
   for (const name of existsSync(dataFolder) ? readdirSync(dataFolder) : []) {
     if (/^\.(?:checking|export)-/.test(name)) rmSync(join(dataFolder, name), { recursive: true, force: true })
   }
   const folder = changeFolder(dataFolder)
   const mark = join(folder, 'change.json')
+  let told: ChangeAnswer | undefined
   if (existsSync(mark)) {
-    const { oldGoesTo, bringsKey, isReset } = parseOwn<DatabaseChange>(readFileSync(mark, 'utf8'))
+    const { oldGoesTo, bringsKey, isReset, answer } = parseOwn<DatabaseChange>(readFileSync(mark, 'utf8'))
+    told = answer
     const next = nextDatabase(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')
     if (existsSync(next)) {
@@ -110,6 +120,7 @@ export function finishChange(dataFolder: string): void {
     }
   }
   rmSync(folder, { recursive: true, force: true })
+  return told
 }
 
 function putAside(database: string, place: string | null): void {

@@ -152,11 +152,12 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
     const say = sayTo(request)
-    return longWork.start(user, async (onProgress) => {
+    return longWork.start(user, async (onProgress, jobId) => {
       if (isDry) return restorer.plan(filename, say)
-      const { preRestore } = await restorer.prepare(filename, onProgress)
+      const answerWith = (preRestoreBackup: string) => ({ success: true, preRestoreBackup })
+      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, answerWith })
       restart()
-      return { success: true, preRestoreBackup: preRestore }
+      return answer
     })
   })
 

@@ -105,11 +105,12 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const path = await store.receive(part.file)
-    return longWork.start(user, async (onProgress) => {
+    return longWork.start(user, async (onProgress, jobId) => {
       const { filename } = await restorer.takeIn(path)
-      const { preRestore } = await restorer.prepare(filename, onProgress)
+      const answerWith = (preImportBackup: string) => ({ success: true, preImportBackup })
+      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, answerWith })
       restart()
-      return { success: true, preImportBackup: preRestore }
+      return answer
     })
   })
 

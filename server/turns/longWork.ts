@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LongJob } from '@/api/records'
 import type { OnProgress } from '@/lib/transferProgress'
+import type { ChangeAnswer } from '../data/dataFolder'
 import { notFound, Refusal } from '../refusal'
 import type { SignedInUser } from '../types'
 import { createKept, type KeptText, keepText } from './kept'
@@ -29,12 +30,20 @@ const maxRunning = 100
 const jobs = new Map<string, Job>()
 const keep = createKept(maxKept)
 
+/** Of work that a killed server had made final: it is done by now. */
+export function recallResult({ jobId, userId, result }: ChangeAnswer): void {
+  if (jobs.has(jobId)) return
+  const ended = { result: { read: async () => JSON.stringify(result), drop: () => {} } }
+  jobs.set(jobId, { userId, startedAt: Date.now(), progress: null, ended })
+  keep(userId, () => jobs.delete(jobId))
+}
+
 /**
  * Work that may take longer than a silent request lives: proxies cut one after a minute. A route answers
  * `start(user, work)` at once; the page then asks for the job (`GET /jobs/:id`) until it has its result.
  */
 export function createLongWork(folder: string) {
-  function start<T>(user: Starter, work: (onProgress: OnProgress) => Promise<T>): { job: LongJob } {
+  function start<T>(user: Starter, work: (onProgress: OnProgress, jobId: string) => Promise<T>): { job: LongJob } {
     const running = [...jobs.values()].filter(({ userId, ended }) => userId === user.id && !ended).length
     if (running >= maxRunning) throw tooMuchAtOnce()
     const id = randomUUID()
@@ -45,7 +54,7 @@ export function createLongWork(folder: string) {
       .then(() =>
         work((progress) => {
           job.progress = progress
-        }),
+        }, id),
       )
       .then(
         async (result) => {
