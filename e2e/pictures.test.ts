@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, type World } from './world'
+import type { NoteShare } from '@/api/routes/sharing'
+import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
 const patient = { timeout: 20_000 }
@@ -143,6 +144,44 @@ it('photos copied from a note travel as pictures, and are the stored files again
     expect(await written()).not.toContain('data:image')
   }
 })
+
+it('pictures come along into the note of somebody who may not read them where they lie, also from a shared page', async () => {
+  const lin = { username: 'lin', password: 'secret-password' }
+  await world.request('/auth/register', { method: 'POST', body: lin })
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const place = { notebookId: notebook?.id, title: 'Of the administrator', contentFormat: 'tiptap-json' }
+  const note = await world.request<Note>('/notes', { method: 'POST', body: place })
+  const page = await world.open()
+  const image = { type: 'image', attrs: { src: await upload(page, note.id, 300, 150), rotation: 90 } }
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [image] }] })
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content, contentText: '', version: note.version } })
+  const { shareToken } = await world.request<NoteShare>('/shares', {
+    method: 'POST',
+    body: { noteId: note.id, permission: 'view' },
+  })
+  const guest = await world.open({ signedIn: false, path: `/share/${shareToken}` })
+  const reader = await world.open({ signedIn: false })
+  await signIn(reader, lin)
+  await reader.getByRole('treeitem', { name: 'My notes' }).waitFor()
+
+  await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  for (const from of [page, guest]) {
+    await from.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    const picture = from.locator('.resizable-image-wrapper img, .shared-note-content img').first()
+    await expect.poll(() => picture.evaluate((shown: HTMLImageElement) => shown.naturalWidth), patient).toBe(300)
+    if (from === page) await editor(from).press('Control+a')
+    else await from.evaluate(() => getSelection()?.selectAllChildren(document.querySelector('.shared-note-content')!))
+    await from.keyboard.press('Control+c')
+    await reader.getByRole('button', { name: 'New Note' }).first().click()
+    await reader.getByRole('menuitem').first().click()
+    await editor(reader).click()
+    await reader.keyboard.press('Control+v')
+    const pasted = editor(reader).locator('.resizable-image-wrapper img')
+    await expect
+      .poll(() => pasted.evaluate((shown: HTMLImageElement) => shown.naturalWidth), patient)
+      .toBeGreaterThan(0)
+  }
+}, 90_000)
 
 it('the text that somebody reads stays where it is while the pictures above it arrive', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
