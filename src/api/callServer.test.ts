@@ -73,6 +73,24 @@ it('sends a POST that got no answer again under its key, and two that were answe
   expect(keys.at(-1)).toBe(keys.at(-3))
 })
 
+it('sends the same key for the same thing while nobody has heard of the first one', async () => {
+  const keys: (string | undefined)[] = []
+  const answers: ((response: Response) => void)[] = []
+  function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
+    keys.push(headers?.['X-Request-Key'])
+    return new Promise((resolve) => answers.push(resolve))
+  }
+  const add = (body: string) => callServer('/api/mindmaps', { token: null, send, method: 'POST', body }, () => {})
+  const added = [add('Blank'), add('Blank'), add('Plan')]
+  await vi.waitFor(() => expect(answers).toHaveLength(3))
+  for (const answer of answers) answer(new Response('{}'))
+  await Promise.all(added)
+  void add('Blank')
+  const [first, second, third, last] = keys
+  expect(second).toBe(first)
+  expect(new Set([first, third, last]).size).toBe(3)
+})
+
 it('says anew how something shall be: an answer that got lost stands for no later choice', async () => {
   const keys: (string | undefined)[] = []
   let isBroken = true

@@ -11,6 +11,8 @@ interface Unanswered {
   body: unknown
   key: string
   at: number
+  /** Somebody who meant the same has got the answer. */
+  isHeard?: boolean
 }
 
 /**
@@ -21,6 +23,8 @@ const goesOn = /import|jobs/
 const rememberedFor = 10 * 60_000
 const maxRemembered = 100
 let unanswered: Unanswered[] = []
+/** What nobody has heard of yet: whoever presses again meanwhile means the same thing. */
+let underWay: Unanswered[] = []
 
 /** Requests that take something away, or back, by POST. */
 const takesBack = /[/-](?:delete|cleanup|empty|remove|undo|leave|restore|transfers)(?:[/?\s-]|$)/
@@ -36,14 +40,21 @@ const saysHow =
 export function takeRequestKey(asked: string, content: unknown): { key: string; end(isAnswered: boolean): void } {
   const body = comparable(content)
   unanswered = unanswered.filter(({ at }) => Date.now() - at < rememberedFor)
-  const known = unanswered.find((one) => one.asked === asked && one.body === body)
+  const isSame = (one: Unanswered) => one.asked === asked && one.body === body
+  const known = unanswered.find(isSame)
   if (known) unanswered.splice(unanswered.indexOf(known), 1)
-  const key = known?.key ?? randomUuid()
+  // Whoever drops one photo twice wants to see it twice.
+  const twin = content instanceof FormData ? undefined : underWay.find(isSame)
+  const key = (known ?? twin)?.key ?? randomUuid()
+  const own: Unanswered = { asked, body, key, at: Date.now() }
+  underWay.push(own)
   function end(isAnswered: boolean): void {
+    underWay = underWay.filter((one) => one !== own)
     if (isAnswered) {
+      for (const one of underWay) one.isHeard ||= one.key === key
       if (takesBack.test(asked)) forgetRequestKeys()
-    } else if (!saysHow.test(asked)) {
-      unanswered = [...unanswered, { asked, body, key, at: Date.now() }].slice(-maxRemembered)
+    } else if (!own.isHeard && !saysHow.test(asked)) {
+      unanswered = [...unanswered.filter((one) => one.key !== key), { ...own, at: Date.now() }].slice(-maxRemembered)
     }
   }
   return { key, end }

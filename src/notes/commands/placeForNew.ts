@@ -4,6 +4,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { isServerGone } from '@/lib/serverGone'
+import { isServerSilent } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { AppState } from '@/shell/store'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
@@ -28,7 +29,10 @@ export async function findPlaceForNew({
   if (known) return known
   // Right after the start they are still on their way.
   const workspaceId = getCurrentWorkspace()
-  const areKnown = await app.refreshNotebooks()
+  const coming = app.refreshNotebooks()
+  const isSilent = await isServerSilent(coming)
+  if (isSilent && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return atHand() ?? idOfSpace()
+  const areKnown = await coming
   if (getCurrentWorkspace() !== workspaceId) return null
   const loaded = atHand()
   if (loaded) return loaded
