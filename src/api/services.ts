@@ -69,6 +69,8 @@ export interface ApiServices {
   readSpaceListing(workspaceId: string): Promise<SpaceListing | null>
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
+  /** Whose lists this device has read: of others it doesn't know whether they are empty. */
+  listKnownSpaces(): Promise<string[]>
   getAllTags(): Promise<Tag[]>
   installTaskOfflineApi(api: object, scope: { getServerUrl(): string; getWorkspaceId(): string }): unknown
   disableQuickLogin(): Promise<unknown>

@@ -17,6 +17,7 @@ import { watchLostChanges } from './queue/lostChanges'
 import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reading/reads'
 import { readSpaceListing } from './reading/spaceListing'
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
+import { listKnownSpaces } from './store/listings'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
 import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './sync/syncEngine'
@@ -58,6 +59,7 @@ export const offlineServices = {
   readSpaceListing,
   getAllNotebooks,
   getAllNotes: getAllNotesAsWritten,
+  listKnownSpaces,
   getAllTags,
 }
 

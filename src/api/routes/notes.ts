@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import { changed } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
@@ -95,7 +96,13 @@ export const noteRoutes = {
         const listing = await readOpenSpace(workspaceId)
         return (listing && selectNotes(listing, query)) ?? getList<NoteListItem>(path)
       },
-      async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query, workspaceId),
+      async () => {
+        const { getAllNotes, listKnownSpaces } = apiServices()
+        const found = pickLocalNotes((await getAllNotes?.()) ?? [], query, workspaceId)
+        const isKnown = found.length > 0 || !listKnownSpaces || (await listKnownSpaces()).includes(workspaceId)
+        if (!isKnown) throw new TypeError(t('api.noNetwork'))
+        return found
+      },
       onSilence,
     )
   },
