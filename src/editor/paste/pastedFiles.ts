@@ -5,6 +5,7 @@ import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { RichTextDocument } from '@/content/formats'
 import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { changeNoteText } from '@/offline'
 import { findCopiedFiles, type MovedFile, takeCopiedFiles } from '../copiedFiles'
 import type { EditorSession } from '../editorSession'
@@ -34,11 +35,19 @@ export async function keepPastedFiles(session: EditorSession, html: string): Pro
     showMovedFiles(change, moved)
     if (change.docChanged) editor.view.dispatch(change)
   } else if (isStoring) {
-    await changeNoteText(noteId, (note) => {
-      const change = new Transform(schema.nodeFromJSON(JSON.parse(note.content) as RichTextDocument))
-      showMovedFiles(change, moved)
-      return change.docChanged ? { content: JSON.stringify(change.doc.toJSON()), contentText: note.contentText } : null
-    })
+    try {
+      await changeNoteText(noteId, (note) => {
+        const change = new Transform(schema.nodeFromJSON(JSON.parse(note.content) as RichTextDocument))
+        showMovedFiles(change, moved)
+        if (!change.docChanged) return null
+        const content = JSON.stringify(change.doc.toJSON())
+        return { content, contentText: note.contentText, contentFormat: 'tiptap-json' }
+      })
+    } catch (error) {
+      console.error('[paste] files not shown in the note that was left:', error)
+      notices.show('error', messageOf(error, t('tiptap.attachmentInsertPositionLost')))
+      return
+    }
   }
   if (missing > 0) notices.show('error', t('tiptap.copiedFilesMissing', { count: missing }), noticeShownFor)
   else if (isStoring) notices.show('success', t('tiptap.attachmentUploaded'))
