@@ -84,7 +84,10 @@ function quoted(value: unknown): string {
 }
 
 export function tokenizeCsv(text: string): string[][] {
-  const records = readTable(text)
+  // Where numbers have a comma, spreadsheets write semicolons between the cells. No name of a column holds either.
+  const head = text.slice(0, text.search(/\n|$/))
+  const separator = [';', '\t'].find((sign) => head.includes(sign) && !head.includes(',')) ?? ','
+  const records = readTable(text, separator)
   if (!records) throw new Error(t('taskTransferFiles.csvQuoteOpen'))
   return records
 }

@@ -102,6 +102,8 @@ describe('a table', () => {
   it('is read in the encoding of a Chinese Windows, and with columns named by hand', () => {
     const gb18030 = new Uint8Array([0xb1, 0xea, 0xcc, 0xe2, 0x0a, 0xc2, 0xf2, 0xb2, 0xcb])
     expect(readTaskCsv(decodeText(gb18030.buffer)).backup.data.tasks).toMatchObject([{ title: '买菜' }])
+    const german = 'title;priority;dueDate\r\n"Fenster; Türen";high;2027-01-05\r\n'
+    expect(readTaskCsv(german).backup.data.tasks).toMatchObject([{ title: 'Fenster; Türen', dueDate: '2027-01-05' }])
     const { backup, warnings } = readTaskCsv('父任务路径,标题,due_date\n,A,next week\nA,B,\n')
     expect(backup.data.tasks).toMatchObject([{ title: 'A', dueDate: null }, { parentSourceId: 'csv-task-1' }])
     expect(warnings).toHaveLength(1)
