@@ -153,11 +153,11 @@ const en = {
     },
     leftOut: {
       charts_one: 'One chart is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
-      charts_other:
+      charts:
         '{{count}} charts are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
       diagrams_one:
         'One SmartArt graphic is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
-      diagrams_other:
+      diagrams:
         '{{count}} SmartArt graphics are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
     },
     remains: {
