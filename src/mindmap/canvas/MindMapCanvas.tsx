@@ -33,6 +33,7 @@ import { MindMapLines } from './MindMapLines'
 import { Minimap } from './Minimap'
 import { useCanvasGestures } from './useCanvasGestures'
 import { type CanvasView, minZoom, useCanvasView } from './view'
+import '../texts'
 
 interface MindMapCanvasProps {
   editor: MindMapEditor
