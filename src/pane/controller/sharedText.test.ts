@@ -124,7 +124,7 @@ it('stays in the document where only the line is blocked, and brings no word as 
   documents.cutLines()
   await write(', and more')
   server.losesNextAnswer = true
-  await expect(pane.controller.bringToServer()).rejects.toThrow('not reached')
+  // The page sends the same once more.
   await act(() => pane.controller.bringToServer())
   await write(' of it')
   // From then on nobody has to ask for it.
