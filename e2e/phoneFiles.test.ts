@@ -1,4 +1,4 @@
-import { deflateSync } from 'node:zlib'
+import { crc32, deflateSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { ShareImportPayload, ShareUpload } from '@/platform/shareImport'
@@ -23,16 +23,20 @@ async function openNote(title: string, members: ShellMembers = {}, contentFormat
   return { page, phone, read: () => world.request<Note>(`/notes/${note.id}`) }
 }
 
-/** One pixel; the server looks into what calls itself a picture. */
+/** One pixel; the page and the server look into what calls itself a picture. */
 function picture(): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const length = Buffer.alloc(4)
     length.writeUInt32BE(data.length)
-    return Buffer.concat([length, Buffer.from(type), data, Buffer.alloc(4)])
+    const named = Buffer.concat([Buffer.from(type), data])
+    const sum = Buffer.alloc(4)
+    sum.writeUInt32BE(crc32(named))
+    return Buffer.concat([length, named, sum])
   }
   const head = Buffer.from([0, 0, 0, 1, 0, 0, 0, 1, 8, 0, 0, 0, 0])
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
-  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', deflateSync(Buffer.from([0, 0])))])
+  const pixel = chunk('IDAT', deflateSync(Buffer.from([0, 0])))
+  return Buffer.concat([signature, chunk('IHDR', head), pixel, chunk('IEND', Buffer.alloc(0))])
 }
 
 async function namesInText(content: string): Promise<string[]> {

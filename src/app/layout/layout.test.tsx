@@ -19,6 +19,7 @@ vi.mock('@/offline', () => ({
   deleteNotes: async () => {},
   followCopyNotices: () => () => {},
   openShelf: () => ({}),
+  isServerSilent: async () => false,
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {
     queue.tell = listener
