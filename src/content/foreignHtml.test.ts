@@ -60,6 +60,10 @@ it.each([
     '9<sup>.5</sup>, 2<sup>½</sup>, a<sup>mn</sup>, e<sup>−λt</sup>, 2<sup>|S|</sup>, n<sup>th</sup>, M<sup>lle</sup>',
     '9^.5, 2^½, a^(mn), e^(-λt), 2^(|S|), nth, Mlle',
   ],
+  [
+    '2<sup>⌊n/2⌋</sup>, |x|<sup>p</sup>, {0,1}<sup>k</sup>, x<sup>k′</sup>, e<sup>st</sup>, x<sup>a</sup>, 1<sup>st</sup>, 5<sup>a</sup>',
+    '2^(⌊n/2⌋), |x|^p, {0,1}^k, x^(k′), e^(st), x^a, 1st, 5a',
+  ],
   ['10<sup><span style="vertical-align: super">8</span></sup>, 5<sup>see note<sup>2</sup></sup>', '10⁸, 5see note²'],
   ['1969<sup><a href="#3">3</a></sup>, 1970<a href="#4"><sup>4</sup></a>', '1969[3], 1970[4]'],
   ['1969<sup><a href="#3">[3]</a></sup> <a href="#a">10<sup>8</sup> stars</a>', '1969[3] 10⁸ stars'],

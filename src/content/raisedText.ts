@@ -12,7 +12,7 @@ const blocks = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|p
 const silent = /^(?:annotation|script|style|template|title)$/
 
 /** What a power or an index may be made of. */
-const isCalculated = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞]+$/u
+const isCalculated = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞%′″⌊⌋⌈⌉∪∩{}]+$/u
 /** As in 2nd, nth, 1er, Mme and Cie. */
 const endings =
   /^(?:st|nd|rd|th|[eè]re?|i?[eè]me|i?ers?|mes?|mlles?|lles?|ie|nde?|os|as|to|ta|te|le|de|bis|ter|tm|sm|mc)$/i
@@ -106,19 +106,22 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   const { element, side, from, to, inner } = raised
   const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
-  const isBehindText = /[\p{L}\p{N})\]]$/u.test(before)
+  const isBehindText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
+  /** Such as x, but for the n of nth and nº. */
+  const isBehindVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
   if (inner.length > 0) return termFor(raised, page)
   if (/^[\d+\-=()n]+$/.test(text)) return withOwnSigns(text, side)
   const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
   if (!isBehindText || isPrice || !isCalculated.test(text)) return undefined
   const isBehindWord = /\p{L}{2}$/u.test(before)
-  if (/\p{L}{2}/u.test(text) && (side === 'sub' || isBehindWord || isEnding(text))) return undefined
+  if (/\p{L}{2}/u.test(text) && (side === 'sub' || isBehindWord || (isEnding(text) && !isBehindVariable)))
+    return undefined
   const touches = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
     if (side === 'sub') return isBehindWord ? undefined : withOwnSigns(text, side)
     // The others stand for endings, as in 2e, nº and 1a.
-    return !touches && !/[adeors]/.test(text) ? `^${text}` : undefined
+    return !touches && (isBehindVariable || !/[adeors]/.test(text)) ? `^${text}` : undefined
   }
   if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnSigns(text, side)
   // PM2.5 and CO2e are written like that.
