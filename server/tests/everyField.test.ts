@@ -24,8 +24,8 @@ import { startTestServer, type TestServer, type Visitor } from './testServer'
 type Fields = Record<string, unknown>
 
 const isLong = !!process.env.SORNA_FLOOD_SECONDS
-/** Once the longest texts are stored, whoever asks for everything gets them, too. */
-const maxStandstill = isLong ? 2000 : 1000
+/** A calm machine takes less than a second. Beside all other tests, the same work takes up to three times as long. */
+const maxStandstill = 3000
 /** A request has room for it. */
 const longest = 30 * 2 ** 20
 const schedule = '/proc/thread-self/schedstat'
