@@ -64,6 +64,14 @@ it.each([
     '2<sup>⌊n/2⌋</sup>, |x|<sup>p</sup>, {0,1}<sup>k</sup>, x<sup>k′</sup>, e<sup>st</sup>, x<sup>a</sup>, 1<sup>st</sup>, 5<sup>a</sup>',
     '2^(⌊n/2⌋), |x|^p, {0,1}^k, x^(k′), e^(st), x^a, 1st, 5a',
   ],
+  [
+    '(X<sup>T</sup>X)<sup>−1</sup>X<sup>T</sup>y, ∫e<sup>x</sup>dx, p<sup>a</sup>q<sup>b</sup>, ℝ<sup>d</sup>, 2<sup>s</sup>',
+    '(X^(T)X)⁻¹X^(T)y, ∫e^(x)dx, p^(a)q^b, ℝ^d, 2^s',
+  ],
+  [
+    'O(n<sup>d</sup>), 2<sup>e</sup> = 6, k<sup>th</sup>, XIX<sup>e</sup> siècle, n<sup>o</sup> 5, D<sup>r</sup> Mar, 25<sup>o</sup>C',
+    'O(n^d), 2^e = 6, kth, XIXe siècle, no 5, Dr Mar, 25°C',
+  ],
   ['10<sup><span style="vertical-align: super">8</span></sup>, 5<sup>see note<sup>2</sup></sup>', '10⁸, 5see note²'],
   ['1969<sup><a href="#3">3</a></sup>, 1970<a href="#4"><sup>4</sup></a>', '1969[3], 1970[4]'],
   ['1969<sup><a href="#3">[3]</a></sup> <a href="#a">10<sup>8</sup> stars</a>', '1969[3] 10⁸ stars'],

@@ -107,7 +107,7 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
   const isBehindText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
-  /** Such as x, but for the n of nth and nº. */
+  /** Such as x, but for the n of nos. */
   const isBehindVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
   if (inner.length > 0) return termFor(raised, page)
@@ -115,13 +115,18 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
   if (!isBehindText || isPrice || !isCalculated.test(text)) return undefined
   const isBehindWord = /\p{L}{2}$/u.test(before)
-  if (/\p{L}{2}/u.test(text) && (side === 'sub' || isBehindWord || (isEnding(text) && !isBehindVariable)))
+  if (
+    /\p{L}{2}/u.test(text) &&
+    (side === 'sub' || isBehindWord || (isEnding(text) && !(isBehindVariable && text !== 'th')))
+  )
     return undefined
   const touches = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
     if (side === 'sub') return isBehindWord ? undefined : withOwnSigns(text, side)
-    // The others stand for endings, as in 2e, nº and 1a.
-    return !touches && (isBehindVariable || !/[adeors]/.test(text)) ? `^${text}` : undefined
+    const after = page.slice(to, to + 3)
+    if (text === 'o' && /^\s?[CF]\b/.test(after)) return '°'
+    if ((touches && isBehindWord) || isEndingLetter(text, before.at(-1) ?? '', after)) return undefined
+    return touches ? `^(${text})` : `^${text}`
   }
   if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnSigns(text, side)
   // PM2.5 and CO2e are written like that.
@@ -129,6 +134,14 @@ export function writtenFor(raised: Raised, page: string): string | undefined {
   const isPlain = /^(?:[\d.]+|.)$/u.test(text) && !touches
   const sign = side === 'sup' ? '^' : '_'
   return isPlain || /^\(.*\)$/.test(text) ? sign + text : `${sign}(${text})`
+}
+
+/** As in 2e, 1a, nº, Dr and McAdam, unless a formula goes on behind it. */
+function isEndingLetter(letter: string, before: string, after: string): boolean {
+  if (/^\s?[=+*/×·<>≤≥]/.test(after)) return false
+  if (before === 'n') return /[eo]/.test(letter)
+  if (/^\p{Lu}\p{Ll}{2}/u.test(after)) return true
+  return /[\dA-Z]/.test(before) && /[aeor]/.test(letter)
 }
 
 /** Of a word or a number, or words of their own, rather than factors such as in e^(kt). */
