@@ -5,12 +5,28 @@ const manySigns = 12
 const languages = [
   { encodings: ['shift_jis', 'euc-jp'], letters: /[ぁ-ヶー]/g, share: 0.25 },
   { encodings: ['euc-kr'], letters: /[가-힣]/g, share: 0.95 },
-  // Whole words: other texts have some of these letters, too.
-  {
-    encodings: ['windows-1251', 'koi8-r'],
-    letters: /(?<![^\0-\xbf\u2000-\u203f])[А-ЯЁ]?[а-яё]+(?![^\0-\xbf\u2000-\u203f])/g,
-    share: 0.85,
-  },
+]
+/** Letters beyond a to z as each language has them, the most frequent ones first, and how its computers wrote them. */
+const alphabets: readonly (readonly [letters: string, ...encodings: string[]])[] = [
+  ['éàèêçôùâîûëïœ', 'windows-1252'],
+  ['üäößé', 'windows-1252'],
+  ['óíáéñúüç', 'windows-1252'],
+  ['ãçáéíóõêâôúà', 'windows-1252'],
+  ['èàùòìé', 'windows-1252'],
+  ['äåöøæé', 'windows-1252'],
+  ['íáðöéúóþæý', 'windows-1252'],
+  ['łęąóżśćńź', 'windows-1250', 'iso-8859-2'],
+  ['íáéěýřčžšůúťóňďľôĺŕä', 'windows-1250', 'iso-8859-2'],
+  ['áéőöóüíúű', 'windows-1250', 'iso-8859-2'],
+  ['ăîâşţșț', 'windows-1250', 'iso-8859-2'],
+  ['čšžćđ', 'windows-1250', 'iso-8859-2'],
+  ['ıüşçğöiâî', 'windows-1254'],
+  ['оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё', 'windows-1251', 'koi8-r', 'ibm866', 'iso-8859-5'],
+  ['оаинітвреслкудмпзяьбгчйхцжїєюшфщґ', 'windows-1251', 'koi8-u'],
+  ['αοιετσνηυρπκμλςωγίήάόδχέθφβύώξζψϊ', 'windows-1253'],
+  ['יוהלאתרבשמנםחעדקפגכזצטןסךףץ', 'windows-1255'],
+  ['اليمنوترهبةعدسفكقأحجشطصخإزضذثغئىظءؤآ', 'windows-1256'],
+  ['านรอก่เ้งมิัยลวดีทสตะุป็บคูหแำจพืใขช์ไึโถณศษซธผภญฟฝฐฉ', 'windows-874'],
 ]
 
 /**
@@ -22,34 +38,86 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   const [first, second] = bytes
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: isPart })
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes, { stream: isPart })
-  const wide = findWideEncoding(bytes.subarray(0, sampleLength))
-  if (wide) return new TextDecoder(wide).decode(bytes, { stream: isPart })
+  const sample = bytes.subarray(0, sampleLength)
+  if (isSwitched(sample)) return new TextDecoder('iso-2022-jp').decode(bytes, { stream: isPart })
+  const wide = sample.includes(0) ? findWideEncoding(sample) : undefined
+  if (wide && wide.share > 0.05) return new TextDecoder(wide.encoding).decode(bytes, { stream: isPart })
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPart })
   } catch {
-    const western = fromWindows(bytes)
-    if (isWestern(western)) return western
-    const other = new TextDecoder(findEncoding(bytes.subarray(0, sampleLength))).decode(bytes, { stream: isPart })
-    return isDamaged(other) ? western : other
+    if (wide) return new TextDecoder(wide.encoding).decode(bytes, { stream: isPart })
   }
-}
-
-function fromWindows(bytes: Uint8Array): string {
+  const encoding = (!isOfSigns(sample) && findAlphabet(sample)) || findSigns(sample)
   // Node knows quotes and dashes only in a stream.
-  const decode = (encoding: string) => new TextDecoder(encoding).decode(bytes, { stream: true })
-  const western = decode('windows-1252')
-  return isEastern(western) ? decode('windows-1250') : western
+  return new TextDecoder(encoding).decode(bytes, { stream: true })
 }
 
-/** Plain letters of two bytes each have a zero in every second place. */
-function findWideEncoding(start: Uint8Array): string | undefined {
-  const zeros = [0, 1].map((parity) => start.filter((byte, place) => byte === 0 && place % 2 === parity).length)
-  const [even = 0, odd = 0] = zeros
-  if (Math.max(even, odd) * 10 < start.length || Math.min(even, odd) > 0) return undefined
-  return odd > even ? 'utf-16le' : 'utf-16be'
+/** Two bytes for each character, also for blanks and line ends. `share`: how many of these there are. */
+function findWideEncoding(start: Uint8Array): { encoding: string; share: number } | undefined {
+  const texts = ['utf-16le', 'utf-16be'].map((encoding) => {
+    const text = new TextDecoder(encoding).decode(start, { stream: true })
+    const isText = !/(?!\s)\p{Cc}|\ufffd/u.test(text)
+    return { encoding, share: isText ? (text.match(/[\s!-~、。，]/g)?.length ?? 0) / text.length : 0 }
+  })
+  return texts.filter(({ share }) => share > 0).sort((one, other) => other.share - one.share)[0]
 }
 
-function findEncoding(start: Uint8Array): string {
+/** Plain characters that change to Japanese ones and back. */
+const isSwitched = (start: Uint8Array) =>
+  start.some((byte, place) => byte === 0x1b && start[place + 1] === 0x24 && start[place + 2] === 0x42)
+
+/** All in twos, as the signs of every day are; words of few letters have others, too. */
+function isOfSigns(start: Uint8Array): boolean {
+  const beyond = countSigns(start, () => true)
+  return (
+    beyond ===
+    countSigns(start, (lead, trail) => (!trail || trail >= 0xa1) && (lead <= 0xa5 || (lead >= 0xb0 && lead <= 0xd7)))
+  )
+}
+
+/** The encoding in which the text is closest to a language of few letters. */
+function findAlphabet(start: Uint8Array): string | undefined {
+  const words = new Map<string, string[]>()
+  let best: { encoding?: string; likeness: number } = { likeness: 0.45 }
+  for (const [letters, ...encodings] of alphabets) {
+    for (const encoding of encodings) {
+      const found = words.get(encoding) ?? findWords(new TextDecoder(encoding).decode(start, { stream: true }))
+      words.set(encoding, found)
+      const likeness = likenessOf(found, letters)
+      if (likeness > best.likeness) best = { encoding, likeness }
+    }
+  }
+  return best.encoding
+}
+
+/** Those with anything beyond ASCII in them. */
+const findWords = (text: string) =>
+  text.match(/[^\0-@[-`{-~\xa0«»‘-„†-…‰‹›€№•]+/g)?.filter((word) => /[^\0-\x7f]/.test(word)) ?? []
+
+const isThai = /[ก-๛]/
+/** Many marks stand above and behind letters, in this order. Chinese that is read as Thai hardly ever keeps to it for long. */
+const thaiWords = /^(?=.{8})(?:[เ-ไ]?[ก-ฮ][ัิ-ฺ]?[็-๎]?[ะาำๅ]*[ฯๆ]?)+$/
+
+/** From 0 to 1: how often the letters are that are frequent in this language. No word has capitals behind small letters. */
+function likenessOf(words: readonly string[], letters: string): number {
+  const isLatin = /^[\0-\u024f]/.test(letters)
+  let count = 0
+  let known = 0
+  for (const word of words) {
+    const isWhole = /^(?:\P{Lu}*|\p{Lu}\P{Lu}*|\P{Ll}*)$/u.test(word) && (isLatin || !/[a-z]/i.test(word))
+    const isWord = isThai.test(word) ? thaiWords.test(word) : isWhole
+    for (const letter of word.toLowerCase()) {
+      if (letter <= '\x7f') continue
+      const rank = letters.indexOf(letter)
+      count += 1
+      if (isWord && rank >= 0) known += 1 - (0.6 * rank) / letters.length
+    }
+  }
+  return count === 0 ? 1 : known / count
+}
+
+/** One of those with thousands of signs. */
+function findSigns(start: Uint8Array): string {
   for (const { encodings, letters, share } of languages) {
     for (const encoding of encodings) {
       const text = new TextDecoder(encoding).decode(start, { stream: true })
@@ -79,21 +147,8 @@ function countSigns(bytes: Uint8Array, isOfEveryDay: (lead: number, trail: numbe
   return count
 }
 
-/** Polish, Czech and Hungarian words would have signs such as ³ and ¹ in their middle. */
-const isEastern = (western: string) => (western.match(/(?<=[a-zà-ÿ])[¹³¿¼¾£¥ªº»¯¶±](?=[a-zà-ÿ])/g)?.length ?? 0) > 1
-
 /** More than a bad spot or two: another encoding. */
 function isDamaged(text: string): boolean {
   const signs = text.slice(0, sampleLength).replace(/[\0-\x7f]+/g, '')
   return (signs.match(/\ufffd/g)?.length ?? 0) * 20 > signs.length
-}
-
-/** Western letters with accents, and curly quotes, stand alone or in twos among plain ones; Chinese has few of those. */
-function isWestern(text: string): boolean {
-  const start = text.search(/[^\0-\x7f]/)
-  const sample = text.slice(Math.max(0, start - 1), start + sampleLength)
-  const alone = sample.match(
-    /(?:(?<![^\0-\x7f\xa0])[^\0-\x7f\xa0]|(?<=[a-zA-Z])[Ø-þ][¡-þ])(?![^\0-\x7f\xa0]|[\0-\x7f][^\0-\x7f\xa0])/g,
-  )
-  return (alone ?? []).join('').length * 2 > sample.replace(/[\0-\x7f\xa0]+/g, '').length
 }

@@ -67,6 +67,41 @@ it.each([
     'Zażółć gęślą jaźń, spotkanie się zaczęło',
     '5a61bff3b3e62067ea9c6cb9206a619ff12c2073706f746b616e6965207369ea207a61637aeab36f',
   ],
+  ['windows-1250', 'Svíčková s knedlíky od babičky', '5376ede86b6f76e12073206b6e65646ced6b79206f642062616269e86b79'],
+  ['iso-8859-2', 'Zażółć gęślą jaźń', '5a61bff3b3e62067eab66cb1206a61bcf1'],
+  ['windows-1250', 'Árvíztűrő tükörfúrógép', 'c17276ed7a74fb72f52074fc6bf67266fa72f367e970'],
+  [
+    'windows-1251',
+    'Список справ на п’ятницю: купити їжу, зателефонувати',
+    'd1efe8f1eeea20f1eff0e0e220ede020ef92fff2ede8f6fe3a20eaf3efe8f2e820bfe6f32c20e7e0f2e5ebe5f4eeedf3e2e0f2e8',
+  ],
+  [
+    'ibm866',
+    'Купить хлеб и молоко, позвонить бабушке',
+    '8ae3afa8e2ec20e5aba5a120a820acaeabaeaaae2c20afaea7a2aeada8e2ec20a1a0a1e3e8aaa5',
+  ],
+  [
+    'windows-1254',
+    'Taşınma planı: kitapları kutulara koy, ışığı kapat',
+    '5461fefd6e6d6120706c616efd3a206b697461706c6172fd206b7574756c617261206b6f792c20fdfefdf0fd206b61706174',
+  ],
+  [
+    'windows-1253',
+    'Αγορές για το Σάββατο: γάλα, ψωμί και ελιές',
+    'c1e3eff1ddf220e3e9e120f4ef20d3dce2e2e1f4ef3a20e3dcebe12c20f8f9ecdf20eae1e920e5ebe9ddf2',
+  ],
+  [
+    'windows-1255',
+    'לקנות חלב, ביצים ולחם, ולהתקשר לאמא בערב',
+    'ecf7f0e5fa20e7ece12c20e1e9f6e9ed20e5ece7ed2c20e5ece4faf7f9f820ece0eee020e1f2f8e1',
+  ],
+  [
+    'windows-1256',
+    'شراء الحليب والخبز والاتصال بالطبيب في الصباح',
+    'd4d1c7c120c7e1cde1edc820e6c7e1cec8d220e6c7e1c7cad5c7e120c8c7e1d8c8edc820dded20c7e1d5c8c7cd',
+  ],
+  ['windows-874', 'ซื้อนมและไข่ที่ตลาดพรุ่งนี้เช้า', 'abd7e9cdb9c1e1c5d0e4a2e8b7d5e8b5c5d2b4bec3d8e8a7b9d5e9e0aae9d2'],
+  ['utf-16-le', '买菜清单\n鸡蛋、牛奶', '704edc83056e55530a00219ecb8601305b727659'],
   ['utf-16-le', 'Grüße an Jörg', '47007200fc00df006500200061006e0020004a00f60072006700'],
 ])('knows a text in %s by its letters', (_, text, hex) => {
   expect(decodeText(Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)))).toBe(text)
