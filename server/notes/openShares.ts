@@ -1,7 +1,6 @@
 import { type StoredShare, shareColumns } from '../rights/shareLinks'
-import type { Access, Asker, Database, NodeKey } from '../types'
-import { serverTimestamp } from './time'
-import { noteKey, subtree } from './tree'
+import type { Access, Asker, Database } from '../types'
+import { noteKey } from './tree'
 
 /** A link with what is left of its note. */
 export interface ListedShare extends StoredShare {
@@ -53,20 +52,4 @@ export function listSharedNoteIds(shares: Shares, user: Asker): string[] {
     ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
   )
   return [...new Set(living.map(({ noteId }) => noteId))]
-}
-
-/** Inside a transaction. Who puts a branch behind a password shuts out its guests, too. Gives how many links led there. */
-export function closeSharesBelow(db: Database, root: NodeKey): number {
-  const { changes } = db
-    .prepare(
-      `UPDATE note_shares SET isActive = 0, seal = lower(hex(randomblob(9))), updatedAt = @changedAt
-       WHERE noteId IN (SELECT substr(value, 6) FROM json_each(@branch) WHERE value LIKE 'note:%')
-         AND isActive = 1 AND (expiresAt IS NULL OR expiresAt > @now)`,
-    )
-    .run({
-      branch: JSON.stringify(subtree(db, root)),
-      changedAt: serverTimestamp(),
-      now: new Date().toISOString(),
-    })
-  return changes
 }

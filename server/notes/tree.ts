@@ -1,5 +1,6 @@
 import { invalid, type Refusal } from '../refusal'
 import type { Database, NodeKey, Space } from '../types'
+import { serverTimestamp } from './time'
 
 /*
  * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,
@@ -130,11 +131,37 @@ export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 export const isSameSpace = (a: Space, b: Space) =>
   a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 
-/** Hangs a node on its new parent and writes what follows from that for everything below it. */
-export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
-  if (!splitNodeKey(key)) return
+/** Hangs a node on its new parent and writes what follows from that for everything below it. Gives how many links that closed. */
+export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): { closedShares: number } {
+  if (!splitNodeKey(key)) return { closedShares: 0 }
   requireRoomFor(db, key, parent)
+  const isHidden = hasPasswordBeyond(db, pathOf(db, parent), pathOf(db, key))
   hang(db, [key], parent)
+  return { closedShares: isHidden ? closeSharesBelow(db, key) : 0 }
+}
+
+function hasPasswordBeyond(db: Database, path: readonly NodeKey[], known: readonly NodeKey[]): boolean {
+  const folders = path.filter((key) => key.startsWith('notebook:') && !known.includes(key))
+  const find = db.prepare(
+    'SELECT 1 FROM notebooks WHERE passwordHash IS NOT NULL AND id IN (SELECT substr(value, 10) FROM json_each(?))',
+  )
+  return folders.length > 0 && find.get(JSON.stringify(folders)) !== undefined
+}
+
+/** Inside a transaction. Who puts a branch behind a password shuts out its guests, too. Gives how many links led there. */
+export function closeSharesBelow(db: Database, root: NodeKey): number {
+  const { changes } = db
+    .prepare(
+      `UPDATE note_shares SET isActive = 0, seal = lower(hex(randomblob(9))), updatedAt = @changedAt
+       WHERE noteId IN (SELECT substr(value, 6) FROM json_each(@branch) WHERE value LIKE 'note:%')
+         AND isActive = 1 AND (expiresAt IS NULL OR expiresAt > @now)`,
+    )
+    .run({
+      branch: JSON.stringify(subtree(db, root)),
+      changedAt: serverTimestamp(),
+      now: new Date().toISOString(),
+    })
+  return changes
 }
 
 /** What hangs on a node moves up to the node's own parent. */

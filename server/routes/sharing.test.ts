@@ -340,6 +340,25 @@ it('closes the links into a folder that gets a password, and shows which lead th
   expect((await change(link, { isActive: 0 })).status).toBe(200)
 })
 
+it('closes the links of a branch that is moved behind a password, and of no other', async () => {
+  const make = async (name: string) =>
+    (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name } })).body.id
+  const [diary, letters, plain] = [await make('Diary'), await make('Letters'), await make('Plain')]
+  await ann.ask(`/knowledge-tree/nodes/notebook:${diary}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  const letter = await create('Dear Ben', { notebookId: letters })
+  const link = await share({ permission: 'edit' }, ann, letter.id)
+  const move = async (parent: string) =>
+    (
+      await ann.ask<{ closedShares: number }>(`/knowledge-tree/nodes/notebook:${letters}/move`, {
+        method: 'PUT',
+        body: { parentId: `notebook:${parent}` },
+      })
+    ).body.closedShares
+  const read = async () => (await tab()(`/shared/${link.shareToken}/content`)).status
+  expect([await move(plain), await read()]).toEqual([0, 200])
+  expect([await move(diary), await read()]).toEqual([1, 403])
+})
+
 it('refuses a public address that the client would pass over', async () => {
   const admin = await server.signIn()
   const set = (site_public_web_origin: string) =>

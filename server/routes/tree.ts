@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
-import type { FolderPasswordSet } from '@/api/routes/tree'
+import type { HiddenNotes } from '@/api/routes/tree'
 import {
   dissolveNotebook,
   findNotebook,
@@ -12,9 +12,8 @@ import {
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
-import { closeSharesBelow } from '../notes/openShares'
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
-import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
+import { closeSharesBelow, notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { invalid, Refusal } from '../refusal'
 import { inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
@@ -122,15 +121,15 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const parentId = textOf(inputOf(request.body), 'parentId')
-    transaction(() => {
+    const placed = transaction(() => {
       const parent = parentId ? nodeOf(user, parentId, 'write') : undefined
       library.checkMove(user, node, parent)
-      placeNode(db, node.node, parent?.node ?? null)
+      return placeNode(db, node.node, parent?.node ?? null)
     })
     const note = isNote(node) ? findNote(db, node.id) : undefined
     if (note) library.tellListed(user, note)
     realtime.publishMoved(node)
-    return { success: true }
+    return { success: true, ...placed }
   })
 
   app.delete<OneThing & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
@@ -177,7 +176,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
 
-  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request): Promise<FolderPasswordSet> => {
+  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request): Promise<HiddenNotes> => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const password = textOf(input, 'newPassword')

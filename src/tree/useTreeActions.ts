@@ -5,6 +5,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { isTurnedAway, untilTold } from '@/api/untilTold'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, statusOf } from '@/lib/errors'
+import { announce } from '@/lib/events'
 import { forEachFew } from '@/lib/forEachFew'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
@@ -347,13 +348,17 @@ export function useTreeActions(variant: TreeVariant) {
 
     function move(node: KnowledgeTreeNode, parentId: string | null): Promise<boolean> {
       return attempt(async () => {
+        let closedShares = 0
         try {
-          await knowledgeTreeApi.move(node.id, { parentId })
+          closedShares = (await knowledgeTreeApi.move(node.id, { parentId })).closedShares
         } catch (error) {
           if (isUnanswered(error) && (await moveWithoutServer(node, parentId, notes))) return
           throw error
         }
-        toast.success(t('tree.move.done'))
+        if (closedShares) {
+          toast.info(t('tree.password.movedShares', { count: closedShares }))
+          announce('sorna:note-shares-changed')
+        } else toast.success(t('tree.move.done'))
         await finish('node-moved')
       }, 'tree.move.failed')
     }

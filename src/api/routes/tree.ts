@@ -15,8 +15,8 @@ export interface NewTreeNode {
   id?: string
 }
 
-/** `closedShares`: so many share links led to notes behind it. */
-export interface FolderPasswordSet {
+/** `closedShares`: so many share links led to notes that a folder password hides from now on. */
+export interface HiddenNotes {
   success: true
   closedShares: number
 }
@@ -72,7 +72,7 @@ export const treeRequests = {
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
     ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
   move: (id: string, body: { parentId: string | null }) =>
-    ask<unknown>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
+    ask<HiddenNotes>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
   reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', changed({ items }, 'one value')),
   /** `promote` takes only the node away; its children move up. */
   remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
@@ -96,7 +96,7 @@ export const treeRequests = {
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** `currentPassword` is left out while the folder has none. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    ask<FolderPasswordSet>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
+    ask<HiddenNotes>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
