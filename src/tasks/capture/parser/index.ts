@@ -16,7 +16,7 @@ import {
   remindMe,
   times,
 } from './matchers'
-import { hasUnreadDay, namesThing } from './mentions'
+import { hasUnreadDay, isExcepted, namesThing } from './mentions'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
@@ -57,7 +57,9 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const date = isOther || (found && repeat && overlaps(found.range, repeat.range)) ? undefined : found
   const later = date || repeat || time ? undefined : relativeDue(context)
   const isUnderstood = date ?? repeat ?? time ?? later
-  if (isUnderstood && hasUnreadDay(context, [date?.range, repeat?.range, later?.range])) return asTyped
+  const read = [date?.range, repeat?.range, later?.range].filter((range) => range !== undefined)
+  if ([...read, ...(time ? [time.range] : [])].some((range) => isExcepted(context, range))) return asTyped
+  if (isUnderstood && hasUnreadDay(context, read)) return asTyped
 
   const consumed: TextRange[] = []
 

@@ -87,6 +87,15 @@ export function namesThing({ text }: Context, { start, end }: TextRange): boolea
   return isBehindArticle && /^\s+(?!at\b|by\b|in\b)[a-z]/i.test(text.slice(end, end + 8))
 }
 
+const exceptBefore =
+  /(?:\b(?:except|excluding|but|not|unless|without|apart\s+from|other\s+than)\s+(?:(?:for|on|in|at|before|after|until|every)\s+)*|除(?:了|去|开)?|不[含算]|不包括|非)\s*$/i
+const exceptBehind = /^\s*(?:除外|[以之]外|不算|不用|excluded|excepted)/i
+
+/** "Every day except Sunday", "每天跑步，周日除外": no task can hold that. */
+export function isExcepted({ text }: Context, { start, end }: TextRange): boolean {
+  return exceptBefore.test(text.slice(Math.max(0, start - 30), start)) || exceptBehind.test(text.slice(end, end + 12))
+}
+
 /** "下周的计划", "tomorrow's slides". */
 const belongs = new RegExp(`['’]s\\b|(?:的|计划|安排|工作)(?!\\s*(?:\\d|${periods}))`, 'y')
 
@@ -94,10 +103,10 @@ const belongs = new RegExp(`['’]s\\b|(?:的|计划|安排|工作)(?!\\s*(?:\\d
  * Whether a day stands in the text that nothing has read: what else was understood may belong to it, and would set a
  * wrong one. Beside a day that was read, "tomorrow's slides" and "Christmas presents" are only things.
  */
-export function hasUnreadDay(context: Context, read: readonly (TextRange | undefined)[]): boolean {
+export function hasUnreadDay(context: Context, read: readonly TextRange[]): boolean {
   const { text, protectedRanges } = context
-  const known = [...protectedRanges, ...read.filter((range) => range !== undefined)]
-  const isSet = read.some(Boolean)
+  const known = [...protectedRanges, ...read]
+  const isSet = read.length > 0
   for (const pattern of [longerDays, pastMoment]) {
     for (const { 0: words, index } of text.matchAll(pattern)) {
       const end = index + words.length

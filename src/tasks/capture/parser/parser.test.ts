@@ -70,6 +70,10 @@ it.each([
   ['明天9点 提前30分钟提醒我 开会', '开会 | 2025-06-12T09:00 | 0 30 | '],
   ['提前提醒我 明天10点开会', '开会 | 2025-06-12T10:00 | 0 5 | '],
   ['提醒我 开会', nothing('提醒我 开会')],
+  ['every day except sunday jog', nothing('every day except sunday jog')],
+  ['Not before friday call plumber', nothing('Not before friday call plumber')],
+  ['每个工作日 除了周三 遛狗', nothing('每个工作日 除了周三 遛狗')],
+  ['每天 跑步 周日除外', nothing('每天 跑步 周日除外')],
   ['remind me to call mom tomorrow 9am', 'call mom | 2025-06-12T09:00 | 0 | '],
   ['tomorrow 9am remind me 30 minutes before', ' | 2025-06-12T09:00 | 0 30 | '],
 ])('%s', (text, result) => {
