@@ -124,6 +124,45 @@ it.each(['markdown', 'tiptap-json'] as const)(
   },
 )
 
+it('a link of a rich-text note reads as its note is called now, and changes nothing of the note that it stands in', async () => {
+  const target = await create('Gardening 2026', 'Green beds.')
+  const { page } = await openNewNote(world, 'Seeds', 'tiptap-json')
+  const panel = page.locator('.ui-panel')
+  const seeds = async () => {
+    const found = (await world.request<NoteListItem[]>('/notes')).find(({ title }) => title === 'Seeds')
+    return world.request<Note>(`/notes/${found?.id}`)
+  }
+  await page.keyboard.type('See [[gardening')
+  await panel.getByRole('button', { name: 'Gardening 2026', exact: true }).click()
+  await panel.getByText('Link the whole note').click()
+  await page.keyboard.type(' first.')
+  await expect.poll(async () => (await seeds()).contentText, patient).toBe('See Gardening 2026 first.')
+
+  const rename = async (title: string) => {
+    const { version } = await world.request<Note>(`/notes/${target.id}`)
+    await world.request(`/notes/${target.id}`, { method: 'PUT', body: { title, version } })
+  }
+  const before = await seeds()
+  await rename('Gardening in 2027')
+  await open(page, 'Green beds')
+  await open(page, 'Seeds')
+  await expect.poll(() => textOf(page), patient).toBe('See Gardening in 2027 first.')
+  await page.keyboard.press('Control+s')
+  await page.reload()
+  await expect.poll(() => textOf(page), patient).toBe('See Gardening in 2027 first.')
+  expect(await seeds()).toEqual(before)
+
+  // Words that somebody writes into it are its own.
+  await editor(page).click({ position: { x: 2, y: 8 } })
+  await page.keyboard.press('Home')
+  for (let step = 0; step < 'See Gardening'.length; step += 1) await page.keyboard.press('ArrowRight')
+  await page.keyboard.type(' well')
+  await expect.poll(async () => (await seeds()).contentText, patient).toBe('See Gardening well in 2027 first.')
+  await rename('Gardening in 2028')
+  await page.reload()
+  await expect.poll(() => textOf(page), patient).toBe('See Gardening well in 2027 first.')
+})
+
 it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
   const chapters = Array.from({ length: 10 }, (_, index) => `# Chapter ${index + 1}\n\nStory ${index + 1}[^${index}]`)
   const notes = chapters.map((_, index) => `[^${index}]: Footnote ${index + 1}`)

@@ -2,6 +2,7 @@ import { type Editor, EditorContent } from '@tiptap/react'
 import clsx from 'clsx'
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { readLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
@@ -89,6 +90,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
+      readTitles: session.isGuest() ? undefined : readLinkTitles,
       onDocumentReplaced() {
         analysis.refresh()
         session.listKind.set(getActiveListKind(editor.state))

@@ -1,11 +1,15 @@
 import type { Node } from '@tiptap/pm/model'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { storedForm } from './linkTitles/storedForm'
 
 const records = new WeakMap<Node, RichTextNode>()
 const texts = new WeakMap<Node, string>()
 
 /** A document as it is stored. Blocks never change, so each is written out once, whoever asks. */
-export function documentRecord(document: Node): RichTextDocument {
+export const documentRecord = (document: Node): RichTextDocument => shownRecord(storedForm(document))
+
+/** The same with all words as they are shown, and so with the editor's own positions. */
+export function shownRecord(document: Node): RichTextDocument {
   if (document.childCount === 0) return document.toJSON() as RichTextDocument
   return { type: 'doc', content: document.children.map(blockRecord) }
 }
@@ -22,7 +26,7 @@ function blockRecord(block: Node): RichTextNode {
 /** Of a long note, only the blocks that have changed are written out anew. */
 export function documentText(document: Node): string {
   if (document.childCount === 0) return JSON.stringify(documentRecord(document))
-  return `{"type":"${document.type.name}","content":[${document.children.map(blockText).join()}]}`
+  return `{"type":"${document.type.name}","content":[${storedForm(document).children.map(blockText).join()}]}`
 }
 
 function blockText(block: Node): string {

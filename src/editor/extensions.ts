@@ -14,6 +14,7 @@ import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
 import { writeBehind } from './keyboard/writeBehind'
+import { ownWords } from './linkTitles/ownWords'
 import { markdownRules } from './markdownRules'
 import { withTightMarks } from './markdownRules/tightMarks'
 import {
@@ -68,6 +69,7 @@ export function editorExtensions(session: EditorSession): Extensions {
       openOnClick: false,
       isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),
     }),
+    ownWords,
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,

@@ -8,6 +8,7 @@ import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
 import { rememberCut, undoCut } from './cutLines'
 import { documentRecord, documentText } from './documentText'
+import { followTitles, type ReadTitles, type TitleFollower } from './linkTitles/followTitles'
 import { keepOpenBoxes } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
 import { renumberFootnotes } from './renumberFootnotes'
@@ -34,6 +35,8 @@ interface NoteSyncOptions {
   keep?: NoteEditorInputs['onKeep']
   /** The document's text, however the caller comes by it. */
   plainText(): string
+  /** For links that follow the titles of their notes. Guests can't ask. */
+  readTitles?: ReadTitles
   /** Another document is shown now than the writer's changes led to. */
   onDocumentReplaced(): void
 }
@@ -59,6 +62,7 @@ export class NoteSync {
   private undoMemory: UndoMemory = { unsent: new Map(), arrived: new Set() }
   /** The note holds changes that the document lacks. */
   private isBehind = false
+  private readonly titles: TitleFollower
   /** The note that the editor shows: a new one only once its text has been loaded. */
   private note: Note
 
@@ -74,6 +78,9 @@ export class NoteSync {
       keep: () => this.options.keep?.(this.read()),
       save: () => this.emitContent(),
     })
+    const { readTitles = async () => new Map() } = options
+    this.titles = followTitles(options.editor, readTitles, (before) => this.titlesShown(before))
+    void this.titles.refresh()
     options.editor.on('transaction', this.followCut)
     keepOpenBoxes(options.editor, (document) =>
       this.options.keep?.({ ...this.read(), content: documentText(document) }),
@@ -116,6 +123,13 @@ export class NoteSync {
     this.lastEmittedContent = update.content
     this.setCommon(this.options.editor.state.doc, this.common.version)
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
+  }
+
+  /** They are nobody's change. */
+  private titlesShown(before: Node): void {
+    const { document } = this.common
+    this.common.document = document === before ? this.options.editor.state.doc : this.titles.shown(document)
+    this.options.onDocumentReplaced()
   }
 
   private setCommon(document: Node, version: number): void {
@@ -199,6 +213,8 @@ export class NoteSync {
     this.earlier = []
     this.undoMemory = { unsent: new Map(), arrived: new Set() }
     this.isBehind = false
+    this.titles.forget()
+    void this.titles.refresh()
     this.options.onDocumentReplaced()
   }
 
@@ -216,9 +232,12 @@ export class NoteSync {
       return
     }
     const isSame = noteContent === documentText(state.doc)
-    const document = isSame ? state.doc : withBlockIds(parseRichTextContent(noteContent, state.schema), noteId)
+    const document = isSame
+      ? state.doc
+      : this.titles.shown(withBlockIds(parseRichTextContent(noteContent, state.schema), noteId))
     this.isBehind = !this.takeDocument(document)
     if (this.isBehind) return
+    void this.titles.refresh()
     // What is on screen shares its blocks with what was there before.
     const shown = this.options.editor.state.doc
     this.setCommon(shown.eq(document) ? shown : document, noteVersion)
@@ -259,7 +278,7 @@ export class NoteSync {
     const { doc: typed, schema } = this.options.editor.state
     const [base, own, other] = [this.common.document, typed, document].map(documentRecord) as Versions
     const { doc, clashes } = joinRichText(base, own, other, [], () => this.earlier.map(documentRecord))
-    return clashes ? null : schema.nodeFromJSON(doc)
+    return clashes ? null : this.titles.shown(schema.nodeFromJSON(doc))
   }
 
   /** On the way out, what is typed goes first. */

@@ -1,15 +1,17 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { documentRecord } from '../documentText'
+import { shownRecord } from '../documentText'
+import { storedForm } from '../linkTitles/storedForm'
 import { getCachedPlainText } from '../plainText'
 import type { DocumentAnalysis } from './documentAnalysis'
 import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
 const analysisDelay = 150
 
+/** As it is stored with the document. */
 export function getEditorPlainText(editor: Editor): string {
   try {
-    return getCachedPlainText(editor.state.doc.content)
+    return getCachedPlainText(storedForm(editor.state.doc).content)
   } catch {
     return editor.getText() // Its text serialisers know nodes that the plain walk doesn't.
   }
@@ -36,7 +38,7 @@ export function createLiveAnalysis(editor: Editor, onResult: (analysis: Document
     clearTimeout(timer)
     if (editor.isDestroyed) return
     const { doc } = editor.state
-    request = { id: client.analyze(documentRecord(doc)), doc }
+    request = { id: client.analyze(shownRecord(doc)), doc }
   }
 
   // The text comes first: copying that of a long note takes a while.
@@ -50,7 +52,10 @@ export function createLiveAnalysis(editor: Editor, onResult: (analysis: Document
       timer = setTimeout(refresh, analysisDelay)
     },
     refresh,
-    plainText: (): string => (cached?.doc === editor.state.doc ? cached.result.plainText : getEditorPlainText(editor)),
+    plainText(): string {
+      const { doc } = editor.state
+      return cached?.doc === doc && storedForm(doc) === doc ? cached.result.plainText : getEditorPlainText(editor)
+    },
     destroy(): void {
       clearTimeout(timer)
       client.destroy()

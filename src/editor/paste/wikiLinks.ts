@@ -3,6 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { readLinkTitles } from '@/content/linkTitles'
 import { findNoteLinkMarkup, formatNoteLink, noteLinkRel, parseNoteLink, titleModeFor } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
+import { namingLinks } from '../linkTitles/ownWords'
 
 /** The text as HTML, a paragraph for each of several lines, with its note links as links; null when it has none. */
 export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLElement | null {
@@ -78,7 +79,7 @@ export async function nameWikiLinks(view: EditorView, untitledLabel: string): Pr
     tr.replaceWith(from, from + node.nodeSize, schema.text(title, node.marks))
   }
   // What is typed next is no link, as before.
-  if (tr.docChanged) view.dispatch(tr.setStoredMarks(storedMarks))
+  if (tr.docChanged) view.dispatch(namingLinks(tr).setStoredMarks(storedMarks))
 }
 
 function findUnnamed({ state }: EditorView, label: string): { node: Node; position: number; href: string }[] {

@@ -1,5 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { storedWords } from '@/editor/linkTitles/storedForm'
 import { type AnchoredText, type AnchorMatch, anchoredText } from './relocate'
 
 /**
@@ -22,6 +23,8 @@ interface Piece {
   offset: number
   position: number
   length: number
+  /** Links show their titles of now, which may be longer. */
+  shown: number
 }
 
 /** Documents never change: a new text is a new one. */
@@ -53,8 +56,9 @@ function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
   let text = ''
   document.descendants((node, position) => {
     if (!node.text) return
-    pieces.push({ offset: text.length, position, length: node.text.length })
-    text += node.text
+    const words = storedWords(node)
+    pieces.push({ offset: text.length, position, length: words.length, shown: node.text.length })
+    text += words
   })
   return { text, pieces }
 }
@@ -63,7 +67,9 @@ function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
 export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position: number): number {
   if (editor.kind === 'markdown') return position
   const piece = lastPiece(pieces, (piece) => piece.position <= position)
-  return piece ? piece.offset + Math.min(position - piece.position, piece.length) : 0
+  if (!piece) return 0
+  const within = position - piece.position
+  return piece.offset + (within >= piece.shown ? piece.length : Math.min(within, piece.length))
 }
 
 /** The passage in the editor's document. It ends in the block of its last letter, and begins in that of its first. */
@@ -75,9 +81,14 @@ export function positionsOf(
   const first = lastPiece(pieces, (piece) => piece.offset <= start)
   const last = lastPiece(pieces, (piece) => piece.offset < end)
   return {
-    from: first ? first.position + start - first.offset : 0,
-    to: last ? last.position + end - last.offset : 0,
+    from: first ? placeIn(first, start) : 0,
+    to: last ? placeIn(last, end) : 0,
   }
+}
+
+function placeIn({ offset, position, length, shown }: Piece, place: number): number {
+  const within = place - offset
+  return position + (within >= length ? shown + within - length : Math.min(within, shown))
 }
 
 /** `holds` is true up to some piece, and false from there on. */

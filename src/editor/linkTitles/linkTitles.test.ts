@@ -1,0 +1,110 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { undo } from '@tiptap/pm/history'
+import { describe, expect, it, vi } from 'vitest'
+import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
+import { getEditorPlainText } from '../analysis/liveAnalysis'
+import { documentRecord, documentText } from '../documentText'
+import { NoteSync } from '../noteSync'
+import type { EditorUpdate } from '../saveContract'
+import { doc, named, openEditor, p, select, testNote, type } from '../testEditor'
+
+const garden = noteLinkHref('11111111-2222-3333-4444-555555555555')
+const link = (text: string, mode: 'auto' | 'alias' = 'auto', ...marks: string[]): JSONContent => ({
+  type: 'text',
+  marks: [
+    { type: 'link', attrs: { href: garden, target: '_blank', rel: noteLinkRel(mode), class: null, title: null } },
+    ...marks.map((name) => ({ type: name })),
+  ],
+  text,
+})
+const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...named('', id), content })
+const text = (words: string): JSONContent => ({ type: 'text', text: words })
+
+/** Opened, once the titles have come. */
+async function openFollowing(content: JSONContent, title = 'Plan 2027') {
+  const { editor } = openEditor(content)
+  const stored = documentText(editor.state.doc)
+  const updates: EditorUpdate[] = []
+  const sync: NoteSync = new NoteSync({
+    editor,
+    note: testNote(stored),
+    titleField: { read: () => 'Title', write() {}, isComposing: () => false },
+    emit(update) {
+      updates.push(update)
+      return undefined
+    },
+    plainText: () => getEditorPlainText(editor),
+    readTitles: async (links) => new Map(links.map((href) => [href, title])),
+    onDocumentReplaced() {},
+  })
+  editor.on('update', () => sync.documentChanged())
+  await vi.waitFor(() => expect(editor.getText()).toContain(title))
+  return { editor, sync, updates, stored }
+}
+
+/** What links say, with how each is stored now. */
+function links(editor: Editor): string[] {
+  const found: string[] = []
+  editor.state.doc.descendants(({ text: words, marks }) => {
+    const rel = marks.find((mark) => mark.type.name === 'link')?.attrs.rel
+    if (rel) found.push(`${words} ${rel.split('-').at(-1)}`)
+  })
+  return found
+}
+
+describe('a link that follows its title', () => {
+  it('shows the title of now, and is stored as it was until somebody edits it', async () => {
+    const content = doc(
+      line('a', text('See '), link('Plan 2026'), text(' and '), link('our plan', 'alias'), text('.')),
+      line('b', link('Plan '), link('2026', 'auto', 'bold'), text(' too')),
+      p('end'),
+    )
+    const { editor, sync, updates, stored } = await openFollowing(content)
+    expect(editor.getText()).toBe('See Plan 2027 and our plan.\n\nPlan 2027 too\n\nend')
+    await sync.saveNow()
+    expect(updates[0]).toMatchObject({
+      content: stored,
+      contentText: 'See Plan 2026 and our plan.\nPlan 2026 too\nend',
+    })
+
+    // Writing beside it leaves it alone.
+    select(editor, 'too')
+    type(editor, '!')
+    expect(documentText(editor.state.doc)).toBe(stored.replace(' too', ' too!'))
+    undo(editor.state, editor.view.dispatch)
+    expect(documentText(editor.state.doc)).toBe(stored)
+  })
+
+  it('is no difference between two writers', async () => {
+    const { editor, sync, stored } = await openFollowing(
+      doc(line('a', text('See '), link('Plan 2026'), text(' today')), named('other'), named('end')),
+    )
+    select(editor, 'today')
+    type(editor, '!')
+    sync.noteChanged(testNote(stored.replace('"text":"other"', '"text":"others"'), { version: 2 }))
+    expect(editor.getText()).toBe('See Plan 2027 today!\n\nothers\n\nend')
+    const theirs = stored.replace('"text":"other"', '"text":"others"').replace(' today', ' today!')
+    expect(JSON.parse(documentText(editor.state.doc))).toEqual(JSON.parse(theirs))
+    expect(documentRecord(editor.state.doc)).toEqual(JSON.parse(theirs))
+  })
+})
+
+describe('a link whose words are edited', () => {
+  const edits: [string, selected: string, isWhole: boolean, edit: (editor: Editor) => void, string[]][] = [
+    ['within', 'Plan', false, (editor) => type(editor, 's'), ['Plans 2027 alias']],
+    ['right behind them', '2027', false, (editor) => type(editor, 's'), ['Plan 2027 auto']],
+    ['in two', 'Plan', false, (editor) => editor.commands.splitBlock(), ['Plan alias', ' 2027 alias']],
+    ['as a whole', 'Plan 2027', true, (editor) => type(editor, 'ours'), ['ours alias']],
+    ['in their looks alone', '2027', true, (editor) => editor.commands.toggleBold(), ['Plan  auto', '2027 auto']],
+  ]
+  it.each(edits)('%s', async (_, selected, isWhole, edit, expected) => {
+    const { editor } = await openFollowing(
+      doc(line('a', text('See '), link('Plan 2026'), text(' today')), named('end')),
+    )
+    select(editor, selected, isWhole)
+    edit(editor)
+    expect(links(editor)).toEqual(expected)
+    undo(editor.state, editor.view.dispatch)
+    expect(links(editor)).toEqual(['Plan 2027 auto'])
+  })
+})
