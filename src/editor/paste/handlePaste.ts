@@ -21,6 +21,7 @@ import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { numberPassage } from '../renumberFootnotes'
 import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
+import { hasStructure } from './pageParts'
 import { keepPastedFiles } from './pastedFiles'
 import { linkSelectedText, markPastedText } from './pastedMarks'
 import { joinTextAndPictures, placePictures } from './rtf/placePictures'
@@ -30,12 +31,6 @@ import { looksLikeCode, looksLikeMarkdown } from './textKinds'
 import { anchorsToWikiLinks, nameWikiLinks, wikiLinksToAnchors } from './wikiLinks'
 import '../texts'
 
-/** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
-const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href],[data-latex]'
-/** One cell or column has no tabs between its words, but a line break at the end. */
-const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin|\bdata-sheets-/i
-/** It says so of tables and texts alike. */
-const office = /<meta name="generator" content="LibreOffice/i
 const noticeShownFor = 6000
 
 /** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */
@@ -113,14 +108,7 @@ function pasteText(
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
-  const isSheet =
-    spreadsheet.test(rawHtml) || ((text.includes('\t') || office.test(rawHtml)) && content.querySelector('table'))
-  // Code and tables with words around them are parts of a page; code alone may be the source of one.
-  const hasParts = [...content.querySelectorAll('pre, table')].some(({ textContent }) => {
-    return textContent?.trim() !== content.textContent?.trim()
-  })
-  const isStructured = isSheet || hasParts || content.querySelector(structure)
-  if (text && !isStructured) {
+  if (text && !hasStructure(content, rawHtml, text)) {
     const whole = lacksSigns(rawHtml) ? withSignsOfPage(text, rawHtml) : text
     if (looksLikeMarkdown(whole)) {
       const start = view.state.selection.from

@@ -134,6 +134,7 @@ function dropBrowserAdditions(root: Element): void {
     element.removeAttribute('style')
     for (const [name, value, unmarked] of meant) if (!unmarked.test(value)) element.style.setProperty(name, value)
   }
+  for (const title of root.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6, th')) title.style.fontWeight = ''
   for (const lineBreak of root.querySelectorAll('br.Apple-interchange-newline')) lineBreak.remove()
   for (const space of root.querySelectorAll('span.Apple-converted-space, span:not([class]):not([style])')) {
     if (space.textContent === '\u00a0') space.replaceWith(' ')

@@ -22,6 +22,12 @@ export function readReaderPage(body: HTMLElement): void {
     const isAll = (box: Element | null) => box && box !== body && box.textContent?.trim() === code.textContent?.trim()
     for (let box: Element | null = code; isAll(box); box = box?.parentElement ?? null) box?.removeAttribute('style')
   }
+  for (const heading of body.querySelectorAll<HTMLElement>('[id^="shared-heading-"], [data-md-pos]')) {
+    heading.style.color = ''
+  }
+  // The box says it.
+  for (const done of body.querySelectorAll<HTMLElement>('li.task-list-item')) done.style.textDecoration = ''
+  for (const link of body.querySelectorAll('a[data-hint]')) link.removeAttribute('title')
   for (const video of body.querySelectorAll<HTMLElement>('figure[data-src]')) readVideo(video)
   readFootnotes(body)
   readWrittenFormulas(body)

@@ -107,6 +107,18 @@ it.each([
   expect(view.state.doc.toString()).toBe(expected)
 })
 
+it('a page brings its links, lists, code and pictures', () => {
+  const page = `<h2 data-md-pos="0" style="color: rgb(17, 24, 39); font-weight: 600">Flat</h2>
+    <p style="color: rgb(31, 41, 55)">See <a href="https://a.org/x" title="Open in a new tab" data-hint="true">the list</a>.</p>
+    <div class="shared-code-block"><pre><code class="language-python">a = "x*y*z"</code></pre></div>
+    <ul class="contains-task-list"><li class="task-list-item" style="text-decoration: line-through"><input type="checkbox" checked disabled>one</li></ul>
+    <p><img src="https://a.org/b.png" alt="Kitchen"></p>`
+  expect(writeNotePart(page, '', '')).toBe(
+    '## Flat\n\nSee [the list](https://a.org/x).\n\n```python\na = "x*y*z"\n```\n\n- [x] one\n\n![Kitchen](https://a.org/b.png)',
+  )
+  expect(writeNotePart('<a href="https://a.org/x">the list</a>', 'See ', ' now')).toBe('[the list](https://a.org/x)')
+})
+
 it('line breaks at the ends of what was copied part it from the words around', () => {
   expect(writeNotePart(copy('one', 'three', 2), 'a', 'b')).toBe('\n\none **two** three\n\n')
 })

@@ -1,7 +1,10 @@
 import type { RichTextNode } from '@/content/formats'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { sanitizeEditorHtml } from '@/content/sanitize'
 import { restorePictures } from '@/editor/copiedPictures'
+import { fontColorToSpan, stripTextColors } from '@/editor/paste/colors'
+import { normalizePastedHtmlForBlocks } from '@/editor/paste/normalizeHtml'
 
 /** What a line begins with: the quotes and items that it stands in, and the box of a task. */
 const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
@@ -10,12 +13,12 @@ const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[
 const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
 
 /**
- * Part of a rich-text note, copied as HTML, as Markdown that fits between two texts: words go on in their line, all else
+ * Part of a rich-text note or a page, copied as HTML, as Markdown that fits between two texts: words go on in their line, all else
  * stands apart from what is around it, within the same item or quote.
  */
 export function writeNotePart(html: string, before: string, after: string): string {
-  const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]')
-  const part = start?.parentElement
+  const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? readPage(html)
+  const part = start.parentElement
   const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (!part || !first || !last) return ''
@@ -48,6 +51,13 @@ export function writeNotePart(html: string, before: string, after: string): stri
   if (isText(last)) return text + trail
   if (!isLineEnd || last.type === 'paragraph') return `${text}${blank}\n${indent}`
   return isAboveText && !containers ? `${text}\n` : text
+}
+
+/** The first of its blocks. */
+function readPage(html: string): Element {
+  const { html: page } = normalizePastedHtmlForBlocks(fontColorToSpan(html))
+  const body = parseInertHtml(sanitizeEditorHtml(stripTextColors(page)))
+  return body.firstElementChild ?? body
 }
 
 /** An empty paragraph at an end is only the line break there. */

@@ -8,6 +8,9 @@ import { numberPassage } from '@/content/passageFootnotes'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { findCopiedFiles, takeCopiedFiles } from '@/editor/copiedFiles'
 import { storedPicture } from '@/editor/copiedPictures'
+import { hasStructure } from '@/editor/paste/pageParts'
+import { findSingleCell } from '@/editor/paste/singleCell'
+import { looksLikeMarkdown } from '@/editor/paste/textKinds'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { withLineFeeds } from '@/lib/withLineFeeds'
@@ -26,8 +29,8 @@ interface Home {
 }
 
 /**
- * What is pasted or dropped out of a rich-text note becomes Markdown. Words without any formatting, and whatever comes from
- * elsewhere, are left to the editor, and so is all that goes into code. A page's powers and formulas stay what they are.
+ * What is pasted or dropped out of a rich-text note or a page becomes Markdown. Words without any formatting are left to the
+ * editor, and so is all that goes into code. Their powers and formulas stay what they are.
  */
 export function notePartHandlers(places: InsertPlaces, upload?: Upload): Extension {
   /** Of the text that the editor takes next. */
@@ -69,17 +72,21 @@ function pageWithSigns(view: EditorView, data: DataTransfer | null, position: nu
 
 function takeNotePart(view: EditorView, home: Home, data: DataTransfer | null, place: InsertPlace): boolean {
   const html = data?.getData('text/html') ?? ''
-  if (!data || view.state.readOnly || !isFormattedPart(html) || isInCode(view, place.from)) return false
+  if (!data || view.state.readOnly || !isFormattedPart(html, data.getData('text/plain')) || isInCode(view, place.from))
+    return false
   void insertNotePart(view, home, place, html, withLineFeeds(data.getData('text/plain')))
   return true
 }
 
-/** Editors of rich text mark what they copy. */
-function isFormattedPart(html: string): boolean {
-  if (!/\bdata-pm-slice=/.test(html)) return false
+/** Editors of rich text mark what they copy. Of a page, one cell and what is written as Markdown are words, too. */
+function isFormattedPart(html: string, text: string): boolean {
+  if (!html) return false
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  return body.querySelector(':not(p, br), p[style]') !== null
+  if (/\bdata-pm-slice=/.test(html)) return body.querySelector(':not(p, br), p[style]') !== null
+  return hasStructure(body, html, text) && !findSingleCell(body) && !(looksLikeMarkdown(text) && isBare(body))
 }
+
+const isBare = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
 
 /** Long texts are read without their syntax, so the text itself has to tell. Behind the closing fence the code is over. */
 function isInCode({ state: { doc } }: EditorView, position: number): boolean {

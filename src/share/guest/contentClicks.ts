@@ -130,6 +130,9 @@ export function markSharedLinks(content: Element, notes: ReadonlyMap<string, str
     if (!isExternalHttpLink(address)) continue
     link.target = '_blank'
     link.rel = 'noopener noreferrer'
-    link.title ||= t('guestText.openInNewTab')
+    if (link.title) continue
+    link.title = t('guestText.openInNewTab')
+    // Whoever copies the link doesn't mean this.
+    link.dataset.hint = 'true'
   }
 }
