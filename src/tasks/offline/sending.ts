@@ -189,7 +189,8 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     const scope = scopeNow()
     // What is sent while the question is on its way may be missing in the answer.
     const asked = loadTaskOfflineState(scope)
-    if (asked.queue.length > 0) await Promise.race([flush(), wait(flushTimeout)])
+    // While the line loses answers, each try makes all lists be read anew: these don't ask for the next one.
+    if (asked.queue.length > 0 && !isRetrying) await Promise.race([flush(), wait(flushTimeout)])
     try {
       const making = loadTaskOfflineState(scope)
         .queue.filter(({ kind }) => kind.endsWith('.create'))
