@@ -6,11 +6,10 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { followingAgain, nameLinks, unnameLinks, withOwnWords } from '@/content/namedLinks'
 import { parseOwn } from '../requests/json'
 import { convertText, findLoss } from '../turns/contentWorker'
+import { nameFollowing, type TitleOf } from './noteText'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
-
-type TitleOf = (noteId: string) => string
 
 /** The note with links that say in Markdown what people read there. */
 export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOf): Required<StoredContent> {
@@ -19,7 +18,8 @@ export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOf):
     return { content: nameLinks(content, ({ noteId }) => titleOf(noteId)), contentFormat }
   }
   const isRich = contentFormat === 'tiptap-json' && content.includes('note:')
-  return { content: isRich ? JSON.stringify(withOwnWords(parseOwn<RichTextNode>(content))) : content, contentFormat }
+  if (!isRich) return { content, contentFormat }
+  return { content: JSON.stringify(withOwnWords(nameFollowing(parseOwn(content), titleOf))), contentFormat }
 }
 
 /** Its new text, with links that follow their titles where they did before. */
@@ -33,7 +33,7 @@ export function followingTitles(
     const content = unnameLinks(next.content, ({ noteId }) => titleOf(noteId))
     return { ...next, content, contentText: markdownToPlainText(content) }
   }
-  const content = followingAgain(parseOwn<RichTextNode>(next.content), parseOwn<RichTextNode>(before))
+  const content = followingAgain(parseOwn<RichTextNode>(next.content), nameFollowing(parseOwn(before), titleOf))
   return { ...next, content: JSON.stringify(content) }
 }
 

@@ -1,41 +1,68 @@
+import { detectFormat, type RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { linksAsWords, nameLinks } from '@/content/namedLinks'
+import { linksAsWords, listFollowing, nameLinks } from '@/content/namedLinks'
+import { richTextToPlainText } from '@/content/noteBlocks'
+import { hasFollowing, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
+import { parseOwn } from '../requests/json'
 import type { Access, Asker, Database } from '../types'
 
 /*
- * What models and their index read of a note. A link that follows its target's title has no words in Markdown: there stands
- * a mark, so that the text stays the same whatever the title is, and each reader gets the titles that are for them.
+ * What models and their index read of a note. In place of a link that follows its target's title stands a mark, so that the
+ * text stays the same whatever the title is, and each reader gets the titles that are for them. Rich text has the title that
+ * it once had: whoever may not read the new one knows that one.
  */
 
-const mark = /⟦note:([0-9a-f-]{36})⟧/g
-const markOf = (noteId: string) => `⟦note:${noteId}⟧`
+const mark = /⟦note:([0-9a-f-]{36})(?::([\w-]*))?⟧/g
+/** Long texts are cut between words and sentences, and this is one word. */
+const markOf = (noteId: string, words = '') =>
+  `⟦note:${noteId}${words && `:${Buffer.from(words).toString('base64url')}`}⟧`
 /** The marks of a book are not worth the second that it takes to find them. */
 const maxRead = 500_000
 
 export function textForModels(note: IndexedText): string {
-  const { content, contentText, contentFormat } = note
+  const { content, contentFormat } = note
+  const contentText = contentFormat === 'tiptap-json' ? withMarks(note) : note.contentText
   if (contentFormat !== 'markdown' && contentText.length <= maxRead && contentText.includes('[[note:')) {
     // Of footnotes, which are Markdown within rich text.
     return linksAsWords(contentText, ({ noteId }) => markOf(noteId))
   }
   if (contentFormat !== 'markdown' || content.length > maxRead || !/\[\[note:[^|\]]*\]\]/i.test(content)) {
-    return searchedText(note)
+    return searchedText({ ...note, contentText })
   }
   const named = nameLinks(content, ({ noteId }) => markOf(noteId))
   return searchedText({ ...note, contentText: markdownToPlainText(named) })
 }
 
-export const withTitles = (text: string, titleOf: (noteId: string) => string) =>
-  text.replace(mark, (_, noteId) => titleOf(noteId))
+function withMarks({ content, contentText }: IndexedText): string {
+  if (content.length > maxRead || !hasFollowing(content) || detectFormat(content) !== 'tiptap-json') return contentText
+  return richTextToPlainText(nameFollowing(parseOwn<RichTextNode>(content), markOf))
+}
 
-/** The titles of notes that somebody may read. `otherwise` stands for all others. */
+/** Rich text whose links say the titles of now. */
+export function nameFollowing(document: RichTextNode, titleOf: TitleOf): RichTextNode {
+  for (const { href, words, setWords } of listFollowing(document)) {
+    const link = parseNoteLink(href)
+    // That of a block also says how the block begins.
+    const [title = ''] = link?.blockId ? words.split(' > ', 1) : [words]
+    const known = title === noteLinkLabel ? '' : title
+    if (link) setWords((titleOf(link.noteId, known) || title) + words.slice(title.length))
+  }
+  return document
+}
+
+export type TitleOf = (noteId: string, words?: string) => string
+
+export const withTitles = (text: string, titleOf: TitleOf) =>
+  text.replace(mark, (_, noteId, words = '') => titleOf(noteId, Buffer.from(words, 'base64url').toString()))
+
+/** The titles of notes that somebody may read. Others keep the words that stood there, or `otherwise`. */
 export function titlesFor(
   { db, access }: { db: Database; access: Access },
   user: Asker,
   locked: ReadonlySet<string>,
   otherwise: string,
-): (noteId: string) => string {
+): TitleOf {
   const find = db.prepare('SELECT title, notebookId FROM notes WHERE id = ? AND isTrashed = 0')
   const known = new Map<string, string>()
 
@@ -43,12 +70,12 @@ export function titlesFor(
     const note = find.get(noteId) as { title: string; notebookId: string | null } | undefined
     const thing = note && access.noteThing(noteId)
     const isClosed = !thing || (note.notebookId && locked.has(note.notebookId))
-    return (!isClosed && access.of('notes').may(user, 'read', thing) && note.title) || otherwise
+    return (!isClosed && access.of('notes').may(user, 'read', thing) && note.title) || ''
   }
 
-  return (noteId) => {
+  return (noteId, words) => {
     const title = known.get(noteId) ?? read(noteId)
     known.set(noteId, title)
-    return title
+    return title || words || otherwise
   }
 }

@@ -95,28 +95,29 @@ it('a model reads what links say, and leaves them as they were', async () => {
     content: JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content }] }),
   })
   const markdown = await write('Markdown', `First we cook [[note:${jam.id}]]`)
+  const rename = (title: string, version: number) =>
+    admin.ask(`/notes/${jam.id}`, { method: 'PUT', body: { title, version } })
+  await rename('Quince jam', 1)
   const asked: string[] = []
   provider.otherwise = (messages) => {
     asked.push(quoted(messages.at(-1)?.content))
     return { pieces: [`# ${asked.at(-1)}`] }
   }
   expect(await format(rich, markdown)).toEqual({ success: 2, failed: 0 })
-  expect(asked).toEqual(Array(2).fill(`First we cook [[note:${jam.id}|Plum jam]]`))
+  expect(asked).toEqual(Array(2).fill(`First we cook [[note:${jam.id}|Quince jam]]`))
   expect(JSON.parse((await read(rich.id)).content).content[0]).toMatchObject({
     type: 'heading',
-    content: [{}, { text: 'Plum jam', marks: [{ attrs: { rel: expect.stringContaining('sorna-title-auto') } }] }],
+    content: [{}, { text: 'Quince jam', marks: [{ attrs: { rel: expect.stringContaining('sorna-title-auto') } }] }],
   })
   expect((await read(markdown.id)).content).toBe(`# First we cook [[note:${jam.id}]]`)
   provider.otherwise = () => ({ pieces: ['Yes.'] })
-  const body = { question: 'What does this say?', mode: 'current-note', currentNoteId: markdown.id }
-  await (
-    await admin.fetch('/api/user-preferences/ai-reliable/ask', {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-    })
-  ).text()
-  expect(JSON.stringify(provider.lastMessages())).toContain('First we cook Plum jam')
+  await rename('Fig jam', 2)
+  for (const { id: currentNoteId } of [markdown, rich]) {
+    const body = JSON.stringify({ question: 'What does this say?', mode: 'current-note', currentNoteId })
+    const headers = { 'Content-Type': 'application/json' }
+    await (await admin.fetch('/api/user-preferences/ai-reliable/ask', { method: 'POST', headers, body })).text()
+    expect(JSON.stringify(provider.lastMessages())).toContain('First we cook Fig jam')
+  }
 })
 
 it('leaves out the marks around the text when a model repeats them', async () => {

@@ -2,15 +2,24 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
-import type { RichTextDocument, RichTextNode } from './formats'
+import { detectFormat, type RichTextDocument, type RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
-import { linksAsWords, nameLinks } from './namedLinks'
-import { findNoteLinkMarkup, formatNoteLink, noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
+import { type FollowingLink, linksAsWords, listFollowing, nameLinks } from './namedLinks'
+import { richTextToPlainText } from './noteBlocks'
+import {
+  findNoteLinkMarkup,
+  followsTitle,
+  formatNoteLink,
+  hasFollowing,
+  noteLinkLabel,
+  noteLinkTitle,
+  parseNoteLink,
+} from './noteLink'
 import { parseInertHtml } from './richTextHtml'
 
 /*
- * Links that follow their target have no text in Markdown. Rich text, paper, pictures and Word show what is written, and
- * get the titles as they are at this moment.
+ * Links that follow their target have no text in Markdown, and in rich text the title that it once had. Paper, pictures and
+ * Word show what is written, and get the titles as they are at this moment.
  */
 
 /** Without those whose target is gone, hidden from this user, or has no title. */
@@ -35,62 +44,57 @@ export async function textWithTitles({
   contentFormat,
 }: Pick<Note, 'content' | 'contentText' | 'contentFormat'>): Promise<string> {
   const isMarkdown = contentFormat === 'markdown'
-  const plain = (contentText ?? '').trim()
+  const plain = isMarkdown ? (contentText ?? '').trim() : await richTextWithTitles(content, contentText ?? '')
   const links = findNoteLinkMarkup(isMarkdown ? content : plain)
   const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
   const titles = await readLinkTitles(unnamed)
-  // Rich text has its titles, but for the footnotes.
+  // Footnotes are Markdown within rich text.
   if (!isMarkdown) return linksAsWords(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
   return unnamed.length === 0 ? plain : markdownToPlainText(nameLinks(content, ({ href }) => titles.get(href)))
+}
+
+async function richTextWithTitles(content: string, contentText: string): Promise<string> {
+  if (!hasFollowing(content) || detectFormat(content) !== 'tiptap-json') return contentText.trim()
+  return richTextToPlainText(await withLinkTitles(JSON.parse(content), { forReaders: true })).trim()
 }
 
 /** Whether the stored text may have links that `withLinkTitles` gives a name. */
 export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel)
 
 /**
- * Footnotes are Markdown within rich text: a title written into them would be words of their own from then on, so only what
- * leaves `forReaders` has it.
+ * Links that have no name yet get their titles; `forReaders` all others that follow theirs, too. Footnotes are Markdown
+ * within rich text: a title written into them would be words of their own from then on, so only what leaves `forReaders`
+ * has it.
  */
 export async function withLinkTitles(
   document: RichTextDocument,
   { forReaders = false } = {},
 ): Promise<RichTextDocument> {
-  const links: UnnamedLink[] = []
-  function collect(node: RichTextNode): void {
-    for (const { type, attrs } of node.marks ?? []) {
-      if (type !== 'link' || !isUnnamed(node.text, attrs?.rel)) continue
-      links.push({
-        href: String(attrs?.href),
-        setName: (name) => {
-          node.text = name
-        },
-      })
-    }
-    const { attrs } = node
-    if (forReaders && node.type === 'footnoteDefinition' && attrs) {
+  const links = listFollowing(document).filter(({ words }) => forReaders || words === noteLinkLabel)
+  function collect({ type, attrs, content }: RichTextNode): void {
+    if (type === 'footnoteDefinition' && attrs) {
       links.push(
-        ...linksOfFootnote(String(attrs.content ?? ''), (content) => {
-          attrs.content = content
+        ...linksOfFootnote(String(attrs.content ?? ''), (text) => {
+          attrs.content = text
         }),
       )
     }
-    node.content?.forEach(collect)
+    content?.forEach(collect)
   }
-  collect(document)
-  await setNames(links)
+  if (forReaders) collect(document)
+  await giveTitles(links)
   return document
 }
 
-/** The same for HTML, which may lose the addresses of these links later. */
+/** The same for HTML that is read, which may lose the addresses of these links later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
-  if (!hasUnnamedLinks(html) && !html.includes('[[note:')) return html
+  if (!hasFollowing(html) && !html.includes('[[note:')) return html
   const body = parseInertHtml(html)
-  const links = [...body.querySelectorAll('a')]
-    .filter(({ textContent, rel }) => isUnnamed(textContent, rel))
-    .map((link): UnnamedLink => {
-      const setName = (name: string) => link.replaceChildren(name)
-      return { href: link.getAttribute('href') ?? '', setName }
-    })
+  const links = [...body.querySelectorAll('a')].flatMap((link): FollowingLink[] => {
+    const href = link.getAttribute('href') ?? ''
+    const setWords = (words: string) => link.replaceChildren(words)
+    return followsTitle(link.rel) && parseNoteLink(href) ? [{ href, words: link.textContent ?? '', setWords }] : []
+  })
   for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
     links.push(
       ...linksOfFootnote(dataset.footnoteContent ?? '', (content) => {
@@ -98,32 +102,30 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
       }),
     )
   }
-  await setNames(links)
+  await giveTitles(links)
   return body.innerHTML
 }
 
-interface UnnamedLink {
-  href: string
-  setName(name: string): void
-}
-
-async function setNames(links: readonly UnnamedLink[]): Promise<void> {
+/** Where nobody can say the title, the words stay that the link was made with. */
+async function giveTitles(links: readonly FollowingLink[]): Promise<void> {
   const titles = await readLinkTitles(links.map(({ href }) => href))
-  for (const { href, setName } of links) setName(titles.get(href) ?? t('links.defaultLabel'))
+  for (const { href, words, setWords } of links) {
+    const known = words === noteLinkLabel ? '' : words
+    const title = titles.get(href) ?? (known || t('links.defaultLabel'))
+    if (title !== words) setWords(title)
+  }
 }
-
-const isUnnamed = (text: string | null | undefined, rel: unknown) =>
-  text === noteLinkLabel && String(rel).includes(noteLinkRel('auto'))
 
 /** Footnotes keep their text as Markdown, where a title is written as an alias. */
-function linksOfFootnote(content: string, write: (content: string) => void): UnnamedLink[] {
+function linksOfFootnote(content: string, write: (content: string) => void): FollowingLink[] {
   let text = content
   // From the end, so that the places of the others stay.
   const unnamed = findNoteLinkMarkup(content).filter(({ alias, isEmbed }) => !alias && !isEmbed)
   return unnamed.reverse().map(({ from, to, href, noteId, blockId }) => ({
     href,
-    setName(name) {
-      text = text.slice(0, from) + formatNoteLink(noteId, blockId, name) + text.slice(to)
+    words: '',
+    setWords(words) {
+      text = text.slice(0, from) + formatNoteLink(noteId, blockId, words) + text.slice(to)
       write(text)
     },
   }))

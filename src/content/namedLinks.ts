@@ -76,7 +76,7 @@ export function withOwnWords<T extends RichTextNode>(node: T): T {
 export function followingAgain<T extends RichTextNode>(node: T, before: RichTextNode): T {
   const known = new Set<string>()
   eachLink(before, (parts, href) => {
-    if (parts.some(({ marks }) => marks?.some(isFollowing))) known.add(`${href} ${wordsOf(parts)}`)
+    if (parts.some(follows)) known.add(`${href} ${wordsOf(parts)}`)
   })
   if (known.size === 0) return node
   const copy = structuredClone(node)
@@ -88,6 +88,26 @@ export function followingAgain<T extends RichTextNode>(node: T, before: RichText
   return copy
 }
 
+export interface FollowingLink {
+  href: string
+  /** As it was written: its title at that time. */
+  words: string
+  setWords(words: string): void
+}
+
+/** The links of a rich text that follow their titles, ready to be given those of now. */
+export function listFollowing(document: RichTextNode): FollowingLink[] {
+  const links: FollowingLink[] = []
+  eachLink(document, (parts, href) => {
+    if (!parts.some(follows)) return
+    const setWords = (words: string) => {
+      for (const [index, part] of parts.entries()) part.text = index === 0 ? words : ''
+    }
+    links.push({ href, words: wordsOf(parts), setWords })
+  })
+  return links
+}
+
 type Mark = NonNullable<RichTextNode['marks']>[number]
 
 const hrefOf = ({ marks }: RichTextNode) => {
@@ -97,6 +117,8 @@ const hrefOf = ({ marks }: RichTextNode) => {
 
 const isFollowing = ({ type, attrs }: Mark) =>
   type === 'link' && /^note:/i.test(String(attrs?.href)) && followsTitle(attrs?.rel)
+
+const follows = ({ marks = [] }: RichTextNode) => marks.some(isFollowing)
 
 const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
   ...mark,
@@ -115,7 +137,8 @@ function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], 
       continue
     }
     const parts = [child]
-    for (let next = content[at + 1]; next && hrefOf(next) === href; next = content[at + 1]) {
+    const isRest = (next: RichTextNode) => hrefOf(next) === href && follows(next) === follows(child)
+    for (let next = content[at + 1]; next && isRest(next); next = content[at + 1]) {
       parts.push(next)
       at += 1
     }

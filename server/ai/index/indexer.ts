@@ -9,7 +9,7 @@ import { createSecrets } from '../../rights/secrets'
 import { createMemory } from '../../turns/memory'
 import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
-import { textForModels, titlesFor, withTitles } from '../noteText'
+import { type TitleOf, textForModels, titlesFor, withTitles } from '../noteText'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
 import { nearEnough, strangers, unrelatedDistance } from './nearness'
@@ -190,7 +190,7 @@ interface Current {
   endpoint: Endpoint
   name: string
   model: Model
-  titleOf(noteId: string): string
+  titleOf: TitleOf
 }
 
 async function embedNotes(current: Current, notes: readonly DueNote[]): Promise<void> {
