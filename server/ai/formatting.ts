@@ -3,16 +3,22 @@ import { findCodeRanges } from '@/content/codeRanges'
 import type { ConvertedText, StoredContent } from '@/content/conversionJobs'
 import type { RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { followingAgain, nameLinks, unnameLinks, withOwnWords } from '@/content/namedLinks'
+import {
+  followingAgain,
+  nameFollowing,
+  nameLinks,
+  type TitleOfNote,
+  unnameLinks,
+  withOwnWords,
+} from '@/content/namedLinks'
 import { parseOwn } from '../requests/json'
 import { convertText, findLoss } from '../turns/contentWorker'
-import { nameFollowing, type TitleOf } from './noteText'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
 
 /** The note with links that say in Markdown what people read there. */
-export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOf): Required<StoredContent> {
+export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
   const { content, contentFormat } = note
   if (contentFormat === 'markdown') {
     return { content: nameLinks(content, ({ noteId }) => titleOf(noteId)), contentFormat }
@@ -26,7 +32,7 @@ export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOf):
 export function followingTitles(
   next: ConvertedText,
   { content: before }: StoredContent,
-  titleOf: TitleOf,
+  titleOf: TitleOfNote,
 ): ConvertedText {
   if (!next.content.includes('note:')) return next
   if (next.contentFormat === 'markdown') {

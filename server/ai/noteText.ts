@@ -1,8 +1,8 @@
 import { detectFormat, type RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { linksAsWords, listFollowing, nameLinks } from '@/content/namedLinks'
+import { linksAsWords, nameFollowing, nameLinks, type TitleOfNote } from '@/content/namedLinks'
 import { richTextToPlainText } from '@/content/noteBlocks'
-import { hasFollowing, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
+import { hasFollowing } from '@/content/noteLink'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { parseOwn } from '../requests/json'
 import type { Access, Asker, Database } from '../types'
@@ -39,21 +39,7 @@ function withMarks({ content, contentText }: IndexedText): string {
   return richTextToPlainText(nameFollowing(parseOwn<RichTextNode>(content), markOf))
 }
 
-/** Rich text whose links say the titles of now. */
-export function nameFollowing(document: RichTextNode, titleOf: TitleOf): RichTextNode {
-  for (const { href, words, setWords } of listFollowing(document)) {
-    const link = parseNoteLink(href)
-    // That of a block also says how the block begins.
-    const [title = ''] = link?.blockId ? words.split(' > ', 1) : [words]
-    const known = title === noteLinkLabel ? '' : title
-    if (link) setWords((titleOf(link.noteId, known) || title) + words.slice(title.length))
-  }
-  return document
-}
-
-export type TitleOf = (noteId: string, words?: string) => string
-
-export const withTitles = (text: string, titleOf: TitleOf) =>
+export const withTitles = (text: string, titleOf: TitleOfNote) =>
   text.replace(mark, (_, noteId, words = '') => titleOf(noteId, Buffer.from(words, 'base64url').toString()))
 
 /** The titles of notes that somebody may read. Others keep the words that stood there, or `otherwise`. */
@@ -62,7 +48,7 @@ export function titlesFor(
   user: Asker,
   locked: ReadonlySet<string>,
   otherwise: string,
-): TitleOf {
+): TitleOfNote {
   const find = db.prepare('SELECT title, notebookId FROM notes WHERE id = ? AND isTrashed = 0')
   const known = new Map<string, string>()
 

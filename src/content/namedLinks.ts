@@ -6,6 +6,7 @@ import {
   type NoteLinkTarget,
   noteLinkLabel,
   noteLinkRel,
+  parseNoteLink,
 } from './noteLink'
 
 /*
@@ -106,6 +107,21 @@ export function listFollowing(document: RichTextNode): FollowingLink[] {
     links.push({ href, words: wordsOf(parts), setWords })
   })
   return links
+}
+
+/** `words`: the title as it was written there, '' where there is none. */
+export type TitleOfNote = (noteId: string, words?: string) => string
+
+/** Changes a rich text so that these links say `titleOf`, or keep their words where that says nothing. */
+export function nameFollowing<T extends RichTextNode>(document: T, titleOf: TitleOfNote): T {
+  for (const { href, words, setWords } of listFollowing(document)) {
+    const link = parseNoteLink(href)
+    // That of a block also says how the block begins.
+    const [title = ''] = link?.blockId ? words.split(' > ', 1) : [words]
+    const now = link && titleOf(link.noteId, title === noteLinkLabel ? '' : title)
+    if (now && now !== title) setWords(now + words.slice(title.length))
+  }
+  return document
 }
 
 type Mark = NonNullable<RichTextNode['marks']>[number]

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import type { TitleOfNote } from '@/content/namedLinks'
 import { noteLinkLabel } from '@/content/noteLink'
 import { messageOf } from '@/lib/errors'
 import type { IndexedText } from '../../notes/searchIndex'
@@ -9,7 +10,7 @@ import { createSecrets } from '../../rights/secrets'
 import { createMemory } from '../../turns/memory'
 import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
-import { type TitleOf, textForModels, titlesFor, withTitles } from '../noteText'
+import { textForModels, titlesFor, withTitles } from '../noteText'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
 import { nearEnough, strangers, unrelatedDistance } from './nearness'
@@ -190,7 +191,7 @@ interface Current {
   endpoint: Endpoint
   name: string
   model: Model
-  titleOf: TitleOf
+  titleOf: TitleOfNote
 }
 
 async function embedNotes(current: Current, notes: readonly DueNote[]): Promise<void> {

@@ -160,6 +160,10 @@ it('links say the titles of notes that a guest may read, and a neutral word for 
     const words = [...shown.querySelectorAll('a[href^="note:"]')].map(({ textContent }) => textContent)
     expect(words).toEqual(['Plan *B*', neutral, 'mine', 'own', 'Plan *B*', 'Plan *B*', neutral])
   }
+  // Rich text has the titles that they once had.
+  const older = richText.replaceAll(`"text":"${noteLinkLabel}"`, '"text":"Plan A"')
+  const shown = asPage(renderSharedContentHtml(older, titles))
+  expect(shown.querySelector('p')?.textContent).toMatch(/^Plan \*B\*, Plan A, mine, own/)
 })
 
 it('links within a note lead to the same headings for members and guests', () => {

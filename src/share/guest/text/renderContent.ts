@@ -4,10 +4,10 @@ import { isMermaidLanguage } from '@/content/diagrams'
 import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
-import { nameLinks } from '@/content/namedLinks'
+import { nameFollowing, nameLinks } from '@/content/namedLinks'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
-import { followsTitle, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
+import { parseNoteLink } from '@/content/noteLink'
 import { maxHighlighted } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
@@ -120,6 +120,7 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
 
 function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
+  nameFollowing(document, (noteId, words) => titles.get(noteId) || words || t('links.defaultLabel'))
   return mergeCode(document.content ?? []).map(renderSharedNode)
 }
 
@@ -210,7 +211,7 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   },
   tableHeader: cell('th'),
   tableCell: cell('td'),
-  text: (node) => withMarks(escapeSharedNoteHtml(wordsOf(node)), node.marks),
+  text: (node) => withMarks(escapeSharedNoteHtml(node.text ?? ''), node.marks),
   hardBreak: () => '<br>',
 }
 
@@ -287,11 +288,6 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
 }
 
 /** A link without words of its own has those of the note that it leads to, as far as a guest may know them. */
-function wordsOf({ text = '', marks = [] }: RichTextNode): string {
-  const link = text === noteLinkLabel && marks.find(({ type, attrs }) => type === 'link' && followsTitle(attrs?.rel))
-  return link ? titleOf(textOf(link.attrs?.href)) : text
-}
-
 const titleOf = (href: string) => titles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
 
 // ---- marks ----
