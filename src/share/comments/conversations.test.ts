@@ -127,6 +127,19 @@ it('a comment is the same one from its first key on, though the browser died wit
   expect(add.mock.calls.slice(1).map(([, { content }]) => content)).toEqual(['Once upon a time', 'a time'])
 })
 
+it('a comment that was corrected after its answer got lost is there once', async () => {
+  const conversations = createConversations()
+  conversations.write('a', { text: 'Rua Augusta' })
+  const add = vi.spyOn(api, 'addNoteComment').mockImplementation(async (_, { id = '', content }) => {
+    return comment(id, { content: add.mock.calls.length === 1 ? 'Rua Agusta' : content })
+  })
+  const remove = vi.spyOn(api, 'deleteNoteComment').mockResolvedValue({ success: true })
+  vi.spyOn(api, 'getNoteComments').mockRejectedValue(new TypeError())
+  expect((await conversations.send('a'))?.content).toBe('Rua Augusta')
+  expect(remove).toHaveBeenCalledWith('a', add.mock.calls[0]?.[1].id)
+  expect(conversations.get('a').comments.map(({ content }) => content)).toEqual(['Rua Augusta'])
+})
+
 it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
   signIn('u1')
   const page = await openPage()

@@ -126,8 +126,14 @@ export function createConversations() {
     } finally {
       change(noteId, { isSending: false })
     }
-    // An earlier attempt had arrived, with fewer words.
-    return created.content === content ? created : ((await send(noteId)) ?? created)
+    if (created.content === content) return created
+    // An earlier attempt had arrived, with fewer words, or with some that were corrected since.
+    const isCorrected = !content.startsWith(created.content)
+    const said = await send(noteId)
+    if (said && isCorrected && !get(noteId).comments.some(({ parentId }) => parentId === created.id)) {
+      await remove(noteId, created.id).catch(() => {})
+    }
+    return said ?? created
   }
 
   async function remove(noteId: string, id: string): Promise<void> {

@@ -1,9 +1,12 @@
-import { render, screen } from '@testing-library/react'
+import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { expect, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
+import type { NoteShare } from '@/api/routes/sharing'
 import { changeLanguage } from '@/i18n'
 import { NoteShareDialog } from './NoteShareDialog'
+
+afterEach(cleanup)
 
 it('doesn’t call a note unshared whose links could not be read', async () => {
   await changeLanguage('en')
@@ -13,4 +16,23 @@ it('doesn’t call a note unshared whose links could not be read', async () => {
   expect(screen.queryByText('No share links yet')).toBeNull()
   await userEvent.click(screen.getByRole('button', { name: 'Try again' }))
   await screen.findByText('No share links yet')
+})
+
+it('a link whose answer got lost takes the password that was typed since, and is no second one', async () => {
+  await changeLanguage('en')
+  const made = { id: 's1', shareToken: 't', permission: 'view', isActive: 1, passwordMark: '' } as NoteShare
+  const list = vi
+    .spyOn(api, 'getSharesByNote')
+    .mockResolvedValueOnce([])
+    .mockRejectedValueOnce(new TypeError('offline'))
+  list.mockResolvedValue([made])
+  const create = vi.spyOn(api, 'createShare').mockRejectedValue(new TypeError('offline'))
+  const update = vi.spyOn(api, 'updateShare').mockResolvedValue(made)
+  render(<NoteShareDialog noteId="a" noteTitle="A" onClose={() => {}} />)
+  await userEvent.click(await screen.findByRole('button', { name: 'Create link' }))
+  await userEvent.type(await screen.findByPlaceholderText('At least 4 characters'), 'tulip')
+  await userEvent.click(screen.getByRole('button', { name: 'Create link' }))
+  await vi.waitFor(() => expect(update).toHaveBeenCalled())
+  expect(update.mock.calls[0]?.slice(0, 2)).toEqual(['s1', expect.objectContaining({ password: 'tulip' })])
+  expect(create).toHaveBeenCalledTimes(1)
 })

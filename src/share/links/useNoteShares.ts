@@ -47,11 +47,14 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [{ form, filled }, setFilled] = useState(emptied)
   const [ask] = useState(latest)
   const applied = useRef('')
+  /** The links that were there before one was asked for whose answer got lost. */
+  const before = useRef<ReadonlySet<string> | null>(null)
 
   const edit = useCallback((link: NoteShare) => {
     setFilled({ form: formOf(link), filled: formOf(link) })
   }, [])
 
+  /** Gives the link that is there all the same, for which the form then stands. */
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)
@@ -59,8 +62,11 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       const answer = await api.getSharesByNote(noteId)
       if (!isLatest()) return
       setLinks(answer)
+      const made = answer.find(({ id }) => before.current?.has(id) === false)
+      before.current = null
+      if (made) setFilled((typed) => (typed.form.editingId ? typed : asFormOf(made, typed.form)))
       const wanted = `${noteId} ${initialShareId}`
-      if (!initialShareId || applied.current === wanted) return
+      if (made || !initialShareId || applied.current === wanted) return made
       applied.current = wanted
       const initial = answer.find(({ id }) => id === initialShareId)
       if (initial) edit(initial)
@@ -70,6 +76,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     } finally {
       if (isLatest()) setLoading(false)
     }
+    return undefined
   }, [ask, noteId, initialShareId, edit])
 
   useEffect(() => {
@@ -99,12 +106,15 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       return
     }
     setSaving(true)
-    const { editingId } = form
+    // What was corrected since goes to the link that was made, rather than into a second one.
+    const made = before.current ? await load() : undefined
+    const { form: typed, filled: opened } = made ? asFormOf(made, form) : { form, filled }
+    const { editingId } = typed
     const password = form.password.trim()
     const withPassword = password && { password }
     try {
       if (editingId) {
-        const base = { ...settingsOf(filled), passwordMark: filled.passwordMark }
+        const base = { ...settingsOf(opened), passwordMark: opened.passwordMark }
         const { isActive } = await orShowTheirs(
           api.updateShare(editingId, { ...settings, ...withPassword }, base),
           () => showTheirs(editingId),
@@ -123,7 +133,10 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
       if (editingId && statusOf(error) === 404) reload(editingId)
       // Without an answer, it may be there all the same.
-      else if (!statusOf(error)) void load()
+      else if (!statusOf(error)) {
+        if (!editingId && links) before.current = new Set(links.map(({ id }) => id))
+        void load()
+      }
     }
     setSaving(false)
   }
@@ -172,6 +185,12 @@ function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxVi
   const cap = maxViews ? String(maxViews) : ''
   return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), cap }
 }
+
+/** For a link that exists by now, with what was typed for it. */
+const asFormOf = (link: NoteShare, typed: ShareForm): Filled<ShareForm> => ({
+  form: { ...typed, editingId: link.id, passwordMark: link.passwordMark ?? '' },
+  filled: formOf(link),
+})
 
 /** As they are sent; never the password. */
 function settingsOf({ permission, expiry, cap }: ShareForm) {
