@@ -11,7 +11,8 @@ export function blankBetween(before: string, after: string): '' | ' ' {
 }
 
 const item = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/
-const blockStart = /^(?:#{1,6}\s|>|```|~~~|\|)/
+const blockStart = /^(?:#{1,6}\s|>|```|~~~|\||\$\$)/
+const blockEnd = /^\s*(?:#{1,6}\s|>|`{3,}|~{3,}|\|.*\|$|\$\$|[-*+]\s|\d{1,9}[.)]\s)/
 
 /** An answer as it goes on behind what stands in a line of Markdown: what is a block of its own gets a line of its own. */
 export function behindMarkdown(before: string, answer: string): string {
@@ -22,4 +23,18 @@ export function behindMarkdown(before: string, answer: string): string {
   if (!before.replace(item, '')) return answer.replace(item, '')
   const indent = /^\s*/.exec(before)?.[0] ?? ''
   return `\n${answer}`.replaceAll('\n', `\n${indent}`)
+}
+
+/** What parts an answer from the words that follow it in its line: behind a fence, they would all be code. */
+export function beforeMarkdown(answer: string, after: string): string {
+  const lines = answer.trimEnd().split('\n')
+  const isBlock = (lines.length > 1 || blockStart.test(answer)) && blockEnd.test(lines.at(-1) ?? '')
+  return isBlock && after.trim() ? '\n\n' : blankBetween(answer, after)
+}
+
+/** An answer in place of words in the middle of a line. */
+export function withinMarkdown(before: string, answer: string, after: string): string {
+  const lead = blockStart.test(answer) && before.trim() ? '\n\n' : ''
+  const trail = beforeMarkdown(answer, after)
+  return lead + answer + (trail === ' ' ? '' : trail)
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
-import { behindMarkdown, blankBetween } from './blanks'
+import { behindMarkdown, blankBetween, withinMarkdown } from './blanks'
 import { materialFor } from './material'
 import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
@@ -139,4 +139,13 @@ it.each([
   ['', '- three', '- three'],
 ])('behind "%s" in Markdown stands "%s" as a block of its own where it is one', (before, answer, written) => {
   expect(behindMarkdown(before, answer)).toBe(written)
+})
+
+it.each([
+  ['Run ', '```js\nconst x = 1\n```', ' on it.', 'Run \n\n```js\nconst x = 1\n```\n\n on it.'],
+  ['Run ', 'one\n\n- two', ' on it.', 'Run one\n\n- two\n\n on it.'],
+  ['', '```\nx\n```', '', '```\nx\n```'],
+  ['un', 'lucky', 'ly', 'unluckyly'],
+])('between "%s" and the rest of a line, %j leaves all else what it was', (before, answer, after, written) => {
+  expect(before + withinMarkdown(before, answer, after) + after).toBe(written)
 })

@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
-import { behindMarkdown, blankBetween } from '@/ai/text/blanks'
+import { beforeMarkdown, behindMarkdown, withinMarkdown } from '@/ai/text/blanks'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { readLinkTitles } from '@/content/linkTitles'
@@ -59,9 +59,8 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   const named = (text: string) => nameLinks(text, titleOf)
   const insert = (text: string) => {
     const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
-      const line = doc.lineAt(to)
-      const [before, after] = [doc.sliceString(line.from, to), doc.sliceString(to, line.to)]
-      return behindMarkdown(before, text) + blankBetween(text, after)
+      const { before, after } = lineAround(doc, { from: to, to })
+      return behindMarkdown(before, text) + beforeMarkdown(text, after)
     }
     if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
   }
@@ -70,7 +69,8 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   const replace = (text: string) => {
     const { doc } = view.state
     const now = doc.sliceString(place.from, place.to)
-    const whole = { from: 0, to: now.length, insert: text }
+    const { before, after } = lineAround(doc, place)
+    const whole = { from: 0, to: now.length, insert: withinMarkdown(before, text, after) }
     const joined = now === asked ? [whole] : changesOverLater(asked, text, now)
     if (joined) change(text, joined)
     else {
@@ -105,6 +105,11 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   )
   return { open, panel }
 }
+
+const lineAround = (doc: Text, { from, to }: { from: number; to: number }) => ({
+  before: doc.sliceString(doc.lineAt(from).from, from),
+  after: doc.sliceString(to, doc.lineAt(to).to),
+})
 
 function endOfParagraph(doc: Text, position: number): number {
   let line = doc.lineAt(position)
