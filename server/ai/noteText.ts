@@ -5,7 +5,6 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { hasFollowing } from '@/content/noteLink'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { parseOwn } from '../requests/json'
-import type { Access, Asker, Database } from '../types'
 
 /*
  * What models and their index read of a note. In place of a link that follows its target's title stands a mark, so that the
@@ -41,27 +40,3 @@ function withMarks({ content, contentText }: IndexedText): string {
 
 export const withTitles = (text: string, titleOf: TitleOfNote) =>
   text.replace(mark, (_, noteId, words = '') => titleOf(noteId, Buffer.from(words, 'base64url').toString()))
-
-/** The titles of notes that somebody may read. Others keep the words that stood there, or `otherwise`. */
-export function titlesFor(
-  { db, access }: { db: Database; access: Access },
-  user: Asker,
-  locked: ReadonlySet<string>,
-  otherwise: string,
-): TitleOfNote {
-  const find = db.prepare('SELECT title, notebookId FROM notes WHERE id = ? AND isTrashed = 0')
-  const known = new Map<string, string>()
-
-  function read(noteId: string): string {
-    const note = find.get(noteId) as { title: string; notebookId: string | null } | undefined
-    const thing = note && access.noteThing(noteId)
-    const isClosed = !thing || (note.notebookId && locked.has(note.notebookId))
-    return (!isClosed && access.of('notes').may(user, 'read', thing) && note.title) || ''
-  }
-
-  return (noteId, words) => {
-    const title = known.get(noteId) ?? read(noteId)
-    known.set(noteId, title)
-    return title || words || otherwise
-  }
-}

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { KnowledgeGraph, NoteBlock } from '@/api/routes/blocks'
 import type { NoteBacklink, NoteHeading } from '@/api/routes/notes'
+import { noteLinkRel } from '@/content/noteLink'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
@@ -64,6 +65,26 @@ it('lists every link to a note with the words around it, until it goes', async (
   await ann.ask(`/notes/${markdown.id}`, { method: 'PUT', body: { content: 'no link', version: markdown.version } })
   expect(titles(await backlinks(target))).toEqual(['Rich text'])
   expect((await graph(`?noteId=${target.id}`)).edges).toHaveLength(1)
+})
+
+it('shows links without words of their own as people read them', async () => {
+  const target = await create('Plan 2026')
+  const lost = `note:${randomUUID()}`
+  await create('Markdown', `See [[note:${target.id}]] and [[${lost}]]`)
+  const link = (text: string, href: string) => ({
+    type: 'text',
+    text,
+    marks: [{ type: 'link', attrs: { href, rel: noteLinkRel('auto') } }],
+  })
+  const line = [{ type: 'text', text: 'See ' }, link('Plan 2026', `note:${target.id}`), link(' Lost', lost)]
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: line }] })
+  await create('Rich text', content, { contentFormat: 'tiptap-json' })
+  await ann.ask(`/notes/${target.id}`, { method: 'PUT', body: { title: 'Plan 2027', version: 1 } })
+  const found = (await backlinks(target)).map(({ excerpt, linkText }) => [excerpt, linkText]).sort()
+  expect(found).toEqual([
+    ['See Plan 2027 Lost', 'Plan 2027'],
+    ['See Plan 2027 and Linked note', 'Plan 2027'],
+  ])
 })
 
 it('offers the blocks of rich text that no editor has opened yet', async () => {

@@ -8,6 +8,7 @@ import { sliceText } from '@/lib/sliceText'
 import { sayTo } from '../refusal'
 import type { Auth } from '../rights/auth'
 import type { Access, Asker, Database, Thing } from '../types'
+import { titlesFor, withLinkTitles } from './linkTitles'
 
 interface LinkedText {
   id: string
@@ -94,10 +95,11 @@ export function listBacklinks(
   limit: number,
 ): NoteBacklink[] {
   const read = db.prepare('SELECT content, contentFormat FROM notes WHERE id = ?')
+  const titleOf = titlesFor({ db, access }, reader.user, reader.locked, reader.linkLabel ?? noteLinkLabel)
   const backlinks: NoteBacklink[] = []
   for (const { id, title } of linkingNotes(db, access, reader, target)) {
-    const { content, contentFormat } = read.get(id) as LinkedText
-    for (const link of listOutgoingLinks(content, contentFormat, reader.linkLabel)) {
+    const text = read.get(id) as LinkedText
+    for (const link of listOutgoingLinks(withLinkTitles(text, titleOf), text.contentFormat, reader.linkLabel)) {
       if (link.noteId !== target.noteId || (target.blockId && link.blockId !== target.blockId)) continue
       if (backlinks.length === limit) return backlinks
       const { sourceBlockId, linkText, context } = link
