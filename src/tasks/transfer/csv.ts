@@ -83,11 +83,24 @@ function quoted(value: unknown): string {
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
-export function tokenizeCsv(text: string): string[][] {
-  // Where numbers have a comma, spreadsheets write semicolons between the cells. No name of a column holds either.
+/** Where numbers have a comma, spreadsheets write semicolons between the cells. No name of a column holds either. */
+function separatorOf(text: string): string {
   const head = text.slice(0, text.search(/\n|$/))
-  const separator = [';', '\t'].find((sign) => head.includes(sign) && !head.includes(',')) ?? ','
-  const records = readTable(text, separator)
+  return [';', '\t'].find((sign) => head.includes(sign) && !head.includes(',')) ?? ','
+}
+
+/** 31.1.2027 or 1/31/2027, perhaps with a time. */
+const sheetDate = /^(\d{1,2})([./])(\d{1,2})\2(\d{4})(?=\s|$)/
+
+/** The first number of such dates is the day, unless another one of the list can't be read so. */
+function isDayFirst(cells: readonly string[], separator: string): boolean {
+  const dates = cells.flatMap((cell) => [sheetDate.exec(cell.trim()) ?? []].filter(({ length }) => length > 0))
+  if (dates.some(([, first, sign]) => sign === '.' || Number(first) > 12)) return true
+  return separator === ';' && !dates.some(([, , , second]) => Number(second) > 12)
+}
+
+export function tokenizeCsv(text: string): string[][] {
+  const records = readTable(text, separatorOf(text))
   if (!records) throw new Error(t('taskTransferFiles.csvQuoteOpen'))
   return records
 }
@@ -98,6 +111,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
   if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
   const columns = header.map(canonicalCsvHeader)
   if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvWithoutTitle'))
+  const order = isDayFirst(records.flat(), separatorOf(text)) ? '$4-$3-$1' : '$4-$1-$3'
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {
@@ -108,7 +122,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     if (!title) return []
     function date(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {
       const cell = row[name]?.trim() ?? ''
-      const read = readTaskDate(cell)
+      const read = readTaskDate(cell.replace(sheetDate, order))
       if (read !== undefined) return read
       if (name === 'completedAt' && !Number.isNaN(Date.parse(cell))) return cell
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
@@ -131,7 +145,9 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       completedAt: date('completedAt'),
       parentSourceId: cleanOptionalText(row.parentId, 200),
       projectSourceId: projectOf(row.project),
-      sortOrder: clampInteger(row.sortOrder, index, -1_000_000, 1_000_000),
+      sortOrder: clampInteger(row.sortOrder, 0, -1_000_000, 1_000_000),
+      // In the same place, the newest task stands on top.
+      createdAt: new Date(-1000 * index).toISOString(),
       repeatRule,
       repeatInterval: clampInteger(row.repeatInterval, 1, 1, 999),
       repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),

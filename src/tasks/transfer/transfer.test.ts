@@ -111,6 +111,22 @@ describe('a table', () => {
   })
 
   it.each([
+    ['title;dueAt\nA;30.12.2026 17:30', '2026-12-30T17:30'],
+    ['title;dueDate\nA;05/01/2027', '2027-01-05'],
+    ['title;dueDate\nA;1/5/2027\nB;1/31/2027', '2027-01-05'],
+    ['title,dueDate\nA,1/5/2027', '2027-01-05'],
+    ['title,dueDate\nA,05/01/2027\nB,31/01/2027', '2027-01-05'],
+  ])('has days as spreadsheets write them: %j', (text, day) => {
+    const { backup, warnings } = readTaskCsv(text)
+    expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
+  })
+
+  it('comes back in its order', () => {
+    const { tasks } = readTaskCsv('title,sortOrder\nA,0\nB,0\nC,0').backup.data
+    expect(orderTasksParentFirst(tasks).map(({ title }) => title)).toEqual(['C', 'B', 'A'])
+  })
+
+  it.each([
     ['2026-2-9', '2026-02-09'],
     ['2026/12/24 9:05', '2026-12-24T09:05'],
     ['2026-02-30', undefined],
