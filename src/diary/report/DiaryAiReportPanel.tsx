@@ -9,7 +9,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
 import { useKeptWords } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { TextField } from '@/ui/Field'
@@ -26,8 +26,8 @@ const kinds = [
 ] as const satisfies readonly (readonly [ReportKind, string])[]
 
 const thisWeek = { kind: 'week' as ReportKind, custom: { from: '', to: '' }, wish: '' }
-/** `count`: of how many moments it was made. */
-const noReport = { text: '', count: 0 }
+/** `count`: of how many moments it was made. `isOwn`: somebody has written in it. */
+const noReport = { text: '', count: 0, isOwn: false }
 
 /** Sums up the moments of some days. The last report, with all that was changed in it, is still there when the panel opens again. */
 export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
@@ -36,31 +36,40 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
   const [asked, keepAsked] = useKeptWords<typeof thisWeek>('moment-report-wishes', workspaceId)
   const [report, keepReport] = useKeptWords<typeof noReport>('moment-reports', workspaceId)
   const { kind, custom, wish } = asked ?? thisWeek
-  const { text: result, count } = report ?? noReport
+  const before = report ?? noReport
+  const { text: result, count, isOwn } = before
   const ask = (changes: Partial<typeof thisWeek>) => keepAsked({ kind, custom, wish, ...changes })
   const { isCopied, copy } = useCopy()
   const { isRunning, mayClose, write, stop } = useWriting()
   const range = diaryReportRange(kind, custom)
 
-  const generate = () =>
-    range &&
-    write(async ({ signal, onPiece }) => {
-      keepReport({ text: result, count: 0 })
+  const generate = async () => {
+    if (!range) return
+    const question = {
+      title: t('diary.report.againTitle'),
+      description: t('diary.report.againText'),
+      confirmText: t('diary.aiReportRegenerate'),
+      danger: true,
+    }
+    if (result && isOwn && !(await showConfirmDialog(question))) return
+    await write(async ({ signal, onPiece }) => {
+      keepReport({ ...before, count: 0 })
       let count = 0
       let text = ''
+      let isWhole = false
       let frame = 0
       /** Until there are new words, the last report stays. */
       const draw = () => {
         frame = 0
         const shown = removeReasoningBlocks(text)
-        if (shown && !signal.aborted) keepReport({ text: shown, count })
+        if (shown && !signal.aborted) keepReport({ text: shown, count, isOwn: false })
       }
       try {
         const moments = await readMoments(range, workspaceId)
         if (moments.length === 0) throw new Error(t('diary.aiReportEmpty'))
         if (signal.aborted) return
         count = moments.length
-        keepReport({ text: result, count })
+        keepReport({ ...before, count })
         const prompt = buildDiaryReportPrompt(kind, range, count, wish)
         const take = (piece: string) => {
           onPiece()
@@ -68,12 +77,16 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           frame ||= requestAnimationFrame(draw)
         }
         await api.aiChat('custom', '', formatMoments(moments), take, prompt, signal)
+        isWhole = true
       } catch (error) {
         if (!signal.aborted) toast.error(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
-      draw()
+      // Part of an answer takes no whole report's place.
+      if (isWhole || !result) draw()
+      else keepReport(before)
     })
+  }
 
   const copyResult = async () => {
     if (!(await copy(result))) toast.error(t('common.copyFailed'))
@@ -168,7 +181,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               aria-label={t('diary.report.text')}
               value={result}
               readOnly={isRunning}
-              onChange={(event) => keepReport({ text: event.target.value, count })}
+              onChange={(event) => keepReport({ text: event.target.value, count, isOwn: true })}
               className="font-mono text-sm!"
             />
           </>
