@@ -19,6 +19,8 @@ import '../texts'
 
 interface Suggestion extends SuggestedSubtask {
   selected: boolean
+  /** Somebody has reworded it: it stays when the model is asked again. */
+  isOwn?: boolean
 }
 
 /** A model's idea of the steps. Only those that are ticked become subtasks; until they do, or somebody closes it, the list waits. */
@@ -37,7 +39,8 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
     setNone(false)
     try {
       const { subtasks = [] } = await api.aiBreakdownTask(task.id, resolvedLanguage())
-      keep(subtasks.length > 0 ? subtasks.map((subtask) => ({ ...subtask, selected: true })) : null)
+      const all = [...suggestions.filter(({ isOwn }) => isOwn), ...subtasks.map((one) => ({ ...one, selected: true }))]
+      keep(all.length > 0 ? all : null)
       setNone(subtasks.length === 0)
     } catch (error) {
       setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
@@ -121,7 +124,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
                     <Input
                       aria-label={t('tasks.taskTitle')}
                       value={suggestion.title}
-                      onChange={(event) => change(place, { title: event.target.value })}
+                      onChange={(event) => change(place, { title: event.target.value, isOwn: true })}
                       className="h-7"
                     />
                     <div className="mt-1 flex items-center gap-3 text-sm">
