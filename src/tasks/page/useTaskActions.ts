@@ -1,7 +1,9 @@
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
-import { taskDueDay, taskTimePart } from '../model/fields'
+import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
+import { taskDatePart, taskDueDay } from '../model/fields'
 import { taskOffline } from '../offline/install'
+import { movedDates } from '../planning/timeline'
 import type { ShownTasks } from './useShownTasks'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
@@ -45,11 +47,14 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
     },
     moveToDay: (id: string, day: string) => {
       const task = list.tasks.find((one) => one.id === id)
-      if (!task || taskDueDay(task) === day) return
-      const time = taskTimePart(task.dueAt)
+      const due = task && taskDueDay(task)
+      if (!task || due === day) return
       touch(id)
-      const failure = t('tasks.toast.updateFailed')
-      void list.update(id, { dueDate: day, ...(time && { dueAt: `${day}T${time}` }) }, { failure })
+      // As in the timeline, it begins as many days earlier or later.
+      const start = taskDatePart(task.startDate)
+      const from = start && due ? addDaysToDateKey(start, daysBetween(due, day)) : start && start < day ? start : day
+      const { startDate, ...moved } = movedDates(task, from, day)
+      void list.update(id, { ...moved, ...(start && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
     },
     moveToStatus: (id: string, status: TaskStatus) => {
       touch(id)
