@@ -86,6 +86,15 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
   }
 
+  /** Whoever has chosen a picture writes on. */
+  const pick = useCallback(
+    (files: readonly File[]) => {
+      inputRef.current?.focus()
+      void upload(files)
+    },
+    [inputRef, upload],
+  )
+
   const latestSubmit = useLatest(submit)
   const press = useCallback(() => void latestSubmit.current(), [])
 
@@ -170,7 +179,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             )}
           />
         </div>
-        {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={upload} />}
+        {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={pick} />}
         <AddButton disabled={!value.trim() || isUploading} onPress={press} />
       </div>
       {pictures.length > 0 && (
