@@ -89,18 +89,29 @@ describe('a link that follows its title', () => {
   })
 })
 
+const typeBold = (editor: Editor, words: string) => {
+  editor.commands.toggleBold()
+  type(editor, words)
+}
+
+const typeFirst = (editor: Editor) => {
+  editor.commands.setTextSelection(1)
+  type(editor, 'A ')
+  expect(editor.getText()).toContain('A Plan')
+}
+
 describe('a link whose words are edited', () => {
   const edits: [string, selected: string, isWhole: boolean, edit: (editor: Editor) => void, string[]][] = [
     ['within', 'Plan', false, (editor) => type(editor, 's'), ['Plans 2027 alias']],
     ['right behind them', '2027', false, (editor) => type(editor, 's'), ['Plan 2027 auto']],
+    ['right behind them, in bold', '2027', false, (editor) => typeBold(editor, 's'), ['Plan 2027 auto']],
+    ['right before them', '', false, typeFirst, ['Plan 2027 auto']],
     ['in two', 'Plan', false, (editor) => editor.commands.splitBlock(), ['Plan alias', ' 2027 alias']],
     ['as a whole', 'Plan 2027', true, (editor) => type(editor, 'ours'), ['ours alias']],
     ['in their looks alone', '2027', true, (editor) => editor.commands.toggleBold(), ['Plan  auto', '2027 auto']],
   ]
   it.each(edits)('%s', async (_, selected, isWhole, edit, expected) => {
-    const { editor } = await openFollowing(
-      doc(line('a', text('See '), link('Plan 2026'), text(' today')), named('end')),
-    )
+    const { editor } = await openFollowing(doc(line('a', link('Plan 2026'), text(' today')), named('end')))
     select(editor, selected, isWhole)
     edit(editor)
     expect(links(editor)).toEqual(expected)

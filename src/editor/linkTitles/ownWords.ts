@@ -14,8 +14,8 @@ const namesLinks = 'sorna:namesLinks'
 export const namingLinks = (transaction: Transaction): Transaction => transaction.setMeta(namesLinks, true)
 
 /**
- * A link whose words somebody has edited has words of its own from then on. What is typed right behind a link that follows
- * its title goes on with the sentence: the title would take its place.
+ * A link whose words somebody has edited has words of its own from then on. What is typed right before or behind one
+ * that follows its title belongs to the sentence: the title would take its place.
  */
 export const ownWords = Extension.create({
   name: 'sornaOwnWords',
@@ -61,13 +61,16 @@ function followEdits(before: Node, transactions: readonly Transaction[], after: 
     const ends = [mapping.map(from, 1), mapping.map(to, -1)]
     const [first, last] = [Math.min(...ends), Math.max(...ends)]
     for (const now of findFollowing(doc, first, last)) {
-      const isSame = now.href !== href || now.text === text || now.parts.some(isStandIn)
+      const isSame = now.href !== href || now.text === text || now.parts.every(isStandIn)
       if (isSame || now.from >= last || now.to <= first) continue
-      const wordsEnd = now.from + text.length
-      if (!now.text.startsWith(text)) {
+      const [end, start] = [now.from + text.length, now.to - text.length]
+      const isNew = (from: number, to: number) => back.map(from, 1) >= back.map(to, -1)
+      if (now.text.startsWith(text) && isNew(end, now.to)) tr.removeMark(end, now.to, mark)
+      else if (now.text.endsWith(text) && isNew(now.from, start)) tr.removeMark(now.from, start, mark)
+      else if (!now.text.startsWith(text) && !now.text.endsWith(text)) {
         const attrs = now.parts[0]?.marks.find(({ type }) => type === mark)?.attrs
         tr.addMark(now.from, now.to, schema.mark('link', { ...attrs, rel: noteLinkRel('alias') }))
-      } else if (back.map(wordsEnd, 1) >= back.map(now.to, -1)) tr.removeMark(wordsEnd, now.to, mark)
+      }
     }
   }
   return tr.docChanged ? tr : null
