@@ -56,3 +56,11 @@ it('says that an instruction is gone, and keeps what is written as a new one', a
   await save('Save')
   expect(create).toHaveBeenCalledWith({ name: 'Letter', prompt: 'Write a kind letter' })
 })
+
+it('what somebody was writing waits while they look at a saved instruction', async () => {
+  type('A letter that took me five minutes')
+  fireEvent.click(screen.getByRole('button', { name: 'Letter' }))
+  expect(text().value).toBe('Write a letter')
+  fireEvent.click(screen.getByRole('button', { name: 'Go on writing' }))
+  expect(text().value).toBe('A letter that took me five minutes')
+})

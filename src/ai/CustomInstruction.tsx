@@ -43,6 +43,9 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
   const [shown, setShown] = useState(newInstruction)
   const [typed, keep] = useKeptWords<Written>('ai-instructions')
+  /** What somebody was writing when they looked at a saved one. */
+  const [kept, keepAside] = useKeptWords<readonly Written[]>('ai-instructions-aside')
+  const aside = kept ?? []
   const written = typed ?? shown
   const { id: selectedId, name, prompt: instruction } = written
   const [writer] = useState(randomUuid)
@@ -72,8 +75,22 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   }
 
   const pick = (prompt: AiPrompt) => {
+    putAside(aside)
     show(prompt)
     showStatus(null)
+    box.current?.focus()
+  }
+
+  /** Along with what is typed now. */
+  const putAside = (others: readonly Written[]) => {
+    const isChanged = typed?.prompt.trim() && typed.prompt !== typed.base.prompt
+    const all = isChanged ? [...others, typed] : others
+    keepAside(all.length > 0 ? all : null)
+  }
+
+  const goOn = (chosen: Written) => {
+    putAside(aside.filter((one) => one !== chosen))
+    keep(chosen)
     box.current?.focus()
   }
 
@@ -128,6 +145,16 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   }
   return (
     <>
+      {aside.map((one) => (
+        <div key={one.prompt} className="flex items-center gap-2 px-3.5 pb-1.5 text-sm">
+          <span className="min-w-0 flex-1 truncate text-tertiary" title={one.prompt}>
+            {t('ai.customAside', { text: one.prompt })}
+          </span>
+          <Button size="sm" variant="ghost" onClick={() => goOn(one)}>
+            {t('ai.customGoOn')}
+          </Button>
+        </div>
+      ))}
       {saved.length > 0 && (
         <section className="border-line border-b pb-1.5">
           <h3 className="ui-caption px-3.5 pb-1">{t('ai.customSavedTitle')}</h3>
