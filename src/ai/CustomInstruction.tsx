@@ -83,8 +83,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
 
   /** Along with what is typed now. */
   const putAside = (others: readonly Written[]) => {
-    const isChanged = typed?.prompt.trim() && typed.prompt !== typed.base.prompt
-    const all = isChanged ? [...others, typed] : others
+    const all = typed?.prompt.trim() && typed.prompt !== typed.base.prompt ? [...others, typed] : others
     keepAside(all.length > 0 ? all : null)
   }
 
