@@ -8,6 +8,7 @@ import { parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { useLatest } from '@/lib/useLatest'
 import { useValue } from '@/lib/value'
+import { findListedTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { getActiveListKind } from './activeList'
 import { createLiveAnalysis, type LiveAnalysis } from './analysis/liveAnalysis'
@@ -90,7 +91,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
-      readTitles: session.isGuest() ? undefined : readLinkTitles,
+      linkTitles: session.isGuest() ? undefined : { find: findListedTitle, read: readLinkTitles },
       onDocumentReplaced() {
         analysis.refresh()
         session.listKind.set(getActiveListKind(editor.state))

@@ -8,7 +8,7 @@ import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
 import { rememberCut, undoCut } from './cutLines'
 import { documentRecord, documentText } from './documentText'
-import { followTitles, type ReadTitles, type TitleFollower } from './linkTitles/followTitles'
+import { followTitles, type TitleFollower, type TitleSource } from './linkTitles/followTitles'
 import { keepOpenBoxes } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
 import { renumberFootnotes } from './renumberFootnotes'
@@ -36,7 +36,7 @@ interface NoteSyncOptions {
   /** The document's text, however the caller comes by it. */
   plainText(): string
   /** For links that follow the titles of their notes. Guests can't ask. */
-  readTitles?: ReadTitles
+  linkTitles?: TitleSource
   /** Another document is shown now than the writer's changes led to. */
   onDocumentReplaced(): void
 }
@@ -78,8 +78,7 @@ export class NoteSync {
       keep: () => this.options.keep?.(this.read()),
       save: () => this.emitContent(),
     })
-    const { readTitles = async () => new Map() } = options
-    this.titles = followTitles(options.editor, readTitles, (before) => this.titlesShown(before))
+    this.titles = followTitles(options.editor, options.linkTitles, (before) => this.titlesShown(before))
     void this.titles.refresh()
     options.editor.on('transaction', this.followCut)
     keepOpenBoxes(options.editor, (document) =>

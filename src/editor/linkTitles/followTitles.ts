@@ -1,16 +1,22 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Transform } from '@tiptap/pm/transform'
+import { parseNoteLink } from '@/content/noteLink'
 import { afterComposition } from '@/lib/afterComposition'
 import { findFollowing, showTitles } from './followingLinks'
 
-/** Links with the titles of their targets now. Those that can't be read are left out. */
-export type ReadTitles = (links: readonly string[]) => Promise<ReadonlyMap<string, string>>
+/** Who knows the titles of notes. */
+export interface TitleSource {
+  /** As this device has it. */
+  find(noteId: string): string | undefined
+  /** Links with the titles of their targets now. Those that can't be read are left out. */
+  read(links: readonly string[]): Promise<ReadonlyMap<string, string>>
+}
 
 export type TitleFollower = ReturnType<typeof followTitles>
 
-/** Asks once for each link of a note that is opened, and shows what has come in one go. */
-export function followTitles(editor: Editor, read: ReadTitles, onShown: (before: Node) => void) {
+/** Asks once for each link of a note that is opened: at first this device, so that nobody sees an old title go. */
+export function followTitles(editor: Editor, source: TitleSource | undefined, onShown: (before: Node) => void) {
   let titles = new Map<string, string>()
   let asked = new Set<string>()
 
@@ -42,14 +48,16 @@ export function followTitles(editor: Editor, read: ReadTitles, onShown: (before:
 
     /** For every text that has come into the editor. */
     async refresh(): Promise<void> {
-      const links = findFollowing(editor.state.doc).flatMap(({ href }) => (asked.has(href) ? [] : [href]))
-      if (links.length === 0) return
       const current = asked
+      const all = source ? findFollowing(editor.state.doc).map(({ href }) => href) : []
+      const links = new Set(all.filter((href) => !current.has(href)))
+      if (!source || links.size === 0) return
       for (const href of links) current.add(href)
-      const found = await read([...new Set(links)])
-      if (found.size === 0) return
-      const showLater = () => asked === current && !editor.isDestroyed && show(found)
-      if (asked === current && !editor.isDestroyed) afterComposition(editor.view, showLater)
+      const isCurrent = () => asked === current && !editor.isDestroyed
+      const showLater = (found: ReadonlyMap<string, string>) =>
+        found.size > 0 && isCurrent() && afterComposition(editor.view, () => isCurrent() && show(found))
+      showLater(findAll(links, source.find))
+      showLater(await source.read([...links]))
     },
 
     /** For another note. */
@@ -58,4 +66,15 @@ export function followTitles(editor: Editor, read: ReadTitles, onShown: (before:
       asked = new Set()
     },
   }
+}
+
+/** The words of a block are with the server. */
+function findAll(links: Iterable<string>, find: TitleSource['find']): ReadonlyMap<string, string> {
+  const found = new Map<string, string>()
+  for (const href of links) {
+    const link = parseNoteLink(href)
+    const title = link?.blockId === null && find(link.noteId)
+    if (title) found.set(href, title)
+  }
+  return found
 }

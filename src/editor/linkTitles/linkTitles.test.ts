@@ -21,7 +21,8 @@ const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...named
 const text = (words: string): JSONContent => ({ type: 'text', text: words })
 
 /** Opened, once the titles have come. */
-async function openFollowing(content: JSONContent, title = 'Plan 2027') {
+async function openFollowing(content: JSONContent) {
+  const title = 'Plan 2027'
   const { editor } = openEditor(content)
   const stored = documentText(editor.state.doc)
   const updates: EditorUpdate[] = []
@@ -34,7 +35,7 @@ async function openFollowing(content: JSONContent, title = 'Plan 2027') {
       return undefined
     },
     plainText: () => getEditorPlainText(editor),
-    readTitles: async (links) => new Map(links.map((href) => [href, title])),
+    linkTitles: { find: () => undefined, read: async (links) => new Map(links.map((href) => [href, title])) },
     onDocumentReplaced() {},
   })
   editor.on('update', () => sync.documentChanged())
@@ -73,6 +74,21 @@ describe('a link that follows its title', () => {
     expect(documentText(editor.state.doc)).toBe(stored.replace(' too', ' too!'))
     undo(editor.state, editor.view.dispatch)
     expect(documentText(editor.state.doc)).toBe(stored)
+  })
+
+  it('has the title that this device knows until the server has told, or for as long as that is away', () => {
+    const { editor } = openEditor(doc(line('a', link('Plan 2026')), named('end')))
+    const linkTitles = { find: () => 'Plan 2027', read: async () => new Map() }
+    new NoteSync({
+      editor,
+      note: testNote(doc()),
+      titleField: { read: () => 'Title', write() {}, isComposing: () => false },
+      emit: () => undefined,
+      plainText: () => '',
+      linkTitles,
+      onDocumentReplaced() {},
+    })
+    expect(editor.getText()).toContain('Plan 2027')
   })
 
   it('is no difference between two writers', async () => {

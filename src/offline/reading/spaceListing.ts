@@ -53,6 +53,13 @@ export function readSpaceListing(workspaceId: string): Promise<SpaceListing | nu
   return load.result
 }
 
+/** The title of a living note, as far as the lists of this page know it: also while the server is away. */
+export function findListedTitle(noteId: string): string | undefined {
+  if (!known?.space.startsWith(`${getOfflineScope()} `)) return undefined
+  const note = known.listing.parts.map(({ notes }) => notes.get(noteId)).find((found) => found)
+  return note && !isTrashed(note) ? note.title : undefined
+}
+
 const spaceKey = (workspaceId: string) => `${getOfflineScope()} ${workspaceId}`
 
 async function bring(
