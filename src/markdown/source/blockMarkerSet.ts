@@ -12,7 +12,8 @@ import {
   type TransactionSpec,
 } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, keymap } from '@codemirror/view'
-import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { type BlockMarker, findBlockMarkers } from '@/content/blockMarkers'
+import { rememberCuts, withCutMarkers, withoutMarkers } from './cutMarkers'
 
 /*
  * Block markers stay in the text, but nobody sees them. Each belongs to the text before it: what is typed at the visible
@@ -197,8 +198,9 @@ export const blockMarkerSet: Extension = [
     ]),
   ),
   // Copying, cutting and dragging all pass here.
-  EditorView.clipboardOutputFilter.of((text) => stripBlockMarkerTokens(stripBlockMarkers(text))),
-  EditorView.clipboardInputFilter.of((text) => stripBlockMarkerTokens(text)),
+  EditorView.clipboardOutputFilter.of(withoutMarkers),
+  EditorView.clipboardInputFilter.of(withCutMarkers),
+  rememberCuts,
 ]
 
 /** Moves the caret over a marker as if it were the line break behind it. */

@@ -21,6 +21,7 @@ import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
+import { lineClicks } from './lineClicks'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
 
@@ -126,6 +127,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       dropCursor(),
       markersIn(source.text),
       blockMarkerSet,
+      lineClicks,
       pastedFootnotes,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),

@@ -35,6 +35,21 @@ describe('block markers', () => {
     expect(named(edit(before, insert, remove).doc.toString())).toBe(after)
   })
 
+  it('a passage that is cut and pasted elsewhere in the note keeps them, a copy of it has none', () => {
+    const view = new EditorView({ doc: `## Mon${M}\n\nsix${N}\n\nlast\n\n`, extensions: blockMarkerSet })
+    const paste = (text: string) => {
+      const pasted = view.state
+        .facet(EditorView.clipboardInputFilter)
+        .reduce((so, filter) => filter(so, view.state), text)
+      view.dispatch(view.state.replaceSelection(pasted))
+    }
+    view.dispatch({ changes: { from: 0, to: view.state.doc.toString().indexOf(N) }, userEvent: 'delete.cut' })
+    expect(named(view.state.doc.toString())).toBe('\n\nlast\n\n')
+    view.dispatch({ selection: { anchor: view.state.doc.length } })
+    for (let time = 0; time < 2; time += 1) paste('## Mon\n\nsix\n')
+    expect(named(view.state.doc.toString())).toBe('\n\nlast\n\n## Monᴹ\n\nsixᴺ\n## Mon\n\nsix\n')
+  })
+
   it('keeps the caret at the visible end of a line', () => {
     const state = EditorState.create({ doc: `one${M}\n`, extensions: blockMarkerSet })
     expect(state.update({ selection: { anchor: 3 + M.length } }).state.selection.main.head).toBe(3)

@@ -1,0 +1,23 @@
+import { EditorSelection } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+
+/** Three clicks take a line without the break behind it: what is typed over it doesn't run into the next one. */
+export const lineClicks = EditorView.mouseSelectionStyle.of((view, event) => {
+  if (event.button !== 0 || event.detail !== 3 || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) {
+    return null
+  }
+  const placeOf = ({ clientX, clientY }: MouseEvent) => view.posAtCoords({ x: clientX, y: clientY }, false)
+  let start = placeOf(event)
+  return {
+    get(latest) {
+      const { doc } = view.state
+      const [first, last] = [doc.lineAt(start), doc.lineAt(placeOf(latest))]
+      return first.from <= last.from
+        ? EditorSelection.single(first.from, last.to)
+        : EditorSelection.single(first.to, last.from)
+    },
+    update({ docChanged, changes }) {
+      if (docChanged) start = changes.mapPos(start)
+    },
+  }
+})
