@@ -47,9 +47,20 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   } catch {
     if (wide) return new TextDecoder(wide.encoding).decode(bytes, { stream: isPart })
   }
-  const encoding = (!isOfSigns(sample) && findAlphabet(sample)) || findSigns(sample)
+  const encoding = namedEncoding(sample) ?? ((!isOfSigns(sample) && findAlphabet(sample)) || findSigns(sample))
   // Node knows quotes and dashes only in a stream.
   return new TextDecoder(encoding).decode(bytes, { stream: true })
+}
+
+/** What a web page says of itself, if browsers know it. */
+function namedEncoding(start: Uint8Array): string | undefined {
+  const head = new TextDecoder('windows-1252').decode(start.subarray(0, 2000), { stream: true })
+  const name = /<meta\s[^>]*\bcharset\s*=\s*["']?\s*([\w-]+)/i.exec(head)?.[1]
+  try {
+    return name && !/^utf/i.test(name) ? new TextDecoder(name).encoding : undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** Two bytes for each character, also for blanks and line ends. `share`: how many of these there are. */

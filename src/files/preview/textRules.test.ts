@@ -102,6 +102,11 @@ it.each([
   ],
   ['windows-874', 'ซื้อนมและไข่ที่ตลาดพรุ่งนี้เช้า', 'abd7e9cdb9c1e1c5d0e4a2e8b7d5e8b5c5d2b4bec3d8e8a7b9d5e9e0aae9d2'],
   ['utf-16-le', '买菜清单\n鸡蛋、牛奶', '704edc83056e55530a00219ecb8601305b727659'],
+  [
+    'the encoding that a page names',
+    '<meta charset="windows-1250"><p>babičce',
+    '3c6d65746120636861727365743d2277696e646f77732d31323530223e3c703e62616269e86365',
+  ],
   ['utf-16-le', 'Grüße an Jörg', '47007200fc00df006500200061006e0020004a00f60072006700'],
 ])('knows a text in %s by its letters', (_, text, hex) => {
   expect(decodeText(Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)))).toBe(text)
