@@ -288,22 +288,32 @@ export const halves: readonly Matcher<{ half: string }>[] = [
 /** Minutes before the task is due. */
 export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
-    pattern: /提前\s*(\d+)\s*(分钟|小时|天|周)(?:提醒(?=$|[\s,，。]))?/g,
+    pattern: new RegExp(
+      `提前\\s*(\\d+|${chineseNumber}|半)\\s*个?(半(?=小时))?(分钟|小时|天|周)(?:\\s*(\\d+)\\s*分钟)?(?:提醒(?=$|[\\s,，。]))?`,
+      'g',
+    ),
     priority: 1,
-    read: ([, amount, unit = '']) => offsetOf(amount, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
+    read: ([, amount = '', half, unit = '', minutes]) => {
+      const count = (amount === '半' ? 0.5 : hourOf(amount)) + (half ? 0.5 : 0)
+      return offsetOf(count * ({ 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit] ?? 1), minutes)
+    },
   },
   {
-    pattern: /\b(\d+)\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)\s+before\b/gi,
+    pattern:
+      /\b(\d+|half\s+an?|an?|one|two|three)\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)(?:\s+(?:and\s+)?(\d+)\s*min(?:ute)?s?)?\s+before\b/gi,
     priority: 1,
-    read: ([, amount, unit = '']) =>
-      offsetOf(amount, { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()]),
+    read: ([, amount = '', unit = '', minutes]) => {
+      const named = { h: 0.5, a: 1, o: 1, t: /^tw/i.test(amount) ? 2 : 3 }[amount.charAt(0).toLowerCase()]
+      const length = { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()] ?? 1
+      return offsetOf((named ?? Number(amount)) * length, minutes)
+    },
   },
   { pattern: /提前提醒我/g, priority: 20, read: () => ({ offset: 5 }) },
 ]
 
-function offsetOf(amount: string | undefined, unit = 1): { offset: number } | undefined {
-  const count = Number(amount)
-  return count > 0 ? { offset: Math.min(count * unit, 60 * 24 * 365) } : undefined
+function offsetOf(length: number, more = '0'): { offset: number } | undefined {
+  const offset = Math.round(length) + Number(more)
+  return offset > 0 ? { offset: Math.min(offset, 60 * 24 * 365) } : undefined
 }
 
 export const remindMe: readonly Matcher<object>[] = [

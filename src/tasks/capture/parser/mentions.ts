@@ -96,6 +96,10 @@ export function isExcepted({ text }: Context, { start, end }: TextRange): boolea
   return exceptBefore.test(text.slice(Math.max(0, start - 30), start)) || exceptBehind.test(text.slice(end, end + 12))
 }
 
+/** "After Friday" and "from tomorrow on" name no day on which something is due. */
+export const opensSpan = ({ text }: Context, { start }: TextRange) =>
+  /\b(?:after|from|since)\s+$/i.test(text.slice(Math.max(0, start - 8), start))
+
 /** "下周的计划", "tomorrow's slides". */
 const belongs = new RegExp(`['’]s\\b|(?:的|计划|安排|工作)(?!\\s*(?:\\d|${periods}))`, 'y')
 
