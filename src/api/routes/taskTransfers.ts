@@ -2,6 +2,7 @@ import { type Base, changed, type Sent } from '../changed'
 import { requestJson } from '../plainRequest'
 import { always, route, withQuery, workspaceQuery } from '../routeHelpers'
 import type { SortPosition } from './notebooks'
+import type { TaskLabel, TaskMetadata } from './taskLabels'
 import type {
   NewTask,
   ReminderChange,
@@ -12,6 +13,8 @@ import type {
   TaskProjectChange,
   TaskReminder,
 } from './tasks'
+
+const metadata = '/user-preferences/task-metadata'
 
 /**
  * Tasks of one space at the server itself: not the copy of this device, and the same space to the end, even when another
@@ -42,6 +45,12 @@ export function tasksOnServer(workspaceId: string) {
     updateReminder: (id: string, changes: ReminderChange, base: Base<ReminderChange>) =>
       send(route`/task-reminders/${id}`, 'PUT', changed(changes, base)),
     deleteReminder: (id: string) => send(route`/task-reminders/${id}`, 'DELETE'),
+    metadata: () => requestJson<TaskMetadata>(withQuery(metadata, { workspaceId: always(workspaceId) })),
+    createLabel: (label: Pick<TaskLabel, 'name' | 'color'>) =>
+      send<{ label: TaskLabel }>(`${metadata}/labels`, 'POST', { ...label, workspaceId }),
+    deleteLabel: (id: string) => send(metadata + route`/labels/${id}`, 'DELETE'),
+    setLabels: (taskId: string, labelIds: readonly string[]) =>
+      send(metadata + route`/tasks/${taskId}/labels`, 'PUT', changed({ labelIds }, { labelIds: [] })),
   }
 }
 

@@ -15,7 +15,12 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
 
   step(0, t('taskTransferFiles.readingTasks'))
   const server = await openTaskServer()
-  const [tasks, projects, dependencies] = await Promise.all([server.tasks(), server.projects(), server.dependencies()])
+  const [tasks, projects, dependencies, { labels, assignments }] = await Promise.all([
+    server.tasks(),
+    server.projects(),
+    server.dependencies(),
+    server.metadata(),
+  ])
   step(2, t('taskTransferFiles.readingReminders'))
   const reminders = await mapWithConcurrency(tasks, atOnce, ({ id }) => server.reminders(id))
 
@@ -34,6 +39,7 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
         parentId: known(taskIds, task.parentId),
         projectId: known(projectIds, task.projectId),
         repeatGeneratedFromId: known(taskIds, task.repeatGeneratedFromId),
+        labels: labels.filter(({ id }) => assignments[task.id]?.includes(id)),
       })),
       dependencies: dependencies.filter(
         ({ predecessorTaskId, successorTaskId }) => taskIds.has(predecessorTaskId) && taskIds.has(successorTaskId),

@@ -41,11 +41,17 @@ export interface TaskBackupTask extends Partial<PlainFields> {
   repeatGroupId: string | null
   repeatGeneratedFromSourceId: string | null
   repeatRuleJson: string | null
-  /** Older files lack both. */
+  /** Older files lack these. */
   repeatNumber?: number
   repeatSeriesDay?: string
+  labels?: readonly TaskBackupLabel[]
   /** Since version 2. */
   completedAt?: string | null
+}
+
+export interface TaskBackupLabel {
+  name: string
+  color: string
 }
 
 interface TaskBackupDependency {
@@ -88,6 +94,8 @@ export interface TaskBackupSummary {
 const maxProjects = 500
 const maxTasks = 5000
 const maxRelations = 20_000
+/** Of one task. */
+const maxLabels = 100
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 /** As long as the server takes them: what is cut is lost. */
 const maxTitleLength = 20_000
@@ -274,9 +282,22 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
     repeatRuleJson: storedRepeatRule(fields.repeatRuleJson),
     ...placeInSeries(fields),
+    ...labelsOf(fields),
     completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
   }
+}
+
+function labelsOf({ labels }: Fields): Pick<TaskBackupTask, 'labels'> {
+  if (!Array.isArray(labels)) return {}
+  const read = labels.slice(0, maxLabels).map((label) => {
+    const { name, color } = asFields(label)
+    return {
+      name: cleanText(name, 200).trim(),
+      color: /^#[0-9a-f]{3,8}$/i.test(String(color)) ? String(color) : '#6366f1',
+    }
+  })
+  return { labels: read.filter(({ name }) => name) }
 }
 
 /** A series that ends after so many times goes on counting, and "the 31st" stays one after a February. */

@@ -104,6 +104,7 @@ interface ImportedTasks {
 interface Created {
   projects: string[]
   tasks: string[]
+  labels: string[]
   dependencies: string[]
   reminders: string[]
 }
@@ -111,7 +112,7 @@ interface Created {
 /** Writes a file's tasks into the current space. All or nothing: what was made before a failure goes again. */
 export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
   const backup = validateTaskBackupV2(value)
-  const created: Created = { projects: [], tasks: [], dependencies: [], reminders: [] }
+  const created: Created = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
   const startedAt = Date.now()
   let server: TaskServer | undefined
   try {
@@ -143,6 +144,7 @@ async function rollbackTaskImport(server: TaskServer, created: Created, startedA
     [created.dependencies, server.deleteDependency],
     [created.reminders, server.deleteReminder],
     [created.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
+    [created.labels, server.deleteLabel],
     [created.projects, server.deleteProject],
   ] as const
   let isClean = true
@@ -190,6 +192,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   const made = new Map<string, Task>()
   await writeTasks()
   await reorder()
+  await writeLabels()
   await writeRelations()
   tell('done', 1, 1, t('taskTransferFiles.importComplete'))
   return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
@@ -370,6 +373,26 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       for (let at = 0; at < group.length; at += maxReordered) {
         await server.reorder(group.slice(at, at + maxReordered)).catch(() => {})
       }
+    }
+  }
+
+  /** Those of the same name are one. */
+  async function writeLabels(): Promise<void> {
+    const labelled = data.tasks.filter(({ sourceId, labels }) => labels?.length && made.has(sourceId))
+    if (labelled.length === 0) return
+    const ids = new Map((await server.metadata()).labels.map(({ id, name }) => [normalizeMatchKey(name), id]))
+    for (const { sourceId, labels = [] } of labelled) {
+      const own: string[] = []
+      for (const label of labels) {
+        const key = normalizeMatchKey(label.name)
+        if (!ids.has(key)) {
+          const { id } = (await server.createLabel(label)).label
+          created.labels.push(id)
+          ids.set(key, id)
+        }
+        own.push(ids.get(key) ?? '')
+      }
+      await server.setLabels(made.get(sourceId)?.id ?? '', own)
     }
   }
 
