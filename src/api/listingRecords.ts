@@ -45,7 +45,11 @@ export type NoteRow = [
   sortOrder: number,
   person: number,
   rights: number,
+  links?: ListedLink[],
 ]
+
+/** Words in `text` that are the title of another note: it may have a new one by now. */
+export type ListedLink = [words: string, noteId: string]
 
 export type FolderRow = [
   id: string,
@@ -111,6 +115,7 @@ export interface ListedNote {
   userId: string
   creatorName: string
   rights: ListedRights
+  links?: ListedLink[]
 }
 
 export interface ListedFolder {

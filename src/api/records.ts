@@ -118,6 +118,8 @@ export interface NoteListItem extends Omit<Note, 'content'> {
   creatorName?: string
   /** Where `contentText` is only a beginning. */
   textLength?: number
+  /** Words in `contentText` that are the title of another note: it may have a new one by now. */
+  links?: readonly [words: string, noteId: string][]
   /** Search hits only: HTML whose matches are wrapped in `mark`. */
   titleHtml?: string
   snippetHtml?: string

@@ -162,13 +162,16 @@ export function directJson<T>(path: string, { body, headers, ...call }: DirectJs
   return directRequest<T>(path, { ...call, headers: ownHeaders, body: body && JSON.stringify(body) })
 }
 
+/** Nobody else gives up for them: a page that waits for a server which has fallen silent saves nothing any more. */
+export const guestPatience = 30_000
+
 /** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
 export function guestRequest<T>(
   path: string,
   { accessToken, ...options }: DirectJsonOptions & { accessToken?: string },
 ): Promise<T> {
   const headers = Object.fromEntries(shareSessionHeaders())
-  return directJson<T>(path, { ...options, headers, token: accessToken || null })
+  return directJson<T>(path, { timeout: guestPatience, ...options, headers, token: accessToken || null })
 }
 
 // What a failing answer without words of its own says.

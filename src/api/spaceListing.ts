@@ -58,7 +58,7 @@ export function applyListing(known: SpaceListing | undefined, answer: ListingAns
 
 function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
-  const [flags, trashedAt, sortOrder, person, held] = rest
+  const [flags, trashedAt, sortOrder, person, held, links] = rest
   const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder
   const [userId, creatorName] = people[person] ?? nobody
   return {
@@ -78,6 +78,7 @@ function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people
     userId,
     creatorName,
     rights: rights[held] as ListedRights,
+    ...(links && { links }),
   }
 }
 
@@ -142,6 +143,7 @@ export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {
     isArchived: has(note, 'isArchived'),
     isTrashed: has(note, 'isTrashed'),
     ...note.rights.told,
+    ...(note.links && { links: note.links }),
   }
   items.set(note, item)
   return item

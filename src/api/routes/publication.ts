@@ -4,7 +4,7 @@ import { callServer, type ServerCall } from '../callServer'
 import { type Base, changed, type Sent } from '../changed'
 import type { ContentFormat, Done, Flag } from '../records'
 import { apiErrorFrom } from '../request'
-import { route } from '../routeHelpers'
+import { guestPatience, route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NotebookMember } from './sharing'
 
@@ -172,7 +172,13 @@ interface Call extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
 
 async function request<T>(path: string, { body, failure, ...call }: Call): Promise<T> {
   const headers = body && { 'Content-Type': 'application/json' }
-  const sent: ServerCall = { ...call, cache: 'no-store', headers, body: body && JSON.stringify(body) }
+  const sent: ServerCall = {
+    timeout: guestPatience,
+    ...call,
+    cache: 'no-store',
+    headers,
+    body: body && JSON.stringify(body),
+  }
   return callServer(getBaseUrl() + path, sent, async (response) => {
     const answer: unknown = await response.json().catch(() => ({}))
     if (!response.ok) throw apiErrorFrom(response.status, answer, failure(response.status))
