@@ -78,10 +78,16 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
     return settings
   }
 
+  // The stored password belongs to the server that it was entered for.
+  const isKept = form.hasPassword && form.host.trim() === base.host
+
   const save = () =>
     run(
       'save',
       async () => {
+        if (form.hasPassword && !isKept && !password) {
+          return { kind: 'error', text: t('dataManager.smtp.passwordOfOther') }
+        }
         const settings = { ...settingsIn(form), ...(password && { password }) }
         const before = { ...settingsIn(base), connection: base.connection }
         const saved = await saveConnection(
@@ -149,10 +155,10 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
               onChange={(username) => change({ username })}
             />
             <TextField
-              label={`${t('dataManager.smtp.password')}${form.hasPassword ? t('dataManager.smtp.passwordSet') : ''}`}
+              label={`${t('dataManager.smtp.password')}${isKept ? t('dataManager.smtp.passwordSet') : ''}`}
               type="password"
               autoComplete="new-password"
-              placeholder={form.hasPassword ? '••••••••' : t('dataManager.smtp.passwordPlaceholder')}
+              placeholder={isKept ? '••••••••' : t('dataManager.smtp.passwordPlaceholder')}
               value={password}
               onChange={setPassword}
             />

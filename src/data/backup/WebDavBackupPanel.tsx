@@ -21,6 +21,8 @@ import '../texts'
 type Action = 'save' | 'test' | 'upload' | 'clear'
 type Form = Required<WebDavSettings> & Pick<WebDavConfig, 'connection'>
 
+const serverOf = (address: string) => (URL.canParse(address.trim()) ? new URL(address.trim()).origin : '')
+
 const usualFolder = 'sorna-note/backups'
 const emptyForm: Form = {
   enabled: false,
@@ -74,11 +76,14 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })
 
+  // The stored password belongs to the server that it was entered for.
+  const isKept = !!stored?.passwordSet && serverOf(form.endpoint) === serverOf(base.endpoint)
+
   const fault = () => {
     const endpoint = form.endpoint.trim()
     if (endpoint === '') return t('webDavBackup.noAddress')
     if (!/^https?:\/\//i.test(endpoint)) return t('webDavBackup.badAddress')
-    return form.username.trim() && !form.password && !stored?.passwordSet ? t('webDavBackup.noPassword') : ''
+    return form.username.trim() && !form.password && !isKept ? t('webDavBackup.noPassword') : ''
   }
 
   /** One at a time, each with its own words for "under way" and "failed". */
@@ -199,7 +204,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
             label={t('webDavBackup.password')}
             type="password"
             autoComplete="new-password"
-            placeholder={t(stored?.passwordSet ? 'webDavBackup.passwordKept' : 'webDavBackup.passwordPlaceholder')}
+            placeholder={t(isKept ? 'webDavBackup.passwordKept' : 'webDavBackup.passwordPlaceholder')}
             value={form.password}
             onChange={(password) => change({ password })}
           />

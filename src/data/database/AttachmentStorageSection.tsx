@@ -58,10 +58,16 @@ export function AttachmentStorageSection() {
 
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
+  // The stored key belongs to the server that it was entered for.
+  const isKept = config.secretAccessKeySet && config.source === 'settings' && config.endpoint === base.endpoint
+
   const save = (isTest: boolean) =>
     run(
       isTest ? 'test' : 'save',
       async () => {
+        if (config.secretAccessKeySet && !isKept && !secret) {
+          return { kind: 'error', text: t('attachmentStorage.secretOfOther') }
+        }
         const settings = { ...settingsIn(config), ...(secret && { secretAccessKey: secret }) }
         const before = { ...settingsIn(base), connection: base.connection }
         const saved = await saveConnection(
@@ -180,7 +186,7 @@ export function AttachmentStorageSection() {
               label="Secret Access Key"
               type="password"
               autoComplete="new-password"
-              placeholder={config.secretAccessKeySet ? t('attachmentStorage.secretKept') : ''}
+              placeholder={isKept ? t('attachmentStorage.secretKept') : ''}
               value={secret}
               onChange={setSecret}
             />
