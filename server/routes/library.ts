@@ -21,7 +21,6 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   const access = everywhere.of('files')
   const attachments = createAttachments(services)
   const library = createFileLibrary(services, attachments)
-  const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
 
   app.get<InSpace & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
     const user = auth.requireUser(request)
@@ -104,12 +103,11 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.delete<OneThing>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
-    const { id } = transaction(() => {
+    const gone = transaction(() => {
       const file = changeable(user, request.params.id)
-      removeRow.run(file.id)
-      return file
+      return library.remove(user, file) ? file.id : undefined
     })
-    await files.remove(id)
+    if (gone) await files.remove(gone)
     return { success: true }
   })
 
@@ -123,8 +121,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       chosen.flatMap((id) => {
         try {
           const file = changeable(user, id)
-          removeRow.run(file.id)
-          return file.id
+          return library.remove(user, file) ? file.id : []
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
           failed.push({ id, reason: sayTo(request)(error.said) })
@@ -133,7 +130,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       }),
     )
     await forEachFew(gone, files.remove)
-    return { deleted: gone.length, failed }
+    return { deleted: chosen.length - failed.length, failed }
   })
 
   // Folders, which everybody has for themselves
@@ -223,7 +220,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
           ? freeFiles(user, grace)
           : transaction(() => {
               const free = freeFiles(user, grace)
-              for (const { id } of free) removeRow.run(id)
+              for (const { id } of free) db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
               return free
             })
       if (dryRun !== '1') await removeGoneFiles(services)
