@@ -147,9 +147,12 @@ it('a link of a rich-text note reads as its note is called now, and changes noth
   await open(page, 'Green beds')
   await open(page, 'Seeds')
   await expect.poll(() => textOf(page), patient).toBe('See Gardening in 2027 first.')
+  const card = page.locator('[role=option][data-note-id]', { hasText: 'See Gardening in 2027 first.' })
+  await card.waitFor()
   await page.keyboard.press('Control+s')
   await page.reload()
   await expect.poll(() => textOf(page), patient).toBe('See Gardening in 2027 first.')
+  await card.waitFor()
   expect(await seeds()).toEqual(before)
 
   // Words that somebody writes into it are its own.

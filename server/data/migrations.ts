@@ -1,5 +1,6 @@
 import { assistantTables, documentTables } from '../ai/tables'
 import { recordAllLinks } from '../notes/links'
+import { recordAllListedLinks } from '../notes/listedLinks'
 import { indexMarkdownAgain } from '../notes/searchIndex'
 import type { Database } from '../types'
 
@@ -1328,5 +1329,15 @@ export const migrations: readonly Migration[] = [
   {
     name: 'answer things without an answer',
     up: 'DELETE FROM kept_answer_things WHERE (who, mark) NOT IN (SELECT who, mark FROM kept_answers)',
+  },
+  {
+    name: 'links in lists',
+    up(db) {
+      db.exec(`CREATE TABLE listed_links (
+        noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+        links TEXT NOT NULL
+      ) WITHOUT ROWID`)
+      recordAllListedLinks(db)
+    },
   },
 ]

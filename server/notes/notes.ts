@@ -10,6 +10,7 @@ import { shortName } from '../requests/input'
 import { holdsTooMuch } from '../requests/json'
 import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
 import { recordLinks } from './links'
+import { recordListedLinks } from './listedLinks'
 import { followPassages } from './passages'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -102,6 +103,7 @@ const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote, from: TextSource) => void)[] = [
   (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
+  ({ db }, _, note) => recordListedLinks(db, note),
 ]
 
 export function findNote(db: Database, id: string): StoredNote | undefined {

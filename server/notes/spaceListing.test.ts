@@ -3,6 +3,7 @@ import { type NoteQuery, selectNotes } from '@/api/listedNotes'
 import type { ListingAnswer, SpaceListing } from '@/api/listingRecords'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { applyListing, listedNotebooks } from '@/api/spaceListing'
+import { noteLinkRel } from '@/content/noteLink'
 import { ownNodes, sharedNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
@@ -63,6 +64,27 @@ class Reader {
     }
   }
 }
+
+it('says which words of a text are the title of another note', async () => {
+  const ann = await server.register('ann')
+  const make = async (title: string, text: object[]) => {
+    const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: text }] })
+    const body = { title, content, contentFormat: 'tiptap-json' }
+    return (await ann.ask<Note>('/notes', { method: 'POST', body })).body
+  }
+  const plan = await make('Plan', [{ type: 'text', text: 'Beds' }])
+  const link = (text: string, mode: 'auto' | 'alias') => {
+    const attrs = { href: `note:${plan.id}`, rel: noteLinkRel(mode) }
+    return { type: 'text', text, marks: [{ type: 'link', attrs }] }
+  }
+  const seeds = await make('Seeds', [link('Plan', 'auto'), { type: 'text', text: ' or ' }, link('ours', 'alias')])
+  const reader = new Reader(ann)
+  const links = async () => (await reader.refresh()).parts[0]?.notes.get(seeds.id)?.links
+  expect(await links()).toEqual([['Plan', plan.id]])
+  const body = { content: '{"type":"doc","content":[]}', version: 1 }
+  await ann.ask(`/notes/${seeds.id}`, { method: 'PUT', body })
+  expect(await links()).toBeUndefined()
+})
 
 const dice = (seed: number) => () => {
   seed = (seed * 1103515245 + 12345) % 2 ** 31

@@ -7,6 +7,7 @@ import { toldRights } from '../rights/access'
 import type { Services } from '../services'
 import { createFairTurns } from '../turns/fairQueue'
 import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
+import { readListedLinks } from './listedLinks'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
@@ -143,6 +144,16 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       .all(spaceValue(space), ...listed.values, ...values) as Raw[]
   }
 
+  /** Those of notes that have some in what a list shows. */
+  function addLinks(rows: NoteRow[]): NoteRow[] {
+    const links = readListedLinks(
+      db,
+      rows.map(([id]) => id),
+    )
+    for (const row of rows) if (links.has(row[0])) row[15] = links.get(row[0])
+    return rows
+  }
+
   /** null: too much has happened, or too long ago. */
   function changesIn(user: Asker, space: Space, since: number): ListingPart | null {
     const value = spaceValue(space)
@@ -159,7 +170,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []
     const found =
       noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []
-    const notes = rows<NoteRow>(found, noteKey)
+    const notes = found.length > 0 ? addLinks(rows<NoteRow>(found, noteKey)) : []
     const there = new Set([...folders, ...notes].map(([id]) => id))
     const gone = [
       ...folderIds.filter((id) => !there.has(id)).map(notebookKey),
@@ -229,10 +240,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
         const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${portion}`, last)
         isMore = raws.length === portion
         last = raws.at(-1)?.[0] ?? last
-        const rows = raws.flatMap((raw) => {
-          const row = refer(noteKey(raw[0]), raw)
-          return row ? JSON.stringify(row) : []
-        })
+        const readable = raws.map((raw) => refer(noteKey(raw[0]), raw)).filter((row) => row !== undefined)
+        const rows = addLinks(readable as unknown[] as NoteRow[]).map((row) => JSON.stringify(row))
         if (rows.length > 0) await write((isFirst ? '' : ',') + rows.join())
         isFirst &&= rows.length === 0
       }

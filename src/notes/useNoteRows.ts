@@ -11,6 +11,7 @@ import { useLatest } from '@/lib/useLatest'
 import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow, withWaitingTexts } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { useCurrentWorkspace } from '@/workspace/workspaces'
+import { withTitlesOfNow } from './listedLinks'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
@@ -136,7 +137,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const rows = useMemo(() => {
     if (!areNotebooksKnown) return []
     const open = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
-    return orderNoteListRows(open, sort, viewMode)
+    return withTitlesOfNow(orderNoteListRows(open, sort, viewMode))
   }, [notes, locked, areNotebooksKnown, sort, viewMode])
 
   const isLoading = isAsking || answeredQuery !== query || !areNotebooksKnown

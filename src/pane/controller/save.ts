@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { isWritableNote, type Note } from '@/api/records'
+import { findListedLinks } from '@/content/listedLinks'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { baseUnder } from '@/editor/typedTitle'
 import { t } from '@/i18n'
@@ -149,7 +150,7 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   const { actions } = session.store
   const { id, title, contentText, updatedAt, version } = saved
   session.failures = 0
-  actions.updateNoteInList({ id, title, contentText, updatedAt, version })
+  actions.updateNoteInList({ id, title, contentText, updatedAt, version, links: findListedLinks(saved) })
   actions.updateNoteTab({ id, title, updatedAt })
   // Typed on since: the next answer tells, and that save finds the server's version by itself.
   if (turn !== session.turn) return
@@ -229,8 +230,10 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
 }
 
 /** Waiting for the server counts as done. */
-function showInLists({ noteId: id, store: { actions } }: NoteSession, { title, contentText }: NoteText): void {
-  actions.updateNoteInList({ id, title, contentText })
+function showInLists({ noteId: id, note, store: { actions } }: NoteSession, text: NoteText): void {
+  const { title, content, contentText } = text
+  const links = findListedLinks({ content, contentText, contentFormat: note.contentFormat })
+  actions.updateNoteInList({ id, title, contentText, links })
   actions.updateNoteTab({ id, title })
 }
 

@@ -1,0 +1,36 @@
+import type { ListedLink } from '@/api/listingRecords'
+import { findListedLinks } from '@/content/listedLinks'
+import { parseOwn } from '../requests/json'
+import type { Database } from '../types'
+import type { IndexedText } from './searchIndex'
+
+/* Which words of the beginnings that lists show are the titles of other notes. */
+
+/** Part of every save. */
+export function recordListedLinks(db: Database, note: IndexedText & { id: string }): void {
+  const links = findListedLinks(note)
+  if (links.length === 0) db.prepare('DELETE FROM listed_links WHERE noteId = ?').run(note.id)
+  else {
+    db.prepare('INSERT INTO listed_links VALUES (?, ?) ON CONFLICT DO UPDATE SET links = excluded.links').run(
+      note.id,
+      JSON.stringify(links),
+    )
+  }
+}
+
+/** For data folders from before. Devices ask for these notes once more. */
+export function recordAllListedLinks(db: Database): void {
+  const find = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
+  const following = db.prepare("SELECT id FROM notes WHERE instr(content, 'sorna-title-auto') > 0").pluck().all()
+  for (const id of following) recordListedLinks(db, find.get(id) as IndexedText & { id: string })
+  db.exec(`INSERT INTO note_changes (space, noteId)
+    SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id IN (SELECT noteId FROM listed_links)`)
+}
+
+export function readListedLinks(db: Database, noteIds: readonly string[]): ReadonlyMap<string, ListedLink[]> {
+  const rows = db
+    .prepare('SELECT noteId, links FROM listed_links WHERE noteId IN (SELECT value FROM json_each(?))')
+    .raw()
+    .all(JSON.stringify(noteIds)) as [string, string][]
+  return new Map(rows.map(([id, links]) => [id, parseOwn<ListedLink[]>(links)]))
+}
