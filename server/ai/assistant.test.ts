@@ -35,8 +35,8 @@ beforeEach(() => {
 const enterProvider = (visitor: Visitor) =>
   visitor.ask<{ profile: AiProfile }>('/user-preferences/ai-profiles', post(form(provider.url, provider.key)))
 
-async function stream(visitor: Visitor, path: string, body: object, language = 'en') {
-  const headers = { 'Content-Type': 'application/json', 'Accept-Language': language }
+async function stream(visitor: Visitor, path: string, body: object, language = 'en', more = {}) {
+  const headers = { 'Content-Type': 'application/json', 'Accept-Language': language, ...more }
   const answer = await visitor.fetch(`/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
   const text = await answer.text().catch(() => 'broken line')
   const events = text.split('\n\n').filter((event) => event && !event.startsWith(':'))
@@ -194,6 +194,13 @@ it('tells of a provider that breaks off, and ends its work when nobody waits', a
   expect(cut.named('error')).toBe('AI 服务中断了回答')
   provider.answer({ pieces: ['Half an ans'], isCut: true })
   expect((await stream(finn, '/ai/chat', { action: 'explain', text: 'x' })).text).toBe('broken line')
+
+  // Whoever asks again is answered.
+  const question = { action: 'explain', text: 'again' }
+  const key = { 'X-Request-Key': 'a-question-that-is-asked-twice' }
+  provider.answer({ pieces: ['Half an ans'], isCut: true }, { pieces: ['A whole answer'] })
+  expect((await stream(finn, '/ai/chat', question, 'en', key)).text).toBe('broken line')
+  expect((await stream(finn, '/ai/chat', question, 'en', key)).said).toBe('A whole answer')
 
   provider.answer({ pieces: ['First'], hangs: true })
   const leaving = new AbortController()

@@ -167,13 +167,12 @@ export function answerOnce(
         return unsealLong(asked.seal, await kept)
       }
       const working = work()
-      const own = { request, ended: working.catch(() => {}) }
+      const own = { request, ended: endOf(working, reply) }
       underWay.set(asked.mark, own)
-      try {
-        return await working
-      } finally {
+      void own.ended.then(() => {
         if (underWay.get(asked.mark) === own) underWay.delete(asked.mark)
-      }
+      })
+      return working
     }
   }
 
@@ -210,6 +209,14 @@ export function answerOnce(
     }
   })
 }
+
+/** Work goes on when nobody waits for it any more. But of a stream that broke, the framework never hears the end. */
+const endOf = (working: Promise<unknown>, { raw }: FastifyReply) =>
+  new Promise<void>((resolve) => {
+    const end = () => resolve()
+    working.then(end, end)
+    raw.once('close', () => raw.headersSent && end())
+  })
 
 /** Tasks are ticked off as often as somebody says so, but deleted once. */
 function isAlwaysAsked(request: FastifyRequest): boolean {
