@@ -10,7 +10,7 @@ import {
   undo,
 } from '@codemirror/commands'
 import { insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
-import { syntaxTree } from '@codemirror/language'
+import { indentOnInput, syntaxTree } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
@@ -96,7 +96,7 @@ const leaveList: Command = ({ state, dispatch }) => {
   return true
 }
 
-const sheetLook: Extension = [EditorView.lineWrapping, listEnd, markdownSyntax, appearance]
+const sheetLook: Extension = [EditorView.lineWrapping, listEnd, markdownSyntax, indentOnInput(), appearance]
 
 interface MarkdownViewOptions {
   parent: HTMLElement
