@@ -13,6 +13,9 @@ export interface TitleSource {
   read(links: readonly string[]): Promise<ReadonlyMap<string, string>>
 }
 
+/** The server looks at each by itself. For the rest of a long index, what this device knows is good enough. */
+const maxAsked = 100
+
 export type TitleFollower = ReturnType<typeof followTitles>
 
 /** Asks once for each link of a note that is opened: at first this device, so that nobody sees an old title go. */
@@ -57,7 +60,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
       const showLater = (found: ReadonlyMap<string, string>) =>
         found.size > 0 && isCurrent() && afterComposition(editor.view, () => isCurrent() && show(found))
       showLater(findAll(links, source.find))
-      showLater(await source.read([...links]))
+      showLater(await source.read([...links].slice(0, maxAsked)))
     },
 
     /** For another note. */
