@@ -2,7 +2,8 @@ import { Copy } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { Task } from '@/api/routes/tasks'
+import { makeOnce } from '@/api/makeOnce'
+import type { Task, TaskTemplate } from '@/api/routes/tasks'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
@@ -11,33 +12,42 @@ import { Input } from '@/ui/Input'
 import { buildTemplateItems } from './items'
 import '../texts'
 
-export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks: readonly Task[] }) {
+interface SaveTaskTemplateFormProps {
+  task: Task
+  allTasks: readonly Task[]
+}
+
+export function SaveTaskTemplateForm(props: SaveTaskTemplateFormProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
+  if (isOpen) return <TemplateForm {...props} onClose={() => setOpen(false)} />
+  return (
+    <Button size="sm" variant="ghost" icon={<Copy />} onClick={() => setOpen(true)} className="-ml-2">
+      {t('tasks.templates.saveCurrent')}
+    </Button>
+  )
+}
+
+function TemplateForm({ task, allTasks, onClose }: SaveTaskTemplateFormProps & { onClose(): void }) {
+  const { t } = useTranslation()
+  const [make] = useState(() =>
+    makeOnce(api.createTaskTemplate, ({ id }: TaskTemplate, corrected) => api.updateTaskTemplate(id, corrected, {})),
+  )
   const [name, setName] = useState('')
   const [description, setDescription] = useState('')
   const { isBusy, error, send } = useSending(t('tasks.templates.failed'))
 
   const create = () =>
     send(async () => {
-      await api.createTaskTemplate({
+      await make({
         name: name.trim(),
         ...(description.trim() && { description: description.trim() }),
         items: buildTemplateItems(task, allTasks),
       })
       toast.success(t('tasks.templates.created'))
-      setName('')
-      setDescription('')
-      setOpen(false)
+      onClose()
     })
 
-  if (!isOpen) {
-    return (
-      <Button size="sm" variant="ghost" icon={<Copy />} onClick={() => setOpen(true)} className="-ml-2">
-        {t('tasks.templates.saveCurrent')}
-      </Button>
-    )
-  }
   return (
     <form
       onSubmit={(event) => {
@@ -62,7 +72,7 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
       />
       <ErrorLine text={error} />
       <div className="flex justify-end gap-2">
-        <Button size="sm" variant="ghost" onClick={() => setOpen(false)}>
+        <Button size="sm" variant="ghost" onClick={onClose}>
           {t('common.cancel')}
         </Button>
         <Button size="sm" disabled={!name.trim()} busy={isBusy} type="submit">
