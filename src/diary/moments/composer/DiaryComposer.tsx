@@ -90,23 +90,27 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
       </div>
       <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
         <MomentControls unsent={unsent} state={state} place="composer" />
-        <span className="flex-1" />
-        {text && (
-          <span
-            className={clsx('px-2 text-sm tabular-nums', text.length > maxShortText ? 'text-danger' : 'text-tertiary')}
+        <div className="ml-auto flex items-center gap-0.5">
+          {text && (
+            <span
+              className={clsx(
+                'px-2 text-sm tabular-nums',
+                text.length > maxShortText ? 'text-danger' : 'text-tertiary',
+              )}
+            >
+              {text.length}
+            </span>
+          )}
+          <Button
+            size="sm"
+            busy={isSending}
+            disabled={!unsent.isReady}
+            title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
+            onClick={post}
           >
-            {text.length}
-          </span>
-        )}
-        <Button
-          size="sm"
-          busy={isSending}
-          disabled={!unsent.isReady}
-          title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
-          onClick={post}
-        >
-          {t('diary.post')}
-        </Button>
+            {t('diary.post')}
+          </Button>
+        </div>
       </div>
     </div>
   )
