@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import { groupTreeChildren, type KnowledgeTreeNode, listTreeRows } from '@/tree/model'
@@ -95,4 +96,16 @@ it('lets nothing new stand deeper than the limit, wherever it comes from', async
     .prepare('SELECT name FROM notebooks JOIN notes ON notebookId = notebooks.id WHERE notes.id = ?')
     .pluck()
   expect(name.get(body.notes[0]?.id)).toBe('F499 / F500 / F501')
+})
+
+it('a new folder has the id by which its maker looks for it, unless something has that id already', async () => {
+  const id = randomUUID()
+  async function create(visitor: Visitor, title: string): Promise<KnowledgeTreeNode> {
+    const body = { id, title, nodeType: 'folder', parentId: null }
+    return (await visitor.ask<KnowledgeTreeNode>('/knowledge-tree/nodes', { method: 'POST', body })).body
+  }
+  expect(await create(ann, 'Mine')).toMatchObject({ id: `notebook:${id}`, title: 'Mine' })
+  const other = await create(bob, 'His')
+  expect(other.title).toBe('His')
+  expect(other.id).not.toBe(`notebook:${id}`)
 })

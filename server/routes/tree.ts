@@ -16,7 +16,7 @@ import { createSpaceListing, type Packing } from '../notes/spaceListing'
 import { closeSharesBelow, notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { invalid, Refusal } from '../refusal'
-import { inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
+import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
 import { type FolderUnlock, lockOf } from '../rights/access'
 import { hashDoorPassword, isDoorPassword } from '../rights/passwords'
 import { createThrottle } from '../rights/throttle'
@@ -90,7 +90,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const key = transaction(() => {
       const above = parentId ? nodeOf(user, parentId, 'write') : undefined
       const { parent, ...space } = library.placeFor(user, above, request.query.workspaceId)
-      if (input.nodeType === 'folder') return notebookKey(insertNotebook(db, space, { name: title, parent }))
+      if (input.nodeType === 'folder') {
+        // By its id, its maker knows it in the tree, though the answer gets lost.
+        const id = idOf(input, 'id')
+        const isFree = !!id && !findNotebook(db, id)
+        return notebookKey(insertNotebook(db, space, { id: isFree ? id : undefined, name: title, parent }))
+      }
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       return insertNote(library, user, { ...space, id: library.newNoteId(input), parent, title, contentFormat }).node
     })

@@ -81,6 +81,22 @@ it('a folder that waits for a silent server says so and can be taken back, also 
   expect(remove).toHaveBeenCalledWith('notebook:1', 'promote')
 })
 
+it('a folder that stands in the tree by now has no second row that waits for its lost answer', async () => {
+  const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
+  const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))
+  const { container } = render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
+  await act(treeStore.settled)
+  await begin('Folder')
+  await userEvent.keyboard('Recipes{Enter}')
+  const id = create.mock.calls[0]?.[1].id
+  const node = { id: `notebook:${id}`, resourceId: id, resourceType: 'notebook', nodeType: 'folder', title: 'Recipes' }
+  const access = { source: 'owner', capabilities: {} }
+  list.mockResolvedValue({ nodes: [{ ...node, parentId: null, access } as KnowledgeTreeNode] })
+  await act(treeStore.reload)
+  expect(screen.getAllByText('Recipes')).toHaveLength(1)
+  expect(container.querySelector('[data-knowledge-tree-inline-create]')).toBeNull()
+})
+
 it('the name of the first note in an empty space is typed to its end though the tree loads meanwhile', async () => {
   const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))

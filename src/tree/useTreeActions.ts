@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { getCurrentWorkspace } from '@/api/session'
@@ -9,6 +9,7 @@ import { announce } from '@/lib/events'
 import { forEachFew } from '@/lib/forEachFew'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
+import { useValue } from '@/lib/value'
 import { leaveNewNote } from '@/notes/commands/createNote'
 import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
@@ -202,7 +203,7 @@ export function useTreeActions(variant: TreeVariant) {
           const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
           // Whoever has taken it back wants to be sure that it is gone.
           const isInVain = (error: unknown) => !cancelled.has(id) && isTurnedAway(error)
-          node = await (kind === 'folder' ? untilTold(create, isInVain) : create()).catch(async (error) => {
+          node = await (kind === 'folder' ? untilMade(id, create, isInVain) : create()).catch(async (error) => {
             if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
             const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
             if (!made) throw error
@@ -364,7 +365,16 @@ export function useTreeActions(variant: TreeVariant) {
     }
   }, [app, getState, openNote])
 
-  const newHere = newNodes.filter(({ workspaceId }) => workspaceId === getCurrentWorkspace())
+  const { nodes } = useValue(treeStore)
+  useEffect(() => {
+    setNewNodes((before) =>
+      before.some(isMadeAfterAll(nodes)) ? before.filter((one) => !isMadeAfterAll(nodes)(one)) : before,
+    )
+  }, [nodes])
+  const newHere = newNodes.filter(
+    ({ id, workspaceId, isSaving }) =>
+      workspaceId === getCurrentWorkspace() && !(isSaving && nodes.some(({ resourceId }) => resourceId === id)),
+  )
   return { actions, filter, newNodes: newHere, newPlaces: useNewPlaces(newHere), moving, membersOf, password }
 }
 
@@ -378,6 +388,31 @@ function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
     }
     return newPlaces
   }, [places])
+}
+
+/** Whoever tried it heard of a failure, and has given it no other name since. */
+const isMadeAfterAll =
+  (nodes: readonly KnowledgeTreeNode[]) =>
+  ({ id, isSaving, title, askedTitle }: NewNodeEntry): boolean =>
+    !isSaving && title.trim() === askedTitle && nodes.some(({ resourceId }) => resourceId === id)
+
+/** Answers get lost, but the tree, too, tells that the folder is there. */
+async function untilMade(
+  id: string,
+  create: () => Promise<KnowledgeTreeNode>,
+  isInVain: (error: unknown) => boolean,
+): Promise<KnowledgeTreeNode> {
+  let listed: KnowledgeTreeNode | undefined
+  let stop = () => {}
+  const shown = new Promise<KnowledgeTreeNode>((resolve) => {
+    stop = treeStore.subscribe(() => {
+      listed ??= treeStore.get().nodes.find((node) => node.id === `notebook:${id}`)
+      if (listed) resolve(listed)
+    })
+  })
+  // Asked for once more, one that was deleted since would come back.
+  const told = untilTold(async () => listed ?? create(), isInVain)
+  return Promise.race([told, shown]).finally(stop)
 }
 
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())

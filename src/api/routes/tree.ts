@@ -11,7 +11,7 @@ export interface NewTreeNode {
   parentId: string | null
   nodeType: 'folder' | 'note' | 'markdown'
   title: string
-  /** Of a document, which is then never made twice. */
+  /** By which the page knows it again. A document is then never made twice. */
   id?: string
 }
 
