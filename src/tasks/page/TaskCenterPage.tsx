@@ -215,6 +215,7 @@ export function TaskCenterPage() {
           isListed={listedTask !== undefined}
           allTasks={tasks}
           dependencies={dependencies}
+          projects={projects.projects}
           onClose={() => setOpenId(null)}
           onUpdate={(id, fields, base) => {
             view.touch(id)
