@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, NoteListItem, NoteSplitRequest, NoteSplitResult } from '@/api/records'
+import type { NoteComment } from '@/api/routes/sharing'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
@@ -54,6 +55,61 @@ it('cuts a note into chapters with their pictures, once, and brings it back', as
   expect((await undo(long)).body.sourceNote).toMatchObject({ content, contentText: 'all' })
   expect([(await open(a)).isTrashed, (await open(b)).isTrashed]).toEqual([1, 1])
   expect((await undo(long)).body.sourceNote.version).toBe((await open(long)).version)
+})
+
+const heading = (text: string) => ({ type: 'heading', attrs: { level: 1 }, content: [{ type: 'text', text }] })
+const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+const richText = [paragraph('the plan'), heading('Tea'), paragraph('the plan'), heading('Rum'), paragraph('the plan')]
+
+it.each([
+  ['markdown', 'markdown', 'the plan\n\n# Tea\n\nthe plan\n\n# Rum\n\nthe plan'],
+  ['rich text', 'tiptap', JSON.stringify({ type: 'doc', content: richText })],
+] as const)('remarks go along with their sections, and come back with them (%s)', async (_, editor, content) => {
+  const contentFormat = editor === 'markdown' ? 'markdown' : 'tiptap-json'
+  const note = await create(content, { contentFormat })
+  const text = editor === 'markdown' ? content : 'the planTeathe planRumthe plan'
+  const comments = (id: string) => `/shares/note/${id}/comments`
+  const remark = async (id: string, words: string, start: number, more = {}) => {
+    const anchor = { version: 1, kind: 'text', editor, quote: words, prefix: '', suffix: '', start, createdAt: 1 }
+    const anchorData = JSON.stringify({ ...anchor, end: start + words.length })
+    const body = { content: `${words} ${start}`, anchorData, ...more }
+    return (await ann.ask<NoteComment>(comments(id), { method: 'POST', body })).body
+  }
+  const [first, second, third] = [...text.matchAll(/the plan/g)].map(({ index }) => index) as [number, number, number]
+  await remark(note.id, 'the plan', first)
+  const { id: parentId } = await remark(note.id, 'the plan', second)
+  await remark(note.id, 'Yes.', 0, { parentId, anchorData: undefined })
+  await remark(note.id, 'plan', third + 4)
+  await remark(note.id, 'Rum', text.indexOf('Rum'))
+  const said = async (id: string) =>
+    (await ann.ask<NoteComment[]>(comments(id))).body.map(({ content, anchorNow }) => {
+      return [content, anchorNow ? (JSON.parse(anchorNow) as { start: number }).start : null]
+    })
+
+  const [tea, rum] = (await split(note, [0, 1])).body.createdNotes as [
+    { id: string; title: string },
+    { id: string; title: string },
+  ]
+  expect(await said(note.id)).toEqual([[`the plan ${first}`, first]])
+  expect(await said(tea.id)).toEqual([
+    [`the plan ${second}`, 0],
+    ['Yes. 0', null],
+  ])
+  expect(await said(rum.id)).toEqual([
+    [`plan ${third + 4}`, 4],
+    [`Rum ${text.indexOf('Rum')}`, null],
+  ])
+
+  await remark(tea.id, 'plan', 4)
+  await undo(note)
+  expect(await said(note.id)).toEqual([
+    [`the plan ${first}`, first],
+    [`the plan ${second}`, second],
+    ['Yes. 0', null],
+    [`plan ${third + 4}`, third + 4],
+    [`Rum ${text.indexOf('Rum')}`, text.indexOf('Rum')],
+    ['plan 4', second + 4],
+  ])
 })
 
 it('asks before links to blocks stop working, and takes nothing back that was written on', async () => {

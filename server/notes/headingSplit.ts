@@ -11,7 +11,8 @@ import type { NodeKey, SignedInUser, Space } from '../types'
 import { crossWorkspace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
-import { type SplitTexts, splitText } from './sectionTexts'
+import { bringPassagesBack, movePassages } from './passages'
+import { type SectionPlace, type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
 import { isSameSpace, keepRights, listedFolder } from './tree'
 import { beginVersion } from './versions'
@@ -84,7 +85,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   const origin = originOf(db, source)
   const created = [...texts.chapters]
     .reverse()
-    .map((chapter) =>
+    .map(({ place: _, ...chapter }) =>
       insertNote(library, user, {
         ...chapter,
         ...place,
@@ -99,6 +100,8 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     source.node,
     created.map(({ node }) => node),
   )
+  const chapters = created.map((note, index) => ({ note, place: texts.chapters[index]!.place }))
+  movePassages(db, source, chapters)
   const count = created.length
   store(
     library,
@@ -110,7 +113,9 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   const row: StoredSplit = {
     operationId,
     noteVersion: source.version,
-    createdNotes: JSON.stringify(created.map(({ id, title, version }) => ({ id, title, version }))),
+    createdNotes: JSON.stringify(
+      chapters.map(({ note: { id, title, version }, place }): CreatedNote => ({ id, title, version, place })),
+    ),
     retainedSectionCount: texts.retainedSectionCount,
     blockLinkWarningCount: blockLinks,
     text: before,
@@ -129,6 +134,8 @@ interface CreatedNote {
   id: string
   title: string
   version: number
+  /** Splits from before have none. */
+  place?: SectionPlace
 }
 
 /** The source says again what it said; the new notes go to the recycle bin. */
@@ -145,9 +152,9 @@ export function undoSplit(
   if (split.isUndone) return { source, trashed: [] }
   requireOpen(source)
   const created = parseOwn<CreatedNote[]>(split.createdNotes)
-  const left = created.flatMap(({ id, version }) => {
+  const left = created.flatMap(({ id, version, place }) => {
     const note = library.find(id)
-    return note ? [{ note, isChanged: note.version !== version || hasUploads(library, id) }] : []
+    return note ? [{ note, place, isChanged: note.version !== version || hasUploads(library, id) }] : []
   })
   if (source.version !== split.noteVersion || left.some(({ isChanged }) => isChanged)) {
     throw new Refusal(409, 'NOTE_SPLIT_CHANGED', {
@@ -161,6 +168,7 @@ export function undoSplit(
     .map(({ note }) => access.require(reader.user, 'write', note))
     .filter(({ isTrashed }) => !isTrashed)
   for (const { id } of trashed) trashNote(db, id)
+  for (const { note, place } of left) bringPassagesBack(db, note, source, place)
   db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
   return { source, trashed }
 }

@@ -8,8 +8,10 @@ import {
 } from '@/content/headingSections'
 import { parseNoteMarkdown } from '@/content/markdownParser'
 import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
+import { withLineFeeds } from '@/lib/withLineFeeds'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import type { StoredNote } from './notes'
+import { wordsOf } from './passages'
 
 /* What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
 
@@ -22,9 +24,17 @@ interface SplitChoice {
   untitled(number: number): string
 }
 
+/** Where a section stood in its note, counted as remarks are. */
+export interface SectionPlace {
+  heading: number
+  /** Behind the heading. */
+  start: number
+  end: number
+}
+
 export interface SplitTexts {
   source: string
-  chapters: { id: string; title: string; content: string }[]
+  chapters: { id: string; title: string; content: string; place: SectionPlace }[]
   retainedSectionCount: number
   /** The blocks that leave the note, their headings among them. */
   movedBlocks: ReadonlySet<string>
@@ -54,9 +64,15 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
   const [source = '', ...rest] = texts.map((text) =>
     text.replace(ownLink, (link, block: string) => moved.get(block) ?? link),
   )
+  const places = isMarkdown ? placesInMarkdown(note.content, chapters) : placesInRichText(note.content, chapters)
   return {
     source,
-    chapters: chapters.map(({ id, title }, index) => ({ id, title, content: rest[index] ?? '' })),
+    chapters: chapters.map(({ id, title }, index) => ({
+      id,
+      title,
+      content: rest[index] ?? '',
+      place: places[index] ?? { heading: 0, start: 0, end: 0 },
+    })),
     retainedSectionCount: scan.sections.length - chapters.length,
     movedBlocks: new Set(moved.keys()),
   }
@@ -102,6 +118,16 @@ function cutMarkdown(
       return { heading: blockIdsIn(heading)[0], inside: blockIdsIn(lines.join('\n')) }
     }),
   }
+}
+
+function placesInMarkdown(text: string, chapters: readonly Chapter[]): SectionPlace[] {
+  const hasReturns = text.includes('\r')
+  const lengthOf = (part: string) => (hasReturns ? withLineFeeds(part).length : part.length)
+  return chapters.map(({ sourceStart, sourceEnd, content }) => {
+    const heading = hasReturns ? lengthOf(text.slice(0, sourceStart)) : sourceStart
+    const end = heading + lengthOf(text.slice(sourceStart, sourceEnd).trimEnd())
+    return { heading, start: end - lengthOf(content), end }
+  })
 }
 
 const blockIdsIn = (text: string) => Array.from(text.matchAll(/\^(blk_[\w-]{6,})[ \t\r]*$/gm), ([, id = '']) => id)
@@ -230,6 +256,16 @@ function cutRichText(
       inside: (ofChapters[index] ?? []).flatMap(idsOf),
     })),
   }
+}
+
+function placesInRichText(text: string, chapters: readonly Chapter[]): SectionPlace[] {
+  const starts = [0]
+  for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + wordsOf(node).length)
+  return chapters.map(({ sourceStart, sourceEnd }) => ({
+    heading: starts[sourceStart] ?? 0,
+    start: starts[sourceStart + 1] ?? 0,
+    end: starts[sourceEnd] ?? 0,
+  }))
 }
 
 /** Its text follows the chapter's title. */
