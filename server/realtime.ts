@@ -146,12 +146,17 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
     /** Something in a list of the space is new, different or gone: it loads again. */
-    publishList(name: Exclude<FollowedList, 'tasks' | 'plans'>, space: Thing, actor: Actor) {
+    publishList(name: Exclude<FollowedList, 'tasks' | 'plans' | 'reminders'>, space: Thing, actor: Actor) {
       publish(space, `${name}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
     },
     /** A plan is its writer's own, so nobody else hears of it. */
     publishPlans({ workspaceId }: Pick<Space, 'workspaceId'>, actor: Actor) {
       sendTo(connectionsOf(actor.id), 'plans:changed', { workspaceId, ...actorFields(actor) })
+    },
+    /** So is a reminder, whoever else sees the task. */
+    publishReminders({ id, workspaceId }: Pick<Space, 'workspaceId'> & { id: string }, actor: Actor) {
+      const message = { workspaceId, taskIds: [id], ...actorFields(actor) }
+      sendTo(connectionsOf(actor.id), 'reminders:changed', message)
     },
     /** Folders changed, or many notes at once: lists and trees load again. */
     publishNotesImported(thing: Thing, reason?: string) {

@@ -59,6 +59,19 @@ it('a reminder is for whoever has set it, through the whole series, as long as t
   expect(await heard(ben)).toEqual([])
 })
 
+it("tells the user's other devices of a reminder that is set, switched or gone", async () => {
+  const task = await ask<Task>(ann, 'POST', '/tasks', { title: 'Call the plumber', dueDate: '2096-01-05' })
+  const listener = await ann.listen()
+  const isTold = async () => expect(await listener.next('reminders:changed')).toMatchObject({ taskIds: [task.id] })
+  const { id } = await ask<TaskReminder>(ann, 'POST', `/task-reminders/${task.id}`, { offsetMinutes: 5 })
+  await isTold()
+  await ask(ann, 'PUT', `/task-reminders/${id}`, { enabled: false })
+  await isTold()
+  await ask(ann, 'DELETE', `/task-reminders/${id}`)
+  await isTold()
+  listener.close()
+})
+
 it('reminders from when a task had the same ones for all stay with its maker', () => {
   const db = new SqliteDatabase(':memory:')
   const end = migrations.findIndex(({ name }) => name === 'own reminders')

@@ -3,6 +3,7 @@ import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
 import { joinChange } from '@/lib/joinChange'
 import { isoServerTime } from '@/lib/serverTime'
+import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
@@ -10,7 +11,7 @@ import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../reque
 import type { InSpace, OneThing, RouteFamily } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
-import type { Asker, Space } from '../types'
+import type { Asker, SignedInUser, Space } from '../types'
 
 /** A page that slept for weeks isn't told of all that it missed. */
 const maxWindow = 7 * 86_400_000
@@ -22,6 +23,9 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   const { access } = store
   const shown = 'id, taskId, offsetMinutes, enabled, snoozedUntil'
   const findReminder = db.prepare(`SELECT ${shown} FROM task_reminders WHERE id = ? AND userId = ?`)
+
+  const tellOthers = (task: Pick<Task, 'id' | 'workspaceId'>, user: SignedInUser) =>
+    afterCommit(db, () => services.realtime.publishReminders(task, user))
 
   /** What the user has set themselves, on open tasks. */
   function remindersOf(user: Asker, condition: string, values: readonly unknown[]): StoredReminder[] {
@@ -123,23 +127,23 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         user.id,
         offsetMinutes,
       )
+      tellOthers(task, user)
       return findReminder.get(id, user.id) as TaskReminder
     })
   })
 
   /** Their own: also whoever may only read the task by now can be left in peace. */
-  function reminder(user: Asker, id: string): TaskReminder {
-    const found = findReminder.get(id, user.id) as TaskReminder | undefined
-    if (!found) throw notFound()
-    store.task(user, found.taskId, 'read')
-    return found
+  function ownReminder(user: Asker, id: string): { stored: TaskReminder; task: Task } {
+    const stored = findReminder.get(id, user.id) as TaskReminder | undefined
+    if (!stored) throw notFound()
+    return { stored, task: store.task(user, stored.taskId, 'read') }
   }
 
   app.put<OneThing>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
     const input = joinChange(inputOf(request.body))
     return transaction(() => {
-      const stored = reminder(user, request.params.id)
+      const { stored, task } = ownReminder(user, request.params.id)
       const snoozedUntil = 'snoozedUntil' in input ? isoTime(input) : stored.snoozedUntil
       db.prepare('UPDATE task_reminders SET enabled = ?, snoozedUntil = ?, offsetMinutes = ? WHERE id = ?').run(
         flagOf(input, 'enabled') ?? stored.enabled,
@@ -147,13 +151,16 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         input.offsetMinutes === undefined ? stored.offsetMinutes : offsetOf(input),
         stored.id,
       )
+      tellOthers(task, user)
       return findReminder.get(stored.id, user.id) as TaskReminder
     })
   })
 
   app.delete<OneThing>('/task-reminders/:id', (request) => {
-    const stored = reminder(auth.requireUser(request), request.params.id)
+    const user = auth.requireUser(request)
+    const { stored, task } = ownReminder(user, request.params.id)
     db.prepare('DELETE FROM task_reminders WHERE id = ?').run(stored.id)
+    tellOthers(task, user)
     return { success: true }
   })
 }

@@ -74,6 +74,8 @@ export interface RealtimeMessages {
   'habits:changed': Actor & { workspaceId: string | null }
   /** Day plans and hours of this user, on another device. */
   'plans:changed': Actor & { workspaceId: string | null }
+  /** Those that this user has set on these tasks, on another device. */
+  'reminders:changed': Actor & { workspaceId: string | null; taskIds: string[] }
   /** What waits for what. */
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }
@@ -94,9 +96,10 @@ export interface RealtimeMessages {
 
 export type RealtimeMessageType = keyof RealtimeMessages
 
-/** Lists that several people change, or one on several devices: day plans and hours are each user's own. */
+/** Lists that several people change, or one on several devices: day plans, hours and reminders are each user's own. */
 export type FollowedList =
-  'habits' | 'mindmaps' | 'moments' | 'plans' | 'tags' | 'tasks' | 'taskDependencies' | 'taskLabels' | 'taskProjects'
+  | ('habits' | 'mindmaps' | 'moments' | 'plans' | 'reminders' | 'tags')
+  | ('tasks' | 'taskDependencies' | 'taskLabels' | 'taskProjects')
 type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 const selfIdKey = 'sorna-self-userid'

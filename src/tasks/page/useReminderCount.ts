@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { followList } from '@/api/followList'
 import { useToday } from '@/lib/clock'
 import { latest } from '@/lib/latest'
 
@@ -8,11 +9,14 @@ export function useReminderCount() {
   const [count, setCount] = useState(0)
   const [ask] = useState(latest)
   const today = useToday()
-  const reload = useCallback(async () => {
+  const reload = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
     const overview = await api.getReminderOverview(7).catch(() => null)
     if (overview && isLatest()) setCount(overview.missed.length + overview.today.length)
+    return overview !== null
   }, [ask])
+
+  useEffect(() => followList('reminders', reload), [reload])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import { followList, isFromElsewhere } from '@/api/followList'
-import { realtimeClient } from '@/api/realtime'
+import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { onUnclearWrite } from '@/api/unclearWrites'
 import { t } from '@/i18n'
@@ -177,11 +177,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   }, [put, reload, tries])
 
   useEffect(() => {
-    const stop = realtimeClient.on('tasks:changed', (change) => {
+    const follow = (change: RealtimeMessages['tasks:changed']) => {
       if (isFromElsewhere(change)) void followOthers(change.taskIds)
-    })
+    }
+    // Each task comes with its number of reminders.
+    const stops = [realtimeClient.on('tasks:changed', follow), realtimeClient.on('reminders:changed', follow)]
     return () => {
-      stop()
+      for (const stop of stops) stop()
       tries.end()
     }
   }, [followOthers, tries])

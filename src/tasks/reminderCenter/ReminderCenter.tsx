@@ -3,6 +3,7 @@ import { AlarmClock, Bell, BellOff, BellRing, CalendarClock, ChevronDown, Ellips
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { followList } from '@/api/followList'
 import type { ReminderChange, ReminderOverview, ReminderOverviewItem } from '@/api/routes/tasks'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
@@ -41,22 +42,28 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const { run, changed } = useFreshLoad()
 
-  const load = useCallback(async () => {
+  /** false: others may have changed them since. */
+  const load = useCallback(async (): Promise<boolean> => {
     setLoading(true)
     setFailed(false)
+    let isRead = false
     try {
       const answer = await run(() => api.getReminderOverview(7))
-      if (!answer) return
+      if (!answer) return true
       setOverview(answer.value)
+      isRead = true
     } catch (error) {
       console.error('[tasks] failed to load reminders:', error)
       setFailed(true)
     }
     setLoading(false)
+    return isRead
   }, [run])
 
   useEffect(() => {
-    if (open) void load()
+    if (!open) return undefined
+    void load()
+    return followList('reminders', load)
   }, [open, load])
 
   const change = async (reminder: ReminderOverviewItem, fields: ReminderChange) => {

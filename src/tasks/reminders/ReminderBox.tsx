@@ -3,6 +3,7 @@ import { Bell, BellOff, Plus, X } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { followList } from '@/api/followList'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
 import { toast } from '@/shell/feedback'
@@ -11,6 +12,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { refusalText } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
+import { useFreshLoad } from '../panels/useFreshLoad'
 import { notificationState, testTaskNotification } from './notifications'
 import { customOffsetMinutes, describeReminderOffset, REMINDER_PRESETS } from './offsets'
 import '../texts'
@@ -32,29 +34,39 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const [hasFailed, setFailed] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const taskId = task.id
+  const { run, changed } = useFreshLoad()
 
   const show = useCallback(
     (next: TaskReminder[]) => {
       setReminders(next)
-      onCountChange(taskId, next.filter(({ enabled }) => !!enabled).length)
+      onCountChange(taskId, countOf(next))
     },
     [taskId, onCountChange],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count's receiver is no reason to ask again
-  const load = useCallback(async () => {
-    const loaded = await api.getTaskReminders(taskId).catch(() => null)
-    setFailed(!loaded)
-    if (loaded) show(loaded)
-  }, [taskId])
+  const load = useCallback(async (): Promise<boolean> => {
+    const answer = await run(() => api.getTaskReminders(taskId)).catch(() => null)
+    setFailed(answer === null)
+    if (answer) show(answer.value)
+    return answer !== null
+  }, [taskId, run])
 
   useEffect(() => void load(), [load])
+  useEffect(() => followList('reminders', load), [load])
+  // The list of all reminders switches them, too.
+  const isStale = reminders !== null && countOf(reminders) !== task.activeReminderCount
+  useEffect(() => {
+    if (isStale) void load()
+  }, [isStale, load])
 
   const attempt = async (next: TaskReminder[], send: () => Promise<unknown>) => {
     const before = list
+    changed()
     show(next)
     try {
       await send()
+      changed()
     } catch (error) {
       toast.error(refusalText(error, t('tasks.toast.updateFailed')))
       show(before)
@@ -65,6 +77,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const add = async (minutes: number) => {
     try {
       const reminder = await api.createTaskReminder(taskId, minutes)
+      changed()
       show([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
       setAdding(false)
     } catch (error) {
@@ -145,6 +158,8 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     </div>
   )
 }
+
+const countOf = (reminders: readonly TaskReminder[]) => reminders.filter(({ enabled }) => !!enabled).length
 
 interface NewReminderProps {
   taken: readonly number[]
