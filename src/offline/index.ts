@@ -184,7 +184,7 @@ export {
 } from './reading/asWritten'
 export { isOfflineDataMode, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
 export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
-export { findListedTitle } from './reading/spaceListing'
+export { findListedTitle, recallSpaceListing } from './reading/spaceListing'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'

@@ -33,7 +33,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   })
 
   // The notebooks know nothing of notes outside them.
-  const count = isKnown ? inTree : counted
+  const count = isKnown || nodes.length > 0 ? inTree : counted
 
   const showAll = () => {
     actions.setSelectedNotebook(null)

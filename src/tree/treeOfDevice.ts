@@ -3,11 +3,12 @@ import { apiServices, type LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
 import { idOfSpace } from '@/notes/notebookPaths'
-import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '@/offline'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, recallSpaceListing } from '@/offline'
+import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-/** All that is done with nodes is done by the server. */
+/** Nobody knows what may be done with them. */
 const nothing = {
   canCreate: false,
   canEdit: false,
@@ -21,10 +22,15 @@ const nothing = {
 const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isLocked: 0, isDeleted: 0, isPasswordProtected: 0 } as const
 const access = { source: 'owner', capabilities: nothing }
 
-/** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
+/**
+ * The current space as far as this device has it, for a start without the server: as the lists last had it, with all that may
+ * be done there, else made of what was downloaded. Then documents hang on their folders.
+ */
 export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
-  const { getAllNotebooks, getAllNotes } = apiServices()
   const workspaceId = getCurrentWorkspace()
+  const listing = await recallSpaceListing(workspaceId)
+  if (listing) return applyTreeSortOrder([...ownNodes(listing), ...sharedNodes(listing)], getTreeSortMode())
+  const { getAllNotebooks, getAllNotes } = apiServices()
   const isHere = (one: { workspaceId?: string | null }) => (one.workspaceId || personalWorkspace) === workspaceId
   const folders = ((await getAllNotebooks?.()) ?? []).filter(isHere)
   const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)

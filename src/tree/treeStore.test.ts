@@ -1,9 +1,11 @@
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { setCurrentWorkspace } from '@/api'
+import type { SpaceListing } from '@/api/listingRecords'
 import { realtimeClient } from '@/api/realtime'
 import type { Notebook } from '@/api/records'
 import { type LocalNote, provideApiServices } from '@/api/services'
+import * as offline from '@/offline'
 import { clearOfflineQueue, enqueueOfflineWrite } from '@/offline'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
@@ -107,6 +109,19 @@ describe('loading the tree', () => {
     expect([ids(store), store.get().expanded.size]).toEqual([['notebook:house', 'note:loose'], 0])
     clearOfflineQueue()
     provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
+  })
+
+  it('begins with what the lists have read, where the server went away since: in its folders one can write', async () => {
+    const rights = { folder: { canCreate: true }, note: {}, told: {} }
+    const folder = { id: 'house', name: 'House', parent: null, rights, createdAt: '', updatedAt: '' }
+    const part = { folders: new Map([['house', folder]]), notes: new Map(), workspaceId: null }
+    const recall = vi.spyOn(offline, 'recallSpaceListing')
+    recall.mockResolvedValue({ mark: 1, rights: '', parts: [part] } as unknown as SpaceListing)
+    const store = createTreeStore()
+    const loaded = store.reload()
+    lists[0]?.reject(new TypeError('Failed to fetch'))
+    await loaded
+    expect(store.get().nodes).toMatchObject([{ title: 'House', access: { capabilities: { canCreate: true } } }])
   })
 
   it('shows as done what waits for the server', async () => {

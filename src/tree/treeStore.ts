@@ -106,7 +106,6 @@ export function createTreeStore() {
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
     listed = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
     const nodes = withWaitingWrites(listed)
-    const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
     const isOpen = (node: KnowledgeTreeNode) => state.expanded.has(node.id) || (!state.isKnown && isOpenAtFirst(node))
     set({
       nodes,
@@ -126,9 +125,9 @@ export function createTreeStore() {
     const nodes = await readTreeOfDevice()
     if (nodes.length === 0 || !isCurrent()) return false
     const isFirst = state.nodes.length === 0
-    const top = nodes.flatMap((node) => (node.parentId === null ? node.id : []))
+    const open = nodes.filter(isOpenAtFirst).map(({ id }) => id)
     listed = nodes
-    set({ nodes: withWaitingWrites(nodes), error: null, expanded: isFirst ? new Set(top) : state.expanded })
+    set({ nodes: withWaitingWrites(nodes), error: null, expanded: isFirst ? new Set(open) : state.expanded })
     return true
   }
 
@@ -161,6 +160,8 @@ export function createTreeStore() {
     },
   }
 }
+
+const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
 
 /** Nothing can be said of the space yet. One that is known to be empty stays as it is while it loads again. */
 export function isAwaited({ nodes, isKnown, isLoading, error }: TreeState): boolean {

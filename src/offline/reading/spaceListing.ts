@@ -53,6 +53,11 @@ export function readSpaceListing(workspaceId: string): Promise<SpaceListing | nu
   return load.result
 }
 
+/** As the server had it when this device last heard of it, without a question. */
+export async function recallSpaceListing(workspaceId: string): Promise<SpaceListing | undefined> {
+  return known?.space === spaceKey(workspaceId) ? known.listing : readStored(workspaceId)
+}
+
 /** The title of a living note, as far as the lists of this page know it: also while the server is away. */
 export function findListedTitle(noteId: string): string | undefined {
   if (!known?.space.startsWith(`${getOfflineScope()} `)) return undefined
