@@ -2,6 +2,8 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import { lengthOfSilence } from '@/api/callServer'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
+import { getCurrentWorkspace } from '@/api/session'
+import { isTrashed, noteItem } from '@/api/spaceListing'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { isServerGone } from '@/lib/serverGone'
@@ -13,6 +15,7 @@ import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '
 import { isReady } from '../store/db'
 import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from '../store/notes'
 import { asWritten, withWaiting } from './asWritten'
+import { recallSpaceListing } from './spaceListing'
 
 /*
  * Reads ask the server first; the copy on this device answers when the server can't, or keeps silent.
@@ -131,8 +134,13 @@ export function keepConfirmed(copy: Note): Note {
 
 /** The notes of this device as their writer knows them: what waits for the server counts as done. */
 export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
-  const notes = await getAllNotes()
-  const waiting = loadOfflineQueue().filter((item) => item.type !== 'deleteNote' && !isVersionConflictItem(item))
+  const queue = loadOfflineQueue()
+  const deleted = new Set(queue.flatMap(({ type, noteId }) => (type === 'deleteNote' ? noteId : [])))
+  const stored = await getAllNotes()
+  const known = new Set(stored.map(({ id }) => id))
+  const trashed = (await listTrash()).filter(({ id }) => !known.has(id) && !deleted.has(id))
+  const notes = [...stored, ...trashed]
+  const waiting = queue.filter((item) => item.type !== 'deleteNote' && !isVersionConflictItem(item))
   if (waiting.length === 0) return notes
   function write(note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote {
     return {
@@ -145,6 +153,14 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
     }
   }
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
+}
+
+/** Texts of the trash are not kept on the device, but what the lists say of it is. */
+async function listTrash(): Promise<LocalNote[]> {
+  const [own] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
+  if (!own) return []
+  const notes = [...own.notes.values()].filter(isTrashed)
+  return notes.map((note) => ({ ...noteItem(own, note), content: '', __detailCached: false }))
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {

@@ -114,6 +114,17 @@ it('what lies in the trash leaves the device once, and again when somebody has l
   drop.mockRestore()
 })
 
+it('without the server, the trash shows what the lists said of it, but for what was deleted since', async () => {
+  const page = await openPage()
+  const trashed = (id: string) => [...row(id).slice(0, 10), 1 << 4, ...row(id).slice(11)] as NoteRow
+  answers = [answer(5, [row('kept'), trashed('old'), trashed('older')], { isWhole: true }), answer(5, [])]
+  await page.api.getNotes()
+  server.isDown = true
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  await page.api.deleteNote('older')
+  expect(await page.api.getNotes({ isTrashed: '1' })).toMatchObject([{ id: 'old', title: 'Title 1' }])
+})
+
 it('on a slow line all of a space is fetched once, however long it takes', async () => {
   const page = await openPage()
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
