@@ -136,6 +136,26 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
 })
 
+test('backups go on being made and sent as they are today, whatever was set on the day that comes back', async () => {
+  const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
+  const headers = { 'X-Sudo-Token': await sudo() }
+  const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
+  const mail = { enabled: true, host: 'mail.example.com', port: 465, username: 'ada@example.com', password: 'kept' }
+  const schedule = { enabled: true, mode: 'daily', dailyAt: '04:30', keepCount: 7 }
+  await admin.ask('/backups/webdav', { method: 'PUT', body: { ...webDav, uploadOnAutoBackup: true }, headers })
+  await admin.ask('/email/smtp', { method: 'PUT', body: mail, headers })
+  await admin.ask('/backups/auto', { method: 'POST', body: schedule, headers })
+  const settings = async () => ({
+    webDav: (await admin.ask('/backups/webdav')).body,
+    mail: (await admin.ask('/email/smtp')).body,
+    isOn: (await admin.ask<{ autoBackupRunning: boolean }>('/backups/status')).body.autoBackupRunning,
+  })
+  const today = await settings()
+  expect(today).toMatchObject({ webDav: { passwordSet: true }, mail: { hasPassword: true }, isOn: true })
+  await restore(filename)
+  expect(await settings()).toEqual(today)
+})
+
 test('no copy of the database signs anybody in, though the key lies beside it', async () => {
   // Ended ones leave their rows between the others.
   for (let index = 0; index < 30; index += 1) await server.signIn()

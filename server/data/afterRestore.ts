@@ -16,6 +16,10 @@ export const withoutKey: readonly string[] = [
   "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
 ]
 
+const ofFolder = "key = 'backup.directory'"
+/** With the passwords of the channels, which only this server's key opens. */
+const ofBackups = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
+
 /**
  * What becomes of tables when another database takes the place of this server's: that one is called `main` here, the
  * former `old`. Everything else comes as the backup has it. Nothing goes along with what is deleted here: whatever refers to
@@ -26,9 +30,9 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     // Sessions stay this server's own, or ended ones would come back. Another server's people sign in again.
     'DELETE FROM main.sessions',
     isForeign ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
-    // Where backups lie, and which files wait for one of them.
-    "DELETE FROM main.settings WHERE key = 'backup.directory'",
-    own('settings', "key = 'backup.directory'"),
+    // Where backups lie, when they are made, which way they go out, and which files wait for one of them.
+    `DELETE FROM main.settings WHERE ${isForeign ? ofFolder : ofBackups}`,
+    own('settings', isForeign ? ofFolder : ofBackups),
     'DELETE FROM main.kept_files',
     own('kept_files', '1'),
     // Where the bytes lie is this server's own matter.
