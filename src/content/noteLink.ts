@@ -89,17 +89,21 @@ interface NoteLinkMarkup extends NoteLinkTarget {
   isEmbed: boolean
 }
 
-/** Every wiki link and block embed of a Markdown text, code left out. The words of a link may hold backticks. */
+/** Every wiki link and block embed of a Markdown text, code left out. `code`: as `findCodeBesideLinks` has found it. */
 export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
   const starts = Array.from(markdown.matchAll(markup), (match) => ({ from: match.index, to: match.index + 2, match }))
-  let links = outsideCode(starts, code ?? findCodeRanges(markdown))
-  if (links.some(({ match }) => match[0].includes('`'))) {
-    // Theirs begin no code that could hold the next link.
-    const withoutTheirs = markdown.replace(markup, (link) => link.replaceAll('`', ' '))
-    links = outsideCode(starts, findCodeRanges(withoutTheirs))
-  }
-  return links.map(({ from, match }) => ({ from, to: from + match[0].length, ...readMarkup(match) }))
+  return outsideCode(starts, code ?? findCodeBesideLinks(markdown)).map(({ from, match }) => ({
+    from,
+    to: from + match[0].length,
+    ...readMarkup(match),
+  }))
+}
+
+/** The code of a Markdown text. The words of a link may hold backticks, which begin none. */
+export function findCodeBesideLinks(markdown: string): CodeRange[] {
+  const hasBoth = markdown.includes('`') && /\[\[note:/i.test(markdown)
+  return findCodeRanges(hasBoth ? markdown.replace(markup, (link) => link.replaceAll('`', ' ')) : markdown)
 }
 
 function readMarkup([, mark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {

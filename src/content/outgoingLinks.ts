@@ -1,9 +1,9 @@
 import type { ContentFormat } from '@/api/records'
-import { findCodeRanges, outsideCode } from './codeRanges'
+import { outsideCode } from './codeRanges'
 import type { RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
-import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
+import { findCodeBesideLinks, findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
 
 /* The links that lead from a note to others. */
 
@@ -85,7 +85,7 @@ interface MarkdownLink {
 
 /** Wiki links, ordinary ones to a note, and those of centred lines and merged cells, which are HTML. */
 function findMarkdownLinks(markdown: string): MarkdownLink[] {
-  const code = findCodeRanges(markdown.slice(0, maxCodeRead))
+  const code = findCodeBesideLinks(markdown.slice(0, maxCodeRead))
   const wiki = findNoteLinkMarkup(markdown, code).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
   const ordinary = Array.from(markdown.matchAll(/\]\(<?(note:[^\s()<>]+)/gi), ({ 0: whole, 1: href = '', index }) => ({
     href,

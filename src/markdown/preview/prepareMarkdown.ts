@@ -1,9 +1,8 @@
 import { findBlockMarkers } from '@/content/blockMarkers'
-import { findCodeRanges } from '@/content/codeRanges'
 import { frontMatterAsCode } from '@/content/frontMatter'
 import { inlineFormulas } from '@/content/inlineFormula'
 import { looseJoiner } from '@/content/invisibles'
-import { findNoteLinkMarkup } from '@/content/noteLink'
+import { findCodeBesideLinks, findNoteLinkMarkup } from '@/content/noteLink'
 import { maxDeepest, maxIndented } from '@/content/readingLimits'
 import { findVideoLines } from '@/content/videoLines'
 
@@ -84,7 +83,7 @@ interface Found {
 
 function findMarkup(source: string): Found[] {
   const found: Found[] = []
-  const taken = findCodeRanges(source).map(({ from, to }) => ({ from, to }))
+  const taken = findCodeBesideLinks(source).map(({ from, to }) => ({ from, to }))
   function add(from: number, to: number, markup: Markup | null): void {
     if (to - from < 3) return
     const index = lowerBound(taken, from)

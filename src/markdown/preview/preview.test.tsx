@@ -37,6 +37,11 @@ describe('preview', () => {
     ['inline math', 'a $x_1$ b', 'b[data-math="x_1"][data-display="false"]'],
     ['display math over blank lines', '$$\na\n\nb\n$$', 'b[data-display="true"]'],
     ['pictures with sizes, one below the other', '<img src="/a" width="9">\n\n<img src="/b" width="9">', 'p + p > img'],
+    [
+      'a link whose words hold backticks',
+      '[[note:0a1b2c3d-1111-4222-8333-444455556666|the `ls` page]] `x`',
+      'a[href^="note:"] ~ code',
+    ],
     ['math in a table', '| a |\n| - |\n| $x|y$ |', 'td b[data-math="x|y"]'],
     ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${blockId}|x]] |`, 'td a[data-mode="alias"]'],
     ['a link to a note with its own words', `see [the plan](note:${blockId})`, 'a[data-mode="alias"]'],
