@@ -98,14 +98,19 @@ describe('a vault', () => {
     ['![[p.png|a [b]]', '![a \\[b](/api/attachments/0)'],
     [
       '![[p.png|300]] ![[clip.mp4|demo]]',
-      '![p.png](/api/attachments/0) <video controls src="/api/attachments/2"></video>',
+      '<img src="/api/attachments/0" alt="p.png" width="300" /> <video controls src="/api/attachments/2"></video>',
     ],
-    ['| ![[p.png\\|300]] |', '| ![p.png](/api/attachments/0) |'],
+    ['| ![[p.png\\|300]] |', '| <img src="/api/attachments/0" alt="p.png" width="300" /> |'],
     [
-      '![boat|200](p.png) ![The *old* pier | 320x200](p.png) ![|150](p.png) ![a|b](p.png)',
-      '![boat](/api/attachments/0) ![The *old* pier](/api/attachments/0) ![p.png](/api/attachments/0) ![a|b](/api/attachments/0)',
+      '![The *old* pier | 320x200](p.png) ![|150](p.png) ![a|b](p.png) ![c|0](p.png)',
+      '<img src="/api/attachments/0" alt="The old pier" width="320" /> <img src="/api/attachments/0" alt="p.png" width="150" /> ![a|b](/api/attachments/0) ![c](/api/attachments/0)',
     ],
-    ['| ![pier\\|300](p.png) |', '| ![pier](/api/attachments/0) |'],
+    ['| ![pier\\|300](p.png) |', '| <img src="/api/attachments/0" alt="pier" width="300" /> |'],
+    // Words below stay Markdown, and a picture of the web has its size, too.
+    [
+      '- ![[p.png|30]]\n  *b*\n\n![b|40][x]\n\n[x]: https://x.example/?a&b',
+      '- <img src="/api/attachments/0" alt="p.png" width="30" /><br>\n  *b*\n\n<img src="https://x.example/?a&amp;b" alt="b" width="40" />\n\n',
+    ],
     ['![](img (1).png "title") ![x](img%20(1).png)', '![](/api/attachments/1) ![x](/api/attachments/1)'],
     [
       '[see \\[it\\]](<My File.pdf> "t") [](My%20File.pdf)',

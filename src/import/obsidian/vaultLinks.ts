@@ -1,6 +1,8 @@
+import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { plainWords, titleToRead } from '@/content/fileLinks'
 import { addressOf } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { blockNamedIn } from '../headingLinks'
 import type { ImportedLink } from '../importRun'
 import type { VaultEntry } from './scanVault'
@@ -39,6 +41,9 @@ export interface VaultAttachmentIndex {
 
 const maxTargetLength = 2000
 const sizeOfPicture = /^\d{1,5}(?:x\d{1,5})?$/
+/** A tag with a line of its own makes raw HTML of the text below it. */
+const lineStart = /(?:^|\n)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?)*$/i
+const textBelow = /^[ \t]*\r?\n[ \t>]*(?!(?:[-*+]|#+|\d+[.)])[ \t]|[|>]|```|~~~)\S/
 
 export function buildAttachmentIndex(
   entries: readonly VaultEntry[],
@@ -176,10 +181,22 @@ export function rewriteVaultReferences(
   const writtenOut = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
   const formOf = formsOf(references, index.archived?.get(notePath)?.links)
-  for (const { syntax, target, label, from, to, definition, resolution } of references) {
+  const isArchived = index.archived?.has(notePath)
+  function writeOut(definition: Stretch): void {
+    const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
+    writtenOut.set(definition.from, { to: definition.to, count })
+  }
+  for (const reference of references) {
+    const { syntax, target, label, from, to, definition, resolution } = reference
     const { entry: file, note } = resolution
     const entry = file ?? note
     const url = entry && urls.get(entry.vaultPath)
+    const sized = isArchived ? null : sizedPicture(text, reference, url)
+    if (sized !== null) {
+      edits.set(from, { from, to, written: sized })
+      if (definition) writeOut(definition)
+      continue
+    }
     if (!url) continue
     const address = file ? url : url + blockNamedIn(target, entry.fileName)
     if (definition && file && (syntax === 'markdown-link' || file.kind === 'image')) {
@@ -197,7 +214,7 @@ export function rewriteVaultReferences(
           if (words !== null) return `[${address}${words}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image': {
-          const description = index.archived?.has(notePath) ? label : withoutSize(label)
+          const description = isArchived ? label : partSize(label).words
           return entry.kind === 'image' && !label
             ? `![](${address})`
             : attachmentMarkdown(entry, address, description || escapeMarkdownLabel(entry.fileName), linksSounds)
@@ -207,10 +224,7 @@ export function rewriteVaultReferences(
       }
     }
     edits.set(start, { from: start, to, written: written() })
-    if (definition) {
-      const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
-      writtenOut.set(definition.from, { to: definition.to, count })
-    }
+    if (definition) writeOut(definition)
   }
   // A definition that nothing names any more would stand there as words.
   for (const [at, { to, count }] of writtenOut) {
@@ -256,6 +270,20 @@ function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string
   return `[📎 ${label}](${address})`
 }
 
+/** A picture for which the text names a width, also one that stays on the web. null: all else. */
+function sizedPicture(text: string, { syntax, label, ...found }: Found, url: string | undefined): string | null {
+  const { target, from, to, resolution } = found
+  const { entry, status } = resolution
+  const isPicture = entry ? !!url && entry.kind === 'image' : status === 'external'
+  const { words, width } = syntax === 'markdown-image' ? partSize(label) : { words: label, width: found.width }
+  if (!isPicture || !width) return null
+  const plain = syntax === 'markdown-image' ? markdownToPlainText(words) : words
+  const alt = escapeHtmlAttribute(plain || entry?.fileName || '').replaceAll('|', '&#124;')
+  const tag = `<img src="${url ?? escapeHtmlAttribute(target)}" alt="${alt}" width="${width}" />`
+  const isAlone = lineStart.test(text.slice(Math.max(0, from - 100), from)) && textBelow.test(text.slice(to, to + 100))
+  return tag + (isAlone ? '<br>' : '')
+}
+
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
 /** A reference as it stands in a text. */
@@ -264,6 +292,8 @@ interface Written extends Stretch {
   target: string
   /** An embed's plain text; Markdown for the others. */
   label: string
+  /** The one that an embed names. */
+  width?: number
   /** What holds the address when the reference itself only names it. */
   definition?: Stretch & { address: Stretch }
 }
@@ -331,18 +361,20 @@ function* findEmbeds(text: string): Generator<Written> {
 }
 
 /** Behind the target stand its words, or the size of a picture, or both. A size describes nothing. */
-function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label'> {
+function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label' | 'width'> {
   // In a table a bar has a backslash before it, which belongs to neither side.
   const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
-  const label = (sizeOfPicture.test(rest.at(-1) ?? '') ? rest.slice(0, -1) : rest).join('|')
-  return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written }
+  const { words, width } = partSize(`|${rest.join('|')}`)
+  const label = words.slice(1)
+  return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written, width }
 }
 
-/** The same in Markdown: `![boat|200](boat.png)`. */
-function withoutSize(label: string): string {
+/** `boat|200` or `boat|200x100`. */
+function partSize(label: string): { words: string; width?: number } {
   const bar = label.lastIndexOf('|')
-  if (bar === -1 || !sizeOfPicture.test(label.slice(bar + 1).trim())) return label
-  return label.slice(0, bar).replace(/\\$/, '').trim()
+  const size = label.slice(bar + 1).trim()
+  if (bar === -1 || !sizeOfPicture.test(size)) return { words: label }
+  return { words: label.slice(0, bar).replace(/\\$/, '').trim(), width: Number.parseInt(size, 10) }
 }
 
 /** The address may have blanks and balanced brackets in it, and a title behind it. */
