@@ -59,6 +59,7 @@ test.each([
     '<table><tr><td>a\n\n<pre>b\n\nc</pre></td></tr></table>',
     '<table><tbody><tr><td>a&#10;&#10;<pre>b&#10;&#10;c</pre></td></tr></tbody></table>',
   ],
+  ['<p>Now!</p><p>Go!<a href="/a">b</a></p><p>Oh!<br><a href="/a">c</a></p>', 'Now!\n\nGo\\![b](/a)\n\nOh!  \n[c](/a)'],
   ['<div>a<p>b</p><section>c <del>d</del></section></div><p> </p><style>e</style>', 'a\n\nb\n\nc ~~d~~'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 

@@ -18,7 +18,7 @@ const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 /** What Markdown has no signs for, and files therefore leave out. */
-export type LeftOut = 'pictureSizes' | 'alignment' | 'letters'
+export type LeftOut = 'letters'
 
 interface MarkdownForm {
   isForFiles?: boolean
@@ -30,8 +30,7 @@ interface MarkdownForm {
 
 /**
  * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `isForFiles`: what leaves the system is read by
- * people and other programs, so it has few backslashes, and neither block ids nor sizes nor the alignment of paragraphs.
- * Turned pictures stay tags, and so keep their size.
+ * people and other programs, so it has few backslashes, and no ids of blocks that nothing leads to.
  */
 export function htmlToMarkdown(
   html: string,
@@ -62,31 +61,19 @@ function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>, linkedBlocks?: Rea
     if (!linkedBlocks?.has(element.getAttribute('data-block-id') ?? '')) element.removeAttribute('data-block-id')
   }
   for (const table of body.querySelectorAll('table')) alignColumns(table)
-  for (const aligned of body.querySelectorAll<HTMLElement>(':is(p, h1, h2, h3, h4, h5, h6)[style]')) {
-    const side = aligned.style.textAlign
-    const isOfColumn = side === aligned.closest<HTMLElement>('td, th')?.style.textAlign
-    if (/^(?:center|right|justify)$/.test(side) && !isOfColumn && aligned.textContent?.trim()) leftOut.add('alignment')
-    aligned.style.removeProperty('text-align')
-    if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
-  }
   for (const list of body.querySelectorAll('ol[type]')) {
     // A table with a list in it stays HTML.
     if (hasLetters(list.getAttribute('type')) && !list.closest('table')) leftOut.add('letters')
   }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
-    const isTurned = picture.matches('[data-image-rotation], [data-image-flip-x]')
-    for (const name of isTurned ? [] : ['width', 'height', 'data-width']) {
-      if (picture.hasAttribute(name)) leftOut.add('pictureSizes')
-      picture.removeAttribute(name)
-    }
     // On its side and without a frame, it would cover the lines beside it.
-    if (!isTurned || parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')
+    if (parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')
   }
 }
 
 /**
- * The editor aligns the paragraphs of cells, Markdown whole columns. The titles go along with what stands below them, and
- * columns of several minds with nobody.
+ * The editor aligns the paragraphs of cells, Markdown whole columns. Titles without a side of their own go along with what
+ * stands below them; a table with columns of several minds stays HTML.
  */
 function alignColumns({ rows }: HTMLTableElement): void {
   const cells = [...rows].flatMap((row) => [...row.cells])
@@ -97,7 +84,16 @@ function alignColumns({ rows }: HTMLTableElement): void {
     const below = written.filter((cell) => cell.nodeName === 'TD')
     const sides = new Set((below.length > 0 ? below : written).flatMap(sidesOf))
     const [side = ''] = sides
-    if (sides.size === 1 && side in columnRules) for (const cell of all) cell.style.textAlign = side
+    const isOfOneMind = sides.size === 1 && side in columnRules
+    for (const cell of all) {
+      if (isOfOneMind) cell.style.textAlign = side
+      for (const text of cell.querySelectorAll('p')) {
+        if (text.style.textAlign === (cell.style.textAlign || 'left') || !text.textContent?.trim()) {
+          text.style.removeProperty('text-align')
+          if (!text.getAttribute('style')) text.removeAttribute('style')
+        }
+      }
+    }
   }
 }
 

@@ -182,7 +182,8 @@ interface Surroundings {
 function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {
   let text = ''
   for (const node of nodes) {
-    if (node.nodeType === 3) text += escapeText(node, around)
+    if (node.nodeType === 3)
+      text += escapeText(node, around).replace(/!$/, (mark) => (endsAtBracket(node) ? '\\!' : mark))
     else if (isElement(node) && !silentTags.has(node.nodeName)) text += writeElement(node, around)
   }
   return text
@@ -277,7 +278,7 @@ function escapeProse(text: string, { hasDollars }: Surroundings): string {
       isBlank(whole[index - 1]) && isBlank(whole[index + 2]) ? marks : '\0==',
     )
     .replace(/\\(?=[!-/:-@[-`{-~\0]|\s*$)/g, '\0\\')
-    .replace(/[*`[\]]|<(?=[a-z/!?]|$)|&(?=#?\w+;)|~(?=~)|(?<=~)~|!$|\^(?=blk_)/gi, '\0$&')
+    .replace(/[*`[\]]|<(?=[a-z/!?]|$)|&(?=#?\w+;)|~(?=~)|(?<=~)~|\^(?=blk_)/gi, '\0$&')
     .replace(/\0`$/, '&#96;') // Before a code span a backslash is not enough for every reader.
     .replaceAll('\0', '\\')
   return hasDollars ? escaped.replaceAll('$', '\\$') : escaped
@@ -288,6 +289,16 @@ function siblingWithText(node: Node, side: 'previousSibling' | 'nextSibling'): C
   let sibling = node[side]
   while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
   return sibling
+}
+
+/** Whether a link or the sign of a footnote follows, which an exclamation mark would make a picture. */
+function endsAtBracket(node: Node): boolean {
+  for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
+    const next = siblingWithText(at, 'nextSibling')
+    const opens = 'a, [data-footnote-ref]'
+    if (next) return isElement(next) && (next.matches(opens) || !!next.querySelector(opens))
+  }
+  return false
 }
 
 /** The text that will stand beside an element; empty at the edge of its line. */
@@ -411,20 +422,26 @@ function picture(element: HTMLElement, around: Surroundings): string {
   const attribute = (name: string) => element.getAttribute(name) ?? ''
   // Turned and mirrored pictures keep their whole tag: Markdown has no words for it.
   if (element.hasAttribute('data-image-rotation') || element.hasAttribute('data-image-flip-x')) {
-    return element.outerHTML.replace(/\s*\n\s*/g, ' ')
+    return pictureTag(element.outerHTML.replace(/\s*\n\s*/g, ' '), around)
   }
   const styled = styleValue(element, 'width')
   if (element.hasAttribute('width') || element.hasAttribute('data-width') || styled) {
     const width = (attribute('width') || attribute('data-width') || styled.replace(/px$/i, '')).trim()
     const pixels = /^\d+(?:\.\d+)?$/.test(width) ? Math.round(Number(width)) : 0
     const size = pixels > 0 ? ` width="${pixels}"` : ''
-    return `<img src="${quoted(attribute('src'))}" alt="${quoted(attribute('alt'))}"${size} />`
+    const [src, alt, title] = ['src', 'alt', 'title'].map((name) =>
+      quoted(attribute(name).replace(/&(?=#?\w+;)/g, '&amp;')),
+    )
+    return pictureTag(`<img src="${src}" alt="${alt}"${title && ` title="${title}"`}${size} />`, around)
   }
   if (!attribute('src')) return ''
   const title = attribute('title') ? ` "${linkTitle(attribute('title'))}"` : ''
   const alt = escapeProse(attribute('alt').replace(/\s*\n\s*/g, ' '), around)
   return `![${alt}](${destination(attribute('src'))}${title})`
 }
+
+/** In a cell, bars get a backslash, which would belong to a tag. */
+const pictureTag = (tag: string, { place }: Surroundings) => (place === 'cell' ? tag.replaceAll('|', '&#124;') : tag)
 
 function footnoteReference(element: HTMLElement): string {
   const id = element.getAttribute('data-footnote-identifier') || element.getAttribute('data-footnote-ref')

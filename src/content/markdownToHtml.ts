@@ -306,7 +306,9 @@ class MarkdownRenderer {
     const own = first?.name === 'Task' ? this.inline(first) : bare('')
     const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
     const text = trimBlanks(own.html)
-    const html = (withoutBlocks(text) ?? `<p>${text}</p>`) + rest.html
+    // Words that stand on one side are HTML, and have a line of their own below the box.
+    const isBelow = !text && /^\s*<p\b/.test(rest.html)
+    const html = (isBelow ? '' : (withoutBlocks(text) ?? `<p>${text}</p>`)) + rest.html
     const tag = `<li data-type="taskItem" data-checked="${isChecked}">`
     return this.item(tag, { html, blockId: own.blockId ?? rest.blockId })
   }

@@ -84,7 +84,8 @@ export function randomRichText(seed: number): RichTextDocument {
 
 function block(hand: Hand, footnotes: string[], depth: number): RichTextNode {
   const { roll, one, many, rarely } = hand
-  const paragraph = (): RichTextNode => ({ type: 'paragraph', content: line(hand, footnotes) })
+  const side = () => ({ textAlign: rarely(5) ? one(['center', 'right', 'justify']) : null })
+  const paragraph = (): RichTextNode => ({ type: 'paragraph', attrs: side(), content: line(hand, footnotes) })
 
   function item(type: string, attrs?: Record<string, unknown>): RichTextNode {
     const others = rarely(4) ? many(2, () => block(hand, footnotes, depth + 1)) : []
@@ -93,7 +94,7 @@ function block(hand: Hand, footnotes: string[], depth: number): RichTextNode {
 
   switch (roll(depth > 1 ? 4 : 12)) {
     case 4:
-      return { type: 'heading', attrs: { level: 1 + roll(6) }, content: line(hand, footnotes) }
+      return { type: 'heading', attrs: { level: 1 + roll(6), ...side() }, content: line(hand, footnotes) }
     case 5:
       return { type: 'bulletList', content: many(3, () => item('listItem')) }
     case 6:
@@ -158,7 +159,7 @@ function line(hand: Hand, footnotes: string[]): RichTextNode[] {
       case 5:
         return { type: 'mathInline', attrs: { latex: one(formulas) } }
       case 6:
-        return { type: 'image', attrs: { src: one(addresses.slice(0, 2)), alt: words(2) } }
+        return { type: 'image', attrs: { src: one(addresses.slice(0, 2)), alt: words(2), width: one([null, 180]) } }
       case 7:
         return { type: 'hardBreak' }
       case 8: {
@@ -256,7 +257,8 @@ export function randomMarkdown(seed: number): string {
  * What a person sees of a note, block by block: words with their looks, links, pictures, formulas, ticks. Not seen: whether
  * a blank is bold, a bare address is a link already, or a line ends with a break.
  */
-export function seenIn({ type, attrs = {}, content = [] }: RichTextNode): string[] {
+export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
+  const { type, attrs = {}, content = [] } = node
   const lines: string[] = []
   let line = ''
   let looks = ''
@@ -290,19 +292,22 @@ export function seenIn({ type, attrs = {}, content = [] }: RichTextNode): string
     else if (child.type === 'hardBreak') show(' ⏎ ')
     else if (child.type === 'image')
       show(
-        `▣(${attrs.src} ${attrs.alt ?? ''})`,
+        `▣(${attrs.src} ${attrs.alt ?? ''} ${attrs.width ?? ''})`,
         child.marks?.filter(({ type }) => type === 'link'),
       )
     else if (child.type === 'mathInline') show(`ƒ(${attrs.latex})`)
     else if (child.type === 'footnoteReference') show(`^(${attrs.identifier})`)
     else {
       endLine()
-      lines.push(...seenIn(child))
+      lines.push(...seenIn(child, node))
     }
   }
   endLine()
-  const traits = ['level', 'checked', 'start', 'language', 'latex', 'identifier', 'content', 'src', 'href']
-  const own = traits.flatMap((name) => (attrs[name] || attrs[name] === false ? [`${attrs[name]}`] : []))
+  const traits = ['level', 'checked', 'start', 'language', 'latex', 'identifier', 'content', 'src', 'href', 'textAlign']
+  // A column's titles stand as what is below them.
+  const textAlign = parent?.type === 'tableHeader' ? null : (attrs.textAlign ?? parent?.attrs?.align)
+  const seen: Record<string, unknown> = { ...attrs, textAlign }
+  const own = traits.flatMap((name) => (seen[name] || seen[name] === false ? [`${seen[name]}`] : []))
   const name = [type, ...own].join(' ')
   return type === 'doc' ? lines : lines.length > 0 ? lines.map((line) => `${name}: ${line}`) : [name]
 }

@@ -15,11 +15,11 @@ it.each([
     '$5 or $7, \\$x or y$\n\nx == y, \\~~a~~ \\[b](c) \\&copy;',
   ],
   ['<p>a[^1]</p><p>[^1]: b</p><p><a href="/c">[^1] `</a></p>', 'a\\[^1]\n\n\\[^1]: b\n\n[\\[^1\\] \\`](/c)'],
-  ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '\\- x'],
+  ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '<p style="text-align:center">- x</p>'],
   ['<p>one<br>two</p>', 'one  \ntwo'],
   ['<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>', '- [x] done'],
   ['<p><mark>word</mark></p>', '==word=='],
-  ['<img src="/a.png" width="120" alt="a">', '![a](/a.png)'],
+  ['<img src="/a.png" width="120" alt="a">', '<img src="/a.png" alt="a" width="120" />'],
   [
     '<img src="/a.png" width="120" data-image-rotation="90" style="transform:rotate(90deg);">',
     '<img src="/a.png" width="120" data-image-rotation="90">',
@@ -45,10 +45,7 @@ it('keeps the alignment of columns, and says what a file is without', () => {
   expect(markdown.split('\n')[1]).toBe('| --- | ---: | :---: |')
   expect(leftOut.size).toBe(0)
   const mixed = `<table>${row('th', ['', 'a'])}${row('td', ['right', '1'])}${row('td', ['', '2'])}</table>`
-  expect(htmlToExportMarkdown(mixed, leftOut)).toBe('| a |\n| --- |\n| 1 |\n| 2 |')
-  expect([...leftOut]).toEqual(['alignment'])
-  htmlToExportMarkdown('<img src="/a.png" width="120">', leftOut)
-  expect([...leftOut]).toEqual(['alignment', 'pictureSizes'])
+  expect(htmlToExportMarkdown(mixed)).toContain('<td><p style="text-align:right">1</p></td>')
   htmlToExportMarkdown('<ol><li>a</li></ol><table><tr><td><ol type="a"><li>b</li></ol></td></tr></table>', leftOut)
   expect(leftOut).not.toContain('letters')
   htmlToExportMarkdown('<ol type="A"><li>a</li></ol>', leftOut)

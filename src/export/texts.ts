@@ -105,9 +105,7 @@ const zhCN = {
     waiting: '有 {{count}} 篇笔记的最新内容尚未上传，未包含在内。',
     locked: '{{count}} 篇笔记位于已锁定的目录中，未包含在内。',
     leftOut: {
-      alignment: 'Markdown 无法保存段落的对齐方式，文件中不含这些设置。',
       letters: 'Markdown 只能使用数字编号，文件中的字母和罗马数字编号已改为 1、2、3。',
-      pictureSizes: 'Markdown 无法保存图片的显示尺寸，文件中不含这些设置。',
     },
     between: '、',
     withoutMarks: 'Markdown 无法保存以下内容，文件中不含：{{marks}}。',
@@ -237,9 +235,7 @@ const en = {
     locked: '{{count}} notes lie in locked folders and were left out.',
     locked_one: '{{count}} note lies in a locked folder and was left out.',
     leftOut: {
-      alignment: 'Markdown can’t hold the alignment of paragraphs, so the file is without it.',
       letters: 'Markdown counts steps in numbers only, so a, b, c and i, ii, iii are 1, 2, 3 in the file.',
-      pictureSizes: 'Markdown can’t hold the sizes of pictures, so the file is without them.',
     },
     between: ', ',
     withoutMarks: 'Markdown has no place for these, so the files are without them: {{marks}}.',

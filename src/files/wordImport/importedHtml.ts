@@ -106,6 +106,8 @@ function alignCells(body: HTMLElement): void {
 /** Takes the text out of the list at the document's end. Texts that are referred to more than once stand there as often. */
 function definitionOf(text: Element, identifier: string): HTMLElement {
   for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
+  // The lines below a document are small print: they have no sides of their own.
+  for (const line of text.querySelectorAll<HTMLElement>('[style]')) line.style.removeProperty('text-align')
   const definition = text.ownerDocument.createElement('div')
   const content = htmlToMarkdown(text.innerHTML, { isForFiles: true }).trim()
   definition.dataset.footnoteDef = definition.dataset.footnoteIdentifier = identifier
