@@ -36,3 +36,22 @@ it('finds the last words of a long note, however many pictures stand before them
   const { body: hits } = await admin.ask<SearchHit[]>('/search?q=lighthouse')
   expect(hits.map(({ title }) => title)).toEqual(['Album'])
 })
+
+it('a note that is called what was typed comes first, then titles that begin with it, then those that hold it', async () => {
+  const add = (title: string, content: string) =>
+    admin.ask<Note>('/notes', { method: 'POST', body: { title, content, contentFormat: 'markdown' } })
+  const mentions = Array.from({ length: 230 }, (_, at) => add(`Day ${at}`, 'Garden gate, garden gate'))
+  await Promise.all(mentions)
+  await add('Links to Garden gate', 'Garden gate, garden gate, garden gate')
+  await add('Garden gate and fence', 'Garden gate, garden gate')
+  // By the words alone, so long a text would be the last.
+  await add('Gárden Gate', 'Hinges and a latch. '.repeat(5000))
+  await add('花园 手册', '门')
+  await add('链接', '花园 手册 花园 手册 花园 手册')
+  const find = async (words: string) =>
+    (await admin.ask<SearchHit[]>(`/search?q=${encodeURIComponent(words)}`)).body.map(({ title }) => title)
+  const found = await find('garden gate')
+  expect(found.slice(0, 3)).toEqual(['Gárden Gate', 'Garden gate and fence', 'Links to Garden gate'])
+  expect(new Set(found).size).toBe(200)
+  expect(await find('花园 手册')).toEqual(['花园 手册', '链接'])
+})

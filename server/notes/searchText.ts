@@ -62,6 +62,21 @@ export function matchExpression(terms: readonly string[]): string | undefined {
   return phrases.length > 0 ? phrases.join(' ') : undefined
 }
 
+/** 0: the title is what was typed; 1: it begins with it; 2: it has a word or more that begin so; 3: none of these. */
+export function distanceOfTitle(query: string): (title: string) => number {
+  const asTyped = (text: string) => plainly(text).toLowerCase().trim().replace(/\s+/gu, ' ')
+  const words = asTyped(sliceText(query, 0, maxQueryLength))
+  // Where words have no spaces between them, one may begin anywhere.
+  const isLoose = !/^[\p{L}\p{N}]/u.test(words) || ideograph.test(words[0] ?? '')
+  const inside = new RegExp(`${isLoose ? '' : '(?<![\\p{L}\\p{N}])'}${escaped(words)}`, 'u')
+  return (title) => {
+    const own = asTyped(title)
+    if (own === words) return 0
+    if (own.startsWith(words)) return 1
+    return inside.test(own) ? 2 : 3
+  }
+}
+
 interface Highlight {
   html: string
   count: number

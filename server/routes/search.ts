@@ -3,7 +3,15 @@ import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
 import { findNoteHead } from '../notes/notes'
 import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
-import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
+import {
+  countMatches,
+  distanceOfTitle,
+  excerpt,
+  highlight,
+  matchExpression,
+  matchedField,
+  queryTerms,
+} from '../notes/searchText'
 import { isSameSpace, listedFolder, listedFolderColumn, notebookKey } from '../notes/tree'
 import { forReading, type InSpace, type RouteFamily } from '../services'
 import type { SignedInUser, Space, Thing } from '../types'
@@ -82,10 +90,16 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     if (!expression) return []
     documents.settle()
     const best = bestOf(where)
-    const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
-    let found = amongBest(2 * maxHits)
-    // The best of all spaces may lie in others.
-    if (found.length < maxHits && hasMore.get(expression, 2 * maxHits)) found = amongBest(-1)
+    const findBest = (expression: string) => {
+      const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
+      const found = amongBest(2 * maxHits)
+      // The best of all spaces may lie in others.
+      return found.length < maxHits && hasMore.get(expression, 2 * maxHits) ? amongBest(-1) : found
+    }
+    let found = findBest(expression)
+    // Of a long note, one of whose words all others are full, the title may be all that was asked for.
+    const titled = found.length < maxHits ? [] : findBest(`title : (${expression})`)
+    found = titlesFirst([...found, ...titled], request.query.q ?? '').slice(0, maxHits)
     const heldHere = access.heldInTree(user, space)
     const isAround = ({ notebookId }: FoundNote) => !!notebookId && !heldHere(notebookKey(notebookId))
     const theirs = found.filter(
@@ -118,6 +132,13 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       return held(hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms))
     })
   })
+}
+
+/** A note that is called what was typed comes before all that speak of it. The order stays among equals. */
+function titlesFirst(notes: readonly FoundNote[], query: string): FoundNote[] {
+  const distanceOf = distanceOfTitle(query)
+  const byId = new Map(notes.map((note) => [note.id, { note, distance: distanceOf(note.title) }]))
+  return [...byId.values()].sort((a, b) => a.distance - b.distance).map(({ note }) => note)
 }
 
 /** The index passes over some signs: a note whose whole text has nothing to mark doesn't hold what was typed. */
