@@ -8,6 +8,7 @@ import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
 import { highlight, textStyleExtras } from '@/content/schema/textStyle'
 import { t } from '@/i18n'
+import { belowText } from './belowText'
 import { blockIds } from './blockIds'
 import type { EditorSession } from './editorSession'
 import { indent } from './keyboard/indent'
@@ -98,6 +99,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     video,
     blockEmbed,
     callouts,
+    belowText,
     blockHighlight,
     createSearchReplaceExtension(),
   ]

@@ -36,11 +36,12 @@ export function insertMermaidFlowchart(session: EditorSession): void {
 
 function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
   const content = [{ type: 'text', text: lines.join('\n') }]
-  if (editor) {
-    chainBehind(editor)
-      .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
-      .run()
-  }
+  if (!editor) return
+  chainBehind(editor)
+    .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
+    .run()
+  // The diagram is selected now, and one writes on below it.
+  leaveSelectedNode(editor.view)
 }
 
 /** A flowchart that shows a little more, for the command menu. */

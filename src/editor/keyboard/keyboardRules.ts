@@ -86,20 +86,11 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
   const isAsked = (key === start || key === end) && !altKey && metaKey === isMac && ctrlKey === !isMac
   const { doc, selection, tr } = view.state
   if (!isAsked || view.composing || (shiftKey && !(selection instanceof TextSelection))) return false
-  const edge = wholeDiagram(view, key === start ? Selection.atStart(doc) : Selection.atEnd(doc))
+  const edge = key === start ? Selection.atStart(doc) : Selection.atEnd(doc)
   const next = shiftKey ? TextSelection.between(selection.$anchor, edge.$head) : edge
   view.dispatch(tr.setSelection(next).scrollIntoView())
   event.preventDefault()
   return true
-}
-
-/** What is typed into the source behind a drawn diagram would spoil it unseen. Behind a selected one it begins a line. */
-function wholeDiagram(view: EditorView, selection: Selection): Selection {
-  const { $head } = selection
-  if ($head.parent.type.name !== 'codeBlock') return selection
-  const block = view.nodeDOM($head.before())
-  const isDrawn = block instanceof Element && block.querySelector('.is-hidden-source') !== null
-  return isDrawn ? NodeSelection.create(view.state.doc, $head.before()) : selection
 }
 
 /**

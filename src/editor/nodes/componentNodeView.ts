@@ -1,6 +1,7 @@
 import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
+import type { Decoration } from '@tiptap/pm/view'
 import { type Editor as MountedEditor, ReactRenderer } from '@tiptap/react'
 import type { ComponentType, RefCallback } from 'react'
 import { isEditorWritable } from '../isEditorWritable'
@@ -10,6 +11,8 @@ export interface NodeViewProps {
   editor: Editor
   /** The node itself is selected, not only text around it. */
   selected: boolean
+  /** What plugins say about the node. */
+  decorations: readonly Decoration[]
   /** undefined once the node has left the document. */
   getPos(): number | undefined
   updateAttributes(attributes: Record<string, unknown>): void
@@ -68,6 +71,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
       node,
       editor,
       selected: false,
+      decorations: props.decorations as readonly Decoration[],
       getPos,
       updateAttributes(attributes: Record<string, unknown>) {
         const position = placeOf(node)
@@ -102,10 +106,10 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   return {
     dom,
     contentDOM,
-    update(next: Node) {
+    update(next: Node, decorations: readonly Decoration[]) {
       if (next.type !== node.type) return false
       node = next
-      renderer.updateProps({ node })
+      renderer.updateProps({ node, decorations })
       return true
     },
     selectNode: () => renderer.updateProps({ selected: true }),

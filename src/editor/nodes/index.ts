@@ -10,6 +10,7 @@ import { mathBlock as plainMathBlock, mathInline as plainMathInline } from '@/co
 import { tableRow as plainTableRow } from '@/content/schema/tables'
 import { video as plainVideo } from '@/content/schema/video'
 import { CodeBlockView } from './code/CodeBlockView'
+import { drawnDiagrams } from './code/drawnDiagrams'
 import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
 import { spellOut } from './code/spellOut'
 import { componentNodeView } from './componentNodeView'
@@ -62,7 +63,7 @@ export const codeBlock = CodeBlock.extend({
     )
   },
   addProseMirrorPlugins() {
-    return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin()]
+    return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin(), drawnDiagrams()]
   },
 })
 

@@ -28,6 +28,7 @@ import { listCodeLanguages } from './codeLanguages'
 import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
 import { DeferredMermaidView } from './DeferredMermaidView'
 import { dissolveCodeBlock } from './dissolveCodeBlock'
+import { isDrawn, toggleSource } from './drawnDiagrams'
 import '@/editor/texts'
 
 export function CodeBlockView(view: NodeViewProps) {
@@ -37,14 +38,10 @@ export function CodeBlockView(view: NodeViewProps) {
   const isDiagram = isMermaidLanguage(language)
   const code = node.textContent
   const [isFolded, setFolded] = useState(false)
-  const [showsDiagram, setShowsDiagram] = useState(code.trim() !== '')
+  const hidesSource = isDrawn(node, view.decorations)
   /** The tools appear with the pointer or the focus: a long note has hundreds of blocks, and one is being used. */
   const [tools, setTools] = useState<'none' | 'shown' | 'focused'>('none')
   const pre = useRef<HTMLElement>(null)
-
-  useEffect(() => {
-    if (!isDiagram) setShowsDiagram(true)
-  }, [isDiagram])
 
   useEffect(() => {
     const element = pre.current?.querySelector('code')
@@ -56,12 +53,15 @@ export function CodeBlockView(view: NodeViewProps) {
     }
   }, [language])
 
-  const hidesSource = isDiagram && showsDiagram
   return (
     <div
       data-indent={clampIndent(node.attrs.indent) || undefined}
       onPointerEnter={() => tools === 'none' && setTools('shown')}
-      className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
+      className={clsx(
+        'code-block-wrapper',
+        hidesSource && 'shows-diagram',
+        hidesSource && view.selected && 'is-selected',
+      )}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the code by itself */}
       <div
@@ -82,10 +82,10 @@ export function CodeBlockView(view: NodeViewProps) {
             toggle={
               isDiagram
                 ? {
-                    icon: showsDiagram ? Code : Eye,
-                    label: t(showsDiagram ? 'code.source' : 'code.preview'),
-                    title: t(showsDiagram ? 'code.toSource' : 'code.toPreview'),
-                    run: () => setShowsDiagram(!showsDiagram),
+                    icon: hidesSource ? Code : Eye,
+                    label: t(hidesSource ? 'code.source' : 'code.preview'),
+                    title: t(hidesSource ? 'code.toSource' : 'code.toPreview'),
+                    run: () => toggleSource(view),
                   }
                 : {
                     icon: isFolded ? ChevronsUpDown : ChevronsDownUp,
@@ -102,7 +102,7 @@ export function CodeBlockView(view: NodeViewProps) {
         <div
           contentEditable={false}
           title={t('diagram.editHint')}
-          onDoubleClick={() => setShowsDiagram(false)}
+          onDoubleClick={() => toggleSource(view)}
           className="mermaid-preview-host"
         >
           <DeferredMermaidView source={code} />

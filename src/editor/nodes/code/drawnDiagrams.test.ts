@@ -1,0 +1,60 @@
+import type { NodeSelection } from '@tiptap/pm/state'
+import { expect, it } from 'vitest'
+import { writeBelowText } from '../../belowText'
+import { insertMermaidFlowchart } from '../../commands/insertBlocks'
+import { block, doc, openEditor, outline, p, press, select, type } from '../../testEditor'
+
+const diagram = {
+  type: 'codeBlock',
+  attrs: { language: 'mermaid' },
+  content: [{ type: 'text', text: 'graph TD\nA --> B' }],
+}
+const source = 'codeBlock("graph TD\\nA --> B")'
+
+it('keeps what is typed around a drawn diagram out of its hidden source', () => {
+  const { editor } = openEditor(doc(p('above'), diagram, p('below')))
+  const selected = () => (editor.state.selection as NodeSelection).node?.type.name
+  const text = `paragraph("above"), ${source}, paragraph("below")`
+  select(editor, 'A --> B')
+  expect(selected()).toBe('codeBlock')
+  editor.commands.setTextSelection(editor.state.doc.content.size - 6)
+  press(editor, 'Backspace')
+  expect([selected(), outline(editor)]).toEqual(['codeBlock', text])
+  select(editor, 'above')
+  press(editor, 'Delete')
+  expect([selected(), outline(editor)]).toEqual(['codeBlock', text])
+  type(editor, 'next')
+  expect(outline(editor)).toBe(`paragraph("above"), ${source}, paragraph("next"), paragraph("below")`)
+  // A longer selection takes all of it.
+  editor.commands.setTextSelection({ from: 3, to: 12 })
+  editor.commands.deleteSelection()
+  expect(outline(editor)).toBe('paragraph("ab"), paragraph("next"), paragraph("below")')
+})
+
+it('lets a new diagram be written, and goes on below one that was put in', () => {
+  const { editor, session } = openEditor(doc(p('above'), { type: 'codeBlock', attrs: { language: 'mermaid' } }))
+  editor.commands.setTextSelection(editor.state.doc.content.size - 1)
+  type(editor, 'graph')
+  type(editor, ' TD')
+  expect(outline(editor)).toBe('paragraph("above"), codeBlock("graph TD")')
+  select(editor, 'above')
+  insertMermaidFlowchart(session)
+  type(editor, 'We meet.')
+  expect(outline(editor)).toMatch(/^paragraph\("above"\), codeBlock\("[^"]+"\), paragraph\("We meet."\), codeBlock/)
+})
+
+it.each([
+  ['a diagram', [diagram], `${source}, paragraph("x")`],
+  ['words', [p('words')], 'paragraph("wordsx")'],
+  ['a quote', [block('blockquote', p('said'))], 'blockquote(paragraph("said")), paragraph("x")'],
+  [
+    'a footnote',
+    [p('words'), { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'note' } }],
+    'paragraph("wordsx"), footnoteDefinition',
+  ],
+])('goes on writing below %s that ends the text', (_name, content, written) => {
+  const { editor } = openEditor(doc(...content))
+  writeBelowText(editor.view)
+  type(editor, 'x')
+  expect(outline(editor)).toBe(written)
+})

@@ -1,0 +1,181 @@
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import {
+  type EditorState,
+  NodeSelection,
+  Plugin,
+  PluginKey,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
+import { isMermaidLanguage } from '@/content/diagrams'
+import { isEditorWritable } from '../../isEditorWritable'
+import { leaveSelectedNode } from '../../keyboard/writeBehind'
+import type { NodeViewProps } from '../componentNodeView'
+
+/*
+ * A diagram is drawn in place of its source, which stays in the page unseen. What is typed there would spoil it, so no caret
+ * gets in: the diagram is selected as a whole, as a picture is.
+ */
+
+/** The diagrams whose source is shown. */
+const key = new PluginKey<DecorationSet>('sornaDrawnDiagrams')
+
+export function drawnDiagrams(): Plugin<DecorationSet> {
+  return new Plugin<DecorationSet>({
+    key,
+    state: { init: () => DecorationSet.empty, apply: followSources },
+    props: {
+      decorations: key.getState,
+      handleKeyDown,
+      handleClickOn(view, _position, node, place) {
+        if (!view.editable || !isDrawnAt(view.state, place, node)) return false
+        view.dispatch(view.state.tr.setSelection(NodeSelection.create(view.state.doc, place)))
+        return true
+      },
+    },
+    appendTransaction: (_transactions, before, after) => keepOutOfSource(before, after),
+  })
+}
+
+/** A diagram without words is there to be written. */
+export function isDrawn({ type, attrs, textContent }: Node, decorations: readonly Decoration[]): boolean {
+  if (type.name !== 'codeBlock' || !isMermaidLanguage(attrs.language) || !textContent.trim()) return false
+  return !decorations.some(({ spec }) => spec.showsSource)
+}
+
+export function toggleSource({ editor, node, getPos }: NodeViewProps): void {
+  const position = getPos()
+  if (position === undefined) return
+  const { tr } = editor.state
+  const showsSource = isDrawnAt(editor.state, position, node)
+  tr.setMeta(key, { position, showsSource })
+  if (showsSource && isEditorWritable(editor)) {
+    tr.setSelection(TextSelection.create(tr.doc, position + 1 + node.content.size))
+    editor.view.dispatch(tr)
+    editor.view.focus()
+  } else editor.view.dispatch(tr)
+}
+
+function isDrawnAt(state: EditorState, position: number, node: Node | null | undefined): boolean {
+  if (node?.type.name !== 'codeBlock') return false
+  const own = key.getState(state)?.find(position, position + node.nodeSize) ?? []
+  return isDrawn(
+    node,
+    own.filter(({ from }) => from === position),
+  )
+}
+
+const showSource = (position: number, { nodeSize }: Node) =>
+  Decoration.node(position, position + nodeSize, {}, { showsSource: true })
+
+function followSources(transaction: Transaction, known: DecorationSet): DecorationSet {
+  const { doc, mapping, selection } = transaction
+  const asked: { position: number; showsSource: boolean } | undefined = transaction.getMeta(key)
+  let sources = transaction.docChanged ? known.map(mapping, doc) : known
+  const lost = sources.find().filter(({ from }) => !isMermaidLanguage(doc.nodeAt(from)?.attrs.language))
+  if (lost.length > 0) sources = sources.remove(lost)
+  const node = asked && doc.nodeAt(asked.position)
+  if (asked?.showsSource && node) return sources.add(doc, [showSource(asked.position, node)])
+  if (asked)
+    return sources.remove(sources.find(asked.position, asked.position).filter(({ from }) => from === asked.position))
+  // Whoever writes the first words of a diagram sees them.
+  const { parent, depth } = selection.$head
+  const isBlank =
+    parent.type.name === 'codeBlock' && isMermaidLanguage(parent.attrs.language) && !parent.textContent.trim()
+  if (!isBlank || depth === 0) return sources
+  const position = selection.$head.before()
+  const isKnown = sources.find(position, position + 1).some(({ from }) => from === position)
+  return isKnown ? sources : sources.add(doc, [showSource(position, parent)])
+}
+
+/** Where the diagram stands in whose hidden source this is. */
+function hiddenSourceAround(state: EditorState, $place: ResolvedPos): number | null {
+  if (!$place.parent.type.spec.code) return null
+  return isDrawnAt(state, $place.before(), $place.parent) ? $place.before() : null
+}
+
+function keepOutOfSource(before: EditorState, after: EditorState): Transaction | null {
+  const { selection, doc, tr } = after
+  if (!(selection instanceof TextSelection)) return null
+  const { $anchor, $head } = selection
+  const [start, end] = [hiddenSourceAround(after, $anchor), hiddenSourceAround(after, $head)]
+  if (start === null && end === null) return null
+  if (start === end && start !== null) return tr.setSelection(NodeSelection.create(doc, start))
+  // A longer selection holds all of a diagram or nothing.
+  const isDown = $head.pos > $anchor.pos
+  const anchor = start === null ? $anchor : isDown ? doc.resolve($anchor.start()) : doc.resolve($anchor.end())
+  let head = $head
+  if (end !== null) {
+    const isSame = before.doc === doc && before.selection.anchor === $anchor.pos
+    const last = isSame ? before.selection.head : $head.pos
+    const isTakenBack = isDown ? last > $head.pos : last < $head.pos
+    const edge = doc.resolve(isDown ? $head.end() : $head.start())
+    const place = doc.resolve(isDown ? $head.before() : $head.after())
+    const beyond = isTakenBack ? Selection.findFrom(place, isDown ? -1 : 1, true) : null
+    head = beyond?.$head ?? edge
+  }
+  const next = TextSelection.between(anchor, head)
+  return next.eq(selection) ? null : tr.setSelection(next)
+}
+
+const directions: Record<string, 1 | -1> = {
+  Backspace: -1,
+  ArrowUp: -1,
+  ArrowLeft: -1,
+  Delete: 1,
+  ArrowDown: 1,
+  ArrowRight: 1,
+}
+
+function handleKeyDown(view: EditorView, event: KeyboardEvent): boolean {
+  const direction = directions[event.key]
+  const isArrow = event.key.startsWith('Arrow')
+  if (!direction || (isArrow && (event.shiftKey || event.ctrlKey || event.altKey || event.metaKey))) return false
+  const { selection } = view.state
+  if (selection instanceof NodeSelection) {
+    const isLast = direction > 0 && isArrow && !Selection.findFrom(selection.$to, 1)
+    if (!isLast || !isDrawnAt(view.state, selection.from, selection.node)) return false
+    leaveSelectedNode(view)
+    return true
+  }
+  if (!view.editable || !(selection instanceof TextSelection) || !selection.empty || !isAtEdge(view, event.key))
+    return false
+  return selectDiagramBeside(view, selection.$head, direction, isArrow)
+}
+
+function isAtEdge(view: EditorView, pressed: string): boolean {
+  const { parent, parentOffset } = view.state.selection.$head
+  if (pressed === 'Backspace' || pressed === 'ArrowLeft') return parentOffset === 0
+  if (pressed === 'Delete' || pressed === 'ArrowRight') return parentOffset === parent.content.size
+  return view.endOfTextblock(pressed === 'ArrowUp' ? 'up' : 'down')
+}
+
+/** The keys that would join its source to the line of the caret, or go into it. */
+function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1 | -1, isArrow: boolean): boolean {
+  const { state } = view
+  let { depth } = $caret
+  // At the start of an item or a quote, Backspace leaves that first.
+  const climbs = isArrow || direction > 0
+  while (
+    climbs &&
+    depth > 1 &&
+    $caret.index(depth - 1) === (direction < 0 ? 0 : $caret.node(depth - 1).childCount - 1)
+  ) {
+    depth -= 1
+  }
+  if (depth === 0) return false
+  const $side = state.doc.resolve(direction < 0 ? $caret.before(depth) : $caret.after(depth))
+  const diagram = direction < 0 ? $side.nodeBefore : $side.nodeAfter
+  const place = $side.pos - (direction < 0 ? (diagram?.nodeSize ?? 0) : 0)
+  if (!isDrawnAt(state, place, diagram)) return false
+  const { tr } = state
+  const container = $caret.node(-1)
+  const index = $caret.index(-1)
+  // An empty line goes.
+  const isLeft = !isArrow && $caret.parent.content.size === 0 && container.canReplace(index, index + 1)
+  if (isLeft) tr.delete($caret.before(), $caret.after())
+  view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, tr.mapping.map(place))).scrollIntoView())
+  return true
+}
