@@ -1,6 +1,15 @@
 import { type Editor, EditorContent } from '@tiptap/react'
 import clsx from 'clsx'
-import { memo, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  memo,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { readLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
@@ -14,6 +23,7 @@ import { getActiveListKind } from './activeList'
 import { createLiveAnalysis, type LiveAnalysis } from './analysis/liveAnalysis'
 import { clearOutlineScrollReserve } from './analysis/outlineScroll'
 import { BackToTop } from './BackToTop'
+import { writeBelowText } from './belowText'
 import { createEditor } from './createEditor'
 import { EditorNoticePill } from './EditorNoticePill'
 import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
@@ -199,7 +209,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       >
         {toolbarPlace === undefined && !presentationMode && <Tools />}
         {toolbarPlace && createPortal(<Tools />, toolbarPlace)}
-        <div ref={sheet} className="note-sheet">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the text itself */}
+        <div ref={sheet} onMouseDown={(event) => editor && pressBelowText(event, editor)} className="note-sheet">
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock
@@ -219,6 +230,15 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     </EditorContext>
   )
 })
+
+/** The sheet goes on below a short text, and is part of it for whoever writes. */
+function pressBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
+  const { target, currentTarget, button, clientX, clientY } = event
+  const isBlank = target === currentTarget || (target instanceof Element && target.matches('.note-column'))
+  const isBar = clientX >= currentTarget.getBoundingClientRect().left + currentTarget.clientWidth
+  if (button !== 0 || !isBlank || isBar || clientY < view.dom.getBoundingClientRect().bottom) return
+  if (writeBelowText(view)) event.preventDefault()
+}
 
 function Tools() {
   return (
