@@ -52,8 +52,10 @@ export const habitRoutes: RouteFamily = (app, services) => {
         db.prepare('SELECT habitId, status, note FROM habit_checkins WHERE checkinDate = ?').all(day) as HabitCheckin[]
       ).map((checkin) => [checkin.habitId, checkin]),
     )
+    // Where a new one is put on the page, too.
+    const newestFirst = 'sortOrder, createdAt DESC, rowid DESC'
     return store
-      .list<Habit>(user, space, 'habits', `${fields}, clientKey`, 'sortOrder, createdAt, id')
+      .list<Habit>(user, space, 'habits', `${fields}, clientKey`, newestFirst)
       .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
       .map((one) => {
         const checkin = checkins.get(one.id)
