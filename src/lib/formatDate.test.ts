@@ -11,12 +11,13 @@ it.each([
   expect(dates.formatDay('2026-12-24')).toBe(day)
   expect(dates.formatMonth('2026-12-24')).toBe(month)
   expect(dates.formatShortDay('2026-12-24')).toBe(shortDay)
-  expect(dates.formatRelativeHours('2026-12-24 05:00:00', Date.parse('2026-12-24T10:00:00Z'))).toBe(hours)
+  const ago = (now: string) => dates.formatRelativeHours('2026-12-24 05:00:00', 'now', Date.parse(now))
+  expect([ago('2026-12-24T10:00:00Z'), ago('2026-12-24T05:00:20Z')]).toEqual([hours, 'now'])
   expect(dates.formatSortableTime(new Date(2026, 11, 24, 7, 42))).toBe('2026-12-24 07:42')
 })
 
 it.each(['never', '', null, undefined, '2026-13-45', new Date(Number.NaN)])('shows nothing for %s', (moment) => {
-  expect([dates.formatDay(moment), dates.formatUpdateTime(moment), dates.formatRelativeHours(moment)]).toEqual([
+  expect([dates.formatDay(moment), dates.formatUpdateTime(moment), dates.formatRelativeHours(moment, 'now')]).toEqual([
     '',
     '',
     '',

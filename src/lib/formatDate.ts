@@ -87,12 +87,15 @@ export function formatUpdateTime(moment: Moment, now = new Date()): string {
   return isOtherYear ? otherYear(moment) : thisYear(moment)
 }
 
-/** Tasks of the inbox: "2 hours ago", "in 3 hours". */
-export function formatRelativeHours(moment: Moment, now = Date.now()): string {
+/** Tasks of the inbox: `justNow`, "5 minutes ago", "2 hours ago", "in 3 hours". */
+export function formatRelativeHours(moment: Moment, justNow: string, now = Date.now()): string {
   const date = dateOf(moment)
   if (!date) return ''
-  const hours = Math.round((date.getTime() - now) / 3_600_000)
-  return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(hours, 'hour')
+  const minutes = Math.round((date.getTime() - now) / 60_000)
+  if (minutes === 0) return justNow
+  const hours = Math.round(minutes / 60)
+  const form = new Intl.RelativeTimeFormat(language, { numeric: 'auto' })
+  return hours === 0 ? form.format(minutes, 'minute') : form.format(hours, 'hour')
 }
 
 /** 12,345 */

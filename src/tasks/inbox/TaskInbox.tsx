@@ -260,7 +260,9 @@ function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
         >
           <Icon aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">{source}</span>
-          <span className="shrink-0">· {`${t('taskInbox.captured')} ${formatRelativeHours(item.inboxAt)}`}</span>
+          <span className="shrink-0">
+            · {`${t('taskInbox.captured')} ${formatRelativeHours(item.inboxAt, t('taskInbox.justNow'))}`}
+          </span>
         </p>
       </div>
       {mayWrite && (
