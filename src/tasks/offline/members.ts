@@ -12,13 +12,21 @@ import { isDone } from '../model/tree'
 import { applyLocalCheckin, buildLocalCheckin, newOp } from './changes'
 import type { ServerMembers } from './replay'
 import type { TaskSending, Write } from './sending'
-import { loadTaskOfflineState, type OfflineHabit, resolveMappedId, type TaskOfflineState } from './state'
+import {
+  isLocalEntityId,
+  loadTaskOfflineState,
+  type OfflineHabit,
+  resolveMappedId,
+  type TaskOfflineState,
+} from './state'
 import '../texts'
 
 /** The fourteen members of `api` that also work without the server, made from those that only ask it. */
 export function createMembers(server: ServerMembers, { scopeNow, write, read, remove }: TaskSending) {
   const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
+  /** Only then does this device have every check-in, though the server never told it of any. */
+  const areMadeHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
   const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
   function updateOp(id: string, data: TaskChange, base: Base<TaskChange>): Write<TaskUpdateResult> {
@@ -108,6 +116,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
         keep: (state, habitStats) => ({ ...state, habitStats }),
         show: (state, answer) => answer ?? statsOf(state, includeArchived),
         hasCopy: hasHabits,
+        isKnown: (state) => state.habitStats !== null || areMadeHere(state),
       }),
 
     getHabitCheckinLog: (range: Parameters<ServerMembers['getHabitCheckinLog']>[0] = {}) =>
@@ -127,6 +136,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
             )
             .sort((a, b) => (a.checkinDate < b.checkinDate ? 1 : -1)),
         hasCopy: ({ checkins, queue }) => checkins.length + queue.length > 0,
+        isKnown: (state) => state.checkins.length > 0 || state.habitStats?.totalCheckins === 0 || areMadeHere(state),
       }),
 
     createHabit(data: Parameters<ServerMembers['createHabit']>[0]) {
@@ -216,12 +226,24 @@ function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
 
 function statsOf({ habits, habitStats, checkins }: TaskOfflineState, includeArchived: boolean): HabitStats {
   const habitCount = habits.filter(({ archivedAt }) => includeArchived || !archivedAt).length
-  if (habitStats) return { ...habitStats, habitCount }
+  const checkinDays = new Set(checkins.map(({ checkinDate }) => checkinDate)).size
+  const results = checkins.flatMap(({ checkinDate, status }) => (checkinDate === dateKeyFromToday() ? status : []))
+  const currentStreak = results.length > 0 && !results.includes('failure') ? 1 : 0
+  if (habitStats) {
+    // The server hasn't counted what waits here, but whoever has checked in sees no zeros above it.
+    return {
+      ...habitStats,
+      totalCheckins: Math.max(habitStats.totalCheckins, checkins.length),
+      checkinDays: Math.max(habitStats.checkinDays, checkinDays),
+      currentStreak: Math.max(habitStats.currentStreak, currentStreak),
+      habitCount,
+    }
+  }
   const count = (status: string) => checkins.filter((checkin) => checkin.status === status).length
   return {
     totalCheckins: checkins.length,
-    checkinDays: new Set(checkins.map(({ checkinDate }) => checkinDate)).size,
-    currentStreak: 0,
+    checkinDays,
+    currentStreak,
     successCount: count('success'),
     partialCount: count('partial'),
     failureCount: count('failure'),

@@ -64,6 +64,7 @@ function createServer() {
         return { task, generatedTask: null }
       }),
     deleteTask: (id: string) => answer(() => ({ success: tasks.delete(id) })),
+    getHabits: () => answer(() => [{ id: 'run', title: 'Run', todayStatus: 'success' }]),
     createTaskReminder: (id: string, offset: number) => answer(() => reminders.push([id, offset])),
     bindPicture: () => answer(() => ({})),
   }
@@ -158,6 +159,14 @@ describe('without the server', () => {
     await page.flush()
     expect(titles()).toEqual([])
   })
+})
+
+it('tells no number of check-ins that this device has never read', async () => {
+  const { members } = openPage()
+  expect(await members.getHabits(true)).toHaveLength(1)
+  server.state.isDown = true
+  await expect(members.getHabitStats(true)).rejects.toThrow()
+  await expect(members.getHabitCheckinLog()).rejects.toThrow()
 })
 
 it('a lost answer and two windows make one task', async () => {

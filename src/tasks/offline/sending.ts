@@ -57,6 +57,8 @@ interface Read<T> {
   /** What the caller gets, from the copy. */
   show(state: TaskOfflineState, answer?: T): T
   hasCopy(state: TaskOfflineState): boolean
+  /** Whether the copy can tell it. Missing: it can, once there is one. */
+  isKnown?(state: TaskOfflineState): boolean
 }
 
 export type TaskSending = ReturnType<typeof createTaskSending>
@@ -185,7 +187,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     return local(state, id)
   }
 
-  async function read<T>({ ask, keep, show, hasCopy }: Read<T>): Promise<T> {
+  async function read<T>({ ask, keep, show, hasCopy, isKnown }: Read<T>): Promise<T> {
     const scope = scopeNow()
     // What is sent while the question is on its way may be missing in the answer.
     const asked = loadTaskOfflineState(scope)
@@ -205,7 +207,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
       return show(next, answer)
     } catch (error) {
       const state = loadTaskOfflineState(scope)
-      if (!hasCopy(state) && state.updatedAt === 0) throw error
+      if ((!hasCopy(state) && state.updatedAt === 0) || isKnown?.(state) === false) throw error
       return show(withWaiting(state, scope.workspace))
     }
   }

@@ -7,7 +7,7 @@ import { toDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { checkinStatusClass, percentOf } from '../planning/stats'
 import { monthDays, weekDays, yearMonths } from './figures'
-import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs } from './parts'
+import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs, unknown } from './parts'
 import { useDatePatterns } from './useDatePatterns'
 import '../texts'
 
@@ -43,11 +43,11 @@ function Overview({ habits, habitStats, byDay, now }: ViewProps) {
   return (
     <CardGrid>
       <StatCard icon={Repeat2} label={t('stats.habit.habitCount')} value={habits.length} />
-      <StatCard icon={Flame} label={t('stats.habit.currentStreak')} value={habitStats?.currentStreak ?? 0} />
+      <StatCard icon={Flame} label={t('stats.habit.currentStreak')} value={habitStats?.currentStreak ?? unknown} />
       <StatCard
         icon={CircleCheck}
         label={t('stats.habit.successRate')}
-        value={`${percentOf(kept, habitStats?.totalCheckins ?? 0)}%`}
+        value={habitStats ? `${percentOf(kept, habitStats.totalCheckins)}%` : unknown}
       />
       <StatCard
         icon={CalendarCheck}

@@ -12,15 +12,13 @@ import { percentOf } from '../planning/stats'
 import { titleText } from '../rows/titleParts'
 import { mergeEvents } from './figures'
 import { HabitFigures } from './HabitFigures'
-import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs } from './parts'
+import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs, unknown } from './parts'
 import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
 import '../texts'
 
 const maxEvents = 10_000
 const maxRecent = 80
-/** Only what has been read is called empty. */
-const unknown = '–'
 
 /** How tasks get done and habits are kept. */
 export function TaskStatsPage(props: TaskStatsPageProps) {

@@ -11,6 +11,8 @@ interface StatsTabsProps<T extends string> {
   onChange(value: NoInfer<T>): void
 }
 
+/** Only what has been read is called empty. */
+export const unknown = '–'
 const tones = { blue: 'text-accent', amber: 'text-warning', emerald: 'text-success', rose: 'text-danger' }
 
 interface StatCardProps {
