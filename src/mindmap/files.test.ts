@@ -2,6 +2,7 @@ import { unzipSync } from 'fflate'
 import { beforeAll, expect, it } from 'vitest'
 import { startI18n } from '@/i18n'
 import type { MindMapNode } from './document'
+import { countDescendants } from './editor/tree'
 import { mindMapToMarkdown } from './export/markdown'
 import { buildMindMapSvg } from './export/svg'
 import { buildXmind } from './export/xmind'
@@ -29,8 +30,11 @@ it('makes a tree of a diagram, and says what is none', () => {
   expect(outline(parseMermaidMindmap(text).root)).toEqual({ Central: [{ A: ['a1'] }, 'B'] })
   expect(() => parseMermaidMindmap('flowchart\nroot')).toThrow()
   expect(() => parseMarkdownMindmap('no heading')).toThrow()
-  const long = Array.from({ length: 100 }, (_, index) => `    ${index}`).join('\n')
-  expect(parseMermaidMindmap(`mindmap\n  root\n${long}`).root.children).toHaveLength(79)
+  const long = Array.from({ length: 150 }, (_, index) => `${' '.repeat(4 + (index % 9))}${index}`).join('\n')
+  const { root } = sanitizeMindMapTree(parseMermaidMindmap(`mindmap\n  root\n${long}`))
+  expect(countDescendants(root)).toBe(150)
+  const shapes = 'mindmap\n  Plants\n    a))Roots((\n    ::icon(fa fa-book)\n    )roots in water('
+  expect(outline(parseMermaidMindmap(shapes).root)).toEqual({ Plants: ['Roots', 'roots in water'] })
   const signs = 'mindmap\n  root(("Day: 1"))\n    ["9:00 (draft)"]\n    Plan (draft)\n    a[Text]'
   expect(outline(parseMermaidMindmap(signs).root)).toEqual({ 'Day: 1': ['9:00 (draft)', 'Plan (draft)', 'Text'] })
   expect(() => sanitizeMindMapTree({ root: node(' ') })).toThrow()

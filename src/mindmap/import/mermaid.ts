@@ -1,29 +1,29 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
-import { type ImportedNode, mindMapImportMaxDepth, mindMapImportMaxNodes, nodeCounter } from './sanitize'
+import { type ImportedNode, nodeCounter } from './sanitize'
 import '../texts'
 
-const shaped = /^[\w-]*(?:\(\((.*)\)\)|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
+const shaped = /^[\w-]*(?:\(\((.*)\)\)|\)\)(.*)\(\(|\)(.*)\(|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
+/** Icons, classes and comments: no text of the map. */
+const unshown = /^(?:::|%%)/
 
-/** A "mindmap" diagram: the indentation says what lies below what. */
+/** A "mindmap" diagram: the indentation says what lies below what. All that it shows is taken over. */
 export function parseMermaidMindmap(text: string): MindMapDocument {
   const lines = stripMermaidFence(text)
     .split('\n')
-    .filter((line) => line.trim())
+    .filter((line) => line.trim() && !unshown.test(line.trim()))
   if (!lines[0]?.trim().startsWith('mindmap')) throw new Error(t('mindMap.notMermaid'))
-  const rootAt = lines.findIndex((line) => line.trim().startsWith('root'))
-  if (rootAt === -1) throw new Error(t('mindMap.noRoot'))
-  const nodes = nodeCounter(mindMapImportMaxNodes)
-  const rootText = nameOf(lines[rootAt]?.trim() ?? '')
+  const [, first, ...others] = lines
+  if (!first) throw new Error(t('mindMap.noRoot'))
+  const nodes = nodeCounter()
+  const rootText = nameOf(first.trim())
   const root = nodes.make(rootText || t('mindMap.centralTopic'))
   const open: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
-  for (const line of lines.slice(rootAt + 1)) {
+  for (const line of others) {
     const indent = line.length - line.trimStart().length
     const name = nameOf(line.trim())
     if (!name) continue
     while (open.length > 1 && (open.at(-1)?.indent ?? 0) >= indent) open.pop()
-    if (open.length > mindMapImportMaxDepth) continue
-    if (nodes.isFull()) break
     const node = nodes.make(name)
     open.at(-1)?.node.children.push(node)
     open.push({ node, indent })
