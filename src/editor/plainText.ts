@@ -20,11 +20,15 @@ export function getCachedPlainText(fragment: Fragment): string {
 
 /**
  * Content that joins the text around it: its first block the one before the caret, its last the one behind. Tables stay
- * whole.
+ * whole, and so does code of several lines.
  */
-export function parseOpenSlice(schema: Schema, content: HTMLElement, options?: ParseOptions): Slice {
-  return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content, options).content, false)
+export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: ParseOptions): Slice {
+  const parsed = DOMParser.fromSchema(schema).parseSlice(html, options)
+  const { content, openStart, openEnd } = Slice.maxOpen(parsed.content, false)
+  return new Slice(content, isLongCode(content.firstChild) ? 0 : openStart, isLongCode(content.lastChild) ? 0 : openEnd)
 }
+
+const isLongCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
 
 /** One paragraph for each line. */
 export function paragraphsOf(schema: Schema, text: string): Node[] {

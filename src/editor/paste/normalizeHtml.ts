@@ -2,6 +2,7 @@ import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/a
 import { lacksSigns } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
+import { readCopiedCode } from './copiedCode'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
 import { readReaderPage } from './readerPages'
 import { findSingleCell } from './singleCell'
@@ -25,6 +26,7 @@ const meantStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
   ['font-style', /^normal$/],
   ['text-align', /^start$/],
+  ['white-space', /^(?:normal|nowrap)$/],
 ]
 
 /** HTML of other programs in the shape that notes have. Not sanitised: that comes after. */
@@ -32,6 +34,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
     const page = parseInertHtml(html)
+    readCopiedCode(page)
     readReaderPage(page)
     const root = adaptForeignHtml(page)
     if (isWordSource) buildWordLists(root)
@@ -43,6 +46,8 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     for (const child of [...root.children]) {
       if (child.localName !== 'div' || child.matches(noteBlocks) || child.querySelector(blocks)) continue
       const paragraph = root.ownerDocument.createElement('p')
+      const { whiteSpace } = (child as HTMLElement).style
+      if (whiteSpace) paragraph.style.whiteSpace = whiteSpace
       paragraph.append(...child.childNodes)
       child.replaceWith(paragraph)
     }

@@ -33,6 +33,12 @@ export function looksLikeCode(text: string): boolean {
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
+/** Sentences, and nothing that only code has. */
+export function readsAsProse(text: string): boolean {
+  const hasSigns = text.split('\n').some((line) => codeSigns.some((sign) => sign.test(line)))
+  return !hasSigns && /(?:\p{L}+[ ,]+){3}\p{L}|[\u4e00-\u9fff]{4}/u.test(text)
+}
+
 export function looksLikeMarkdown(text: string): boolean {
   if (linkOrImage.test(text)) return true
   let points = 0

@@ -1,0 +1,88 @@
+import { readsAsProse } from './textKinds'
+
+/*
+ * Code on web pages and in desktop programs is often no code for HTML, only lines in a font of equal letters where every
+ * blank counts.
+ */
+
+const sameWidth = /mono|courier|consolas|menlo|monaco|source code|fira code/i
+/** These say by themselves what they hold, or have lines of their own. */
+const known = 'pre, code, table'
+
+/** Changes the body. */
+export function readCopiedCode(body: HTMLElement): void {
+  for (const first of body.querySelectorAll<HTMLElement>('div[style*="white-space"]')) {
+    if (!isCodeLine(first) || !body.contains(first) || first.closest(known)) continue
+    const lines = [first, ...linesBehind(first)]
+    const text = textOfLines(lines)
+    const isCode = text.includes('\n') && !readsAsProse(text)
+    first.before(...(isCode ? [codeBlock(first, text)] : plainLines(first, text)))
+    for (const line of lines) line.remove()
+  }
+  for (const element of body.querySelectorAll<HTMLElement>('[style*="white-space"]')) keepLineBreaks(element)
+}
+
+function isCodeLine(element: HTMLElement): boolean {
+  if (element.localName !== 'div' || element.style.whiteSpace !== 'pre') return false
+  return sameWidth.test(element.closest<HTMLElement>('[style*="font-family"]')?.style.fontFamily ?? '')
+}
+
+/** Browsers copy each line as a block of its own when nothing is around them. Blank lines may be bare line breaks. */
+function linesBehind(first: HTMLElement): ChildNode[] {
+  const lines: ChildNode[] = []
+  let blanks: ChildNode[] = []
+  for (let next = first.nextSibling; next; next = next.nextSibling) {
+    if (next.nodeName === 'BR' || (next.nodeType === 3 && !next.nodeValue?.trim())) blanks.push(next)
+    else if (next.nodeType === 1 && isCodeLine(next as HTMLElement)) {
+      lines.push(...blanks, next)
+      blanks = []
+    } else break
+  }
+  return lines
+}
+
+function textOfLines(nodes: readonly Node[]): string {
+  let text = ''
+  const endLine = () => {
+    if (text && !text.endsWith('\n')) text += '\n'
+  }
+  function read(node: Node): void {
+    const isBlock = /^(?:DIV|P)$/.test(node.nodeName)
+    if (isBlock) endLine()
+    if (node.nodeName === 'BR') text += '\n'
+    else if (node.nodeType === 3) text += node.nodeValue ?? ''
+    else node.childNodes.forEach(read)
+    if (isBlock) endLine()
+  }
+  // What stands between the blocks of the page is no text.
+  for (const node of nodes) if (node.nodeType !== 3) read(node)
+  return text.replace(/\u00a0/g, ' ').replace(/\n$/, '')
+}
+
+function codeBlock({ ownerDocument }: Element, text: string): Element {
+  const block = ownerDocument.createElement('pre')
+  const code = ownerDocument.createElement('code')
+  code.textContent = text
+  block.append(code)
+  return block
+}
+
+/** A word or a letter from there has no colours of its own. */
+function plainLines({ ownerDocument }: Element, text: string): Element[] {
+  return text.split('\n').map((line) => {
+    const paragraph = ownerDocument.createElement('p')
+    paragraph.textContent = line
+    return paragraph
+  })
+}
+
+function keepLineBreaks(element: HTMLElement): void {
+  if (!/^(?:pre|break-spaces)/.test(element.style.whiteSpace) || element.closest(known)) return
+  for (const text of [...element.childNodes]) {
+    const lines = text.nodeType === 3 && text.nodeValue?.trim() ? text.nodeValue.split('\n') : []
+    if (lines.length < 2) continue
+    text.replaceWith(
+      ...lines.flatMap((line, index) => (index > 0 ? [element.ownerDocument.createElement('br'), line] : [line])),
+    )
+  }
+}
