@@ -44,7 +44,8 @@ const at = '/user-preferences/task-metadata'
 export const taskLabelRoutes = {
   taskMetadata: {
     read: () => getJson<TaskMetadata>(withQuery(at, alwaysWorkspaceQuery())),
-    createLabel: (label: LabelForm) => sendJson('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
+    createLabel: (label: LabelForm) =>
+      sendJson<{ label: TaskLabel }>('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
     updateLabel: (id: string, label: LabelForm, base: Base<LabelForm>) =>
       sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),

@@ -13,6 +13,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { isDone } from '../model/tree'
+import { useMakeInList } from '../panels/useMakeInList'
 import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
@@ -34,6 +35,10 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const [edited, setEdited] = useState<string | null>(null)
   const newName = useRef<HTMLInputElement>(null)
   const { labels } = store.metadata
+  const make = useMakeInList(labels, api.taskMetadata.createLabel, async (made, words) => {
+    await api.taskMetadata.updateLabel(made.label.id, words, {})
+    return made
+  })
   useEffect(() => {
     if (!edited || labels.some(({ id }) => id === edited)) return
     setEdited(null)
@@ -60,7 +65,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       <LabelForm
         field={newName}
         action={t('tasks.smart.create')}
-        onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
+        onSave={(label) => store.attempt(() => make(label))}
       />
       <ul className="mt-4 divide-y divide-line">
         {labels.map((label) =>
@@ -113,6 +118,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const [name, setName] = useState(opened.name)
   const [color, setColor] = useState(opened.color)
   const isSaving = useRef(false)
+  const [isBusy, setBusy] = useState(false)
   const own = useRef<HTMLInputElement>(null)
   // Whoever presses the pencil wants to write.
   const isOld = label !== undefined
@@ -124,8 +130,11 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     // A second Enter makes no second label.
     if (!name.trim() || isSaving.current) return
     isSaving.current = true
-    if ((await onSave({ name, color }, opened)) && !label) setName('')
+    setBusy(true)
+    // What is typed meanwhile is the next one's name.
+    if ((await onSave({ name, color }, opened)) && !label) setName((now) => (now === name ? '' : now))
     isSaving.current = false
+    setBusy(false)
   }
   return (
     <div className="space-y-3">
@@ -143,7 +152,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
             {t('common.cancel')}
           </Button>
         )}
-        <Button disabled={!name.trim()} onClick={save}>
+        <Button disabled={!name.trim()} busy={isBusy} onClick={save}>
           {action}
         </Button>
       </div>

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
-import { makeOnce } from '@/api/makeOnce'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import { useMakeInList } from '../panels/useMakeInList'
 import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
@@ -89,18 +89,15 @@ export function useTaskProjects() {
 }
 
 /** For a form that makes a project: whether it is there now. */
-export function useNewProject({ createProject }: Pick<TaskProjects, 'createProject'>) {
-  const [make] = useState(() =>
-    makeOnce(
-      (name: string) => api.createTaskProject({ name }),
-      ({ id }, name) => api.updateTaskProject(id, { name }, {}),
-    ),
+export function useNewProject({ projects, createProject }: Pick<TaskProjects, 'projects' | 'createProject'>) {
+  const make = useMakeInList(projects, api.createTaskProject, ({ id }: TaskProject, words) =>
+    api.updateTaskProject(id, words, {}),
   )
   const [isBusy, setBusy] = useState(false)
   const create = async (name: string): Promise<boolean> => {
     if (isBusy || !name.trim()) return false
     setBusy(true)
-    const isMade = await createProject(() => make(name.trim()))
+    const isMade = await createProject(() => make({ name: name.trim() }))
     setBusy(false)
     return isMade
   }
