@@ -190,6 +190,19 @@ describe('a late insertion', () => {
     expect(first?.attrs.src).toBe('1')
   })
 
+  it('stays before what is typed there meanwhile, and keeps its order with others', () => {
+    const { editor, session } = openEditor(doc(p('Photos:')))
+    editor.commands.focus('end')
+    const [first, second, third] = [session.anchors.take(), session.anchors.take(), session.anchors.take()]
+    editor.commands.splitBlock()
+    type(editor, 'Tuesday')
+    for (const [anchor, src] of [[second, '2'] as const, [third, '3'] as const, [first, '1'] as const]) {
+      session.anchors.insert(anchor, editor.schema.nodeFromJSON(image(src)))
+    }
+    expect(outline(editor)).toBe('paragraph("Photos:", image, image, image), paragraph("Tuesday")')
+    expect(editor.state.doc.firstChild?.children.map(({ attrs }) => attrs.src)).toEqual([undefined, '1', '2', '3'])
+  })
+
   it('takes the caret along when the writer waited, and is refused once released', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     select(editor, 'a')

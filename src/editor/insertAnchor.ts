@@ -98,10 +98,19 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
     map(transactions) {
       for (const transaction of transactions) {
         if (!transaction.docChanged) continue
+        const placed = placing?.transaction === transaction ? placing : null
+        let isLater = false
         for (const anchor of anchors) {
-          if (placing?.transaction === transaction && placing.anchor === anchor) {
-            anchor.from = placing.end
-            anchor.to = placing.end
+          if (placed?.anchor === anchor) {
+            anchor.from = placed.end
+            anchor.to = placed.end
+            isLater = true
+            continue
+          }
+          if (anchor.from === anchor.to) {
+            // What is typed meanwhile goes behind the place, and what belongs to the same one keeps its order.
+            anchor.from = transaction.mapping.map(anchor.from, isLater ? 1 : -1)
+            anchor.to = anchor.from
             continue
           }
           // What was typed at either edge isn't part of the range, and outlives its replacement.
