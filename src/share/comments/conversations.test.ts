@@ -158,18 +158,27 @@ it('a draft that a closed window has left is taken up where somebody looks at th
 
 it('becomes a note of its writer’s own once its note is closed to them, and waits as long as nobody knows', async () => {
   const closed = Object.assign(new Error('Gone'), { status: 404 })
-  vi.spyOn(api, 'getNoteComments').mockImplementation(async (id) => {
-    if (id === 'open') return []
+  vi.spyOn(api, 'getNoteSlim').mockImplementation(async (id) => {
+    if (id === 'open') return {} as Note
+    if (id === 'read only') return { permission: 'read' } as Note
     throw id === 'closed' ? closed : new TypeError('Failed to fetch')
   })
   const make = vi.spyOn(api, 'createNoteConfirmed').mockResolvedValue({} as Note)
   const conversations = createConversations()
-  for (const id of ['open', 'closed', 'silent']) conversations.write(id, { text: `For ${id}`, noteTitle: 'Beds' })
+  const ids = ['open', 'closed', 'silent', 'read only']
+  for (const id of ids) conversations.write(id, { text: `For ${id}`, noteTitle: 'Beds' })
   const { id } = conversations.get('closed').draft
+  make.mockImplementationOnce(async () => {
+    conversations.write('closed', { text: 'For closed doors' })
+    return {} as Note
+  })
   await keepAsNotes()
   await keepAsNotes()
   expect(make.mock.calls).toMatchObject([
     [{ id, title: 'Comment on “Beds”', content: 'For closed', workspaceId: null }],
+    [{ content: 'For read only' }],
+    [{ content: 'doors' }],
   ])
+  expect(conversations.get('closed').draft.text).toBe('')
   expect(commentDrafts.list().map((draft) => draft.id)).toEqual(['open', 'silent'])
 })

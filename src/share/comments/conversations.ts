@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
+import { createListeners } from '@/lib/listeners'
 import { createValue, type Value } from '@/lib/value'
 import { openShelf, pageId } from '@/offline'
 import { nothingToSay, type UnsentComment, withoutFound, withoutSaid, withWords } from '../unsentComment'
@@ -42,6 +43,9 @@ export const isKnown = ({ comments, state }: Conversation) => state === 'known' 
 
 export const commentDrafts = openShelf<CommentDraft>('comments')
 
+/** Told with the id of a note whose draft lies elsewhere now. */
+export const draftsLeft = createListeners<[noteId: string]>()
+
 /**
  * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
  * stay with the note that they are meant for. Requests fail with their error.
@@ -49,6 +53,8 @@ export const commentDrafts = openShelf<CommentDraft>('comments')
 export function createConversations() {
   const all: Value<ReadonlyMap<string, Conversation>> = createValue(readDrafts())
   const asks = new Map<string, ReturnType<typeof latest>>()
+
+  draftsLeft.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
 

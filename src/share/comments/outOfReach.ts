@@ -4,21 +4,29 @@ import { codeOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { inOneWindow, isOtherPageOpen, isOutOfReach, pageId } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { type CommentDraft, commentDrafts } from './conversations'
+import { withoutFound } from '../unsentComment'
+import { canCommentOnNote } from './anchor'
+import { type CommentDraft, commentDrafts, draftsLeft } from './conversations'
 import './texts'
 
-/** Comments whose notes can't be read any more become notes in their writer's own space. */
+/** Comments whose notes take none of their writer any more become notes in that writer's own space. */
 export const keepAsNotes = (): Promise<void> =>
   inOneWindow('sorna-comments', async () => {
     const drafts = commentDrafts.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
     for (const draft of drafts) {
       if (!draft.words.text.trim() || !(await isClosed(draft.id))) continue
       await makeNote(draft.words)
-      commentDrafts.drop(draft.id, draft)
+      // Somebody may have typed on meanwhile.
+      const words = commentDrafts.read(draft.id)
+      const rest = draft.page === pageId && words ? withoutFound(words, draft.words.text.trim()) : null
+      if (rest?.id) commentDrafts.keep(draft.id, rest)
+      else commentDrafts.drop(draft.id, draft)
+      draftsLeft.tell(draft.id)
     }
   })
 
-const isClosed = (noteId: string): Promise<boolean> => api.getNoteComments(noteId).then(() => false, isOutOfReach)
+const isClosed = (noteId: string): Promise<boolean> =>
+  api.getNoteSlim(noteId).then((note) => !canCommentOnNote(note), isOutOfReach)
 
 async function makeNote({ id, text, anchor, noteTitle }: CommentDraft): Promise<void> {
   const quote = anchor ? anchor.quote.replace(/^/gm, '> ') : ''
@@ -31,6 +39,11 @@ async function makeNote({ id, text, anchor, noteTitle }: CommentDraft): Promise<
     // An earlier try has made it.
     if (codeOf(error) !== 'NOTE_ID_CONFLICT') throw error
   }
-  toast.info(t('comments.keptAsNote', { title }), 8000)
+  const run = () => {
+    // On a phone, the panel covers the note.
+    announce('sorna:inline-comments:close')
+    announce('sorna:open-note', { noteId: id })
+  }
+  toast.info(t('comments.keptAsNote', { title }), 0, { label: t('offline.conflict.openCopy'), run })
   announce('sorna:notes-changed')
 }

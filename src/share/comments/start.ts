@@ -1,8 +1,11 @@
+import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
 import { openShelf, whenWordsMayLeave } from '@/offline'
 
 const load = onceLoaded(() => import('./outOfReach'))
+/** An open note closes first, and with it the field in which somebody may still be typing. */
+const closingDelay = 2000
 
 /** A comment that was never sent waits beside its note, which may be closed to its writer by now. */
 export function startComments(): void {
@@ -11,4 +14,10 @@ export function startComments(): void {
   }
   whenWordsMayLeave(look)
   on('sorna:workspace-changed', look)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  realtimeClient.on('notes:imported', ({ reason }) => {
+    if (reason !== 'rights-changed') return
+    clearTimeout(timer)
+    timer = setTimeout(look, closingDelay)
+  })
 }

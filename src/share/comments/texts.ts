@@ -47,7 +47,7 @@ const zhCN = {
     resolveFailed: '更新状态失败',
     keptTitle: '对“{{title}}”的评论',
     keptUntitled: '未发送的评论',
-    keptAsNote: '你已无法查看原笔记。未发送的评论已保存到你的个人空间：“{{title}}”。',
+    keptAsNote: '你已无法在原笔记中评论。未发送的评论已保存到你的个人空间：“{{title}}”。',
   },
 }
 
@@ -101,7 +101,7 @@ const en = {
     keptTitle: 'Comment on “{{title}}”',
     keptUntitled: 'Unsent comment',
     keptAsNote:
-      'You can no longer read the note that your unsent comment was for. It is kept in your personal space, as “{{title}}”.',
+      'You can no longer comment on that note. What you had written is kept in your personal space, as “{{title}}”.',
   },
 }
 
