@@ -153,7 +153,16 @@ function leaveLostNote(session: NoteSession): void {
   if (noteId === getState().editorSplit?.noteId) actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
+  leaveUnknownFolder(store)
   toast.info(t('noteList.noteClosed'), untilRead)
+}
+
+/** A note may have been shared without its folder, whose list has nothing else to show. */
+function leaveUnknownFolder({ actions, getState }: StoreAccess): void {
+  const { viewMode, selectedNotebookId, notebooks, sharedNotebooks } = getState()
+  if (viewMode !== 'notebook' || [...notebooks, ...sharedNotebooks].some(({ id }) => id === selectedNotebookId)) return
+  actions.setSelectedNotebook(null)
+  actions.setViewMode('all')
 }
 
 /** The server tells of each version once: whoever could not read it then has to ask. */
