@@ -186,7 +186,7 @@ function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date 
   return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
 }
 
-function monthOf(name = ''): number {
+export function monthOf(name = ''): number {
   return (
     ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
       name.slice(0, 3).toLowerCase(),

@@ -16,7 +16,7 @@ import {
   remindMe,
   times,
 } from './matchers'
-import { hasUnreadDay, isExcepted, namesThing, opensSpan } from './mentions'
+import { hasUnreadDay, isExcepted, isPartOfRule, namesThing, opensSpan } from './mentions'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
@@ -60,6 +60,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const read = [date?.range, repeat?.range, later?.range].filter((range) => range !== undefined)
   if ([...read, ...(time ? [time.range] : [])].some((range) => isExcepted(context, range))) return asTyped
   if (date && opensSpan(context, date.range)) return asTyped
+  if ([date, time].some((part) => part && isPartOfRule(context, part.range, repeat?.range))) return asTyped
   if (isUnderstood && hasUnreadDay(context, read)) return asTyped
 
   const consumed: TextRange[] = []

@@ -13,7 +13,7 @@ const holidays = new RegExp(
   [
     '元旦|除夕|春节|元宵|清明|端午|七夕|中秋|重阳|冬至|腊八|国庆|劳动节|圣诞|平安夜|情人节|christmas|easter|halloween|new year',
     '生日|[寒暑]假|假期|五一(?!路)|六一(?!路)|双十[一二]|立[春夏秋冬]|[当那]天|同一天|(?<![超度])过[一两三四五六七八九十几\\d]{1,2}个?(?:天|周|星期|礼拜|月|年)|[上中下]旬|月中|周中|季度(?:末|(?=\\s))|假[之以]?前|次日',
-    '\\b(?!(?:mon|tues|wednes|thurs|fri|satur|sun|to|yester)days?\\b)[a-z]*days?\\b|thanksgiving|whitsun|fortnight|biweekly|midweek|sometime\\b',
+    '\\b(?!(?:mon|tues|wednes|thurs|fri|satur|sun|to|yester)days?\\b)[a-z]*days?\\b|thanksgiving|whitsun|fortnight\\b|midweek|sometime\\b',
     '\\bin (?:spring|summer|autumn|winter|20\\d\\d)\\b|\\b(?:month|quarter|year)[ -]end\\b|\\bq[1-4]\\b',
     '\\bcouple of (?:days|weeks|months)\\b',
   ].join('|'),
@@ -43,7 +43,9 @@ const days = new RegExp(
     '\\b(?:today|tonight|tomorrow|tmrw?)\\b',
     '\\b(?:in\\s+)?(?:an?|one|two|three|few|\\d{1,3})\\s+(?:days?|weeks?|months?|years?)(?:\\s+(?:from|later)\\b|(?<=\\bin\\s.{1,20}))',
     '\\b(?:every|each)\\s+(?:other|second|day|week|month|year|quarter|morning|evening|night)',
-    '\\b(?:daily|weekly|monthly|quarterly|yearly|annually)(?=\\s*$|[,.;]|\\s+(?:at\\s+)?\\d)',
+    '\\b(?:every|each)\\s+(?:(?:two|three|four|five|six|few)\\s+(?:day|week|month|year)|\\d+\\s+year)s',
+    '隔[一两]?个?(?:周|星期|礼拜|月|年)(?=\\s|$)',
+    '\\b(?:daily|(?:bi-?)?weekly|fortnightly|(?:bi-?)?monthly|quarterly|yearly|annually)(?=\\s*$|[,.;]|\\s+(?:at\\s+)?\\d)',
     holidays.source,
   ].join('|'),
   'gi',
@@ -99,6 +101,21 @@ export function isExcepted({ text }: Context, { start, end }: TextRange): boolea
 /** "After Friday" and "from tomorrow on" name no day on which something is due. */
 export const opensSpan = ({ text }: Context, { start }: TextRange) =>
   /\b(?:after|from|since)\s+$/i.test(text.slice(Math.max(0, start - 8), start))
+
+const rule = new RegExp(
+  [
+    '\\b(?:every|each|daily|(?:bi-?)?weekly|fortnightly|(?:bi-?)?monthly|quarterly|yearly|annually)(?:\\s+the)?\\s+$',
+    '(?:[单双]周|隔[一两]?个?(?:周|星期|礼拜|月|年)|每个?(?:周|星期|月|年)|[农阴]历)的?\\s*$',
+  ].join('|'),
+  'i',
+)
+
+/** "Biweekly on Friday", "双周周三", "农历3月5日": the day alone would be another one, and its rule half a title. */
+export function isPartOfRule({ text }: Context, { start }: TextRange, read?: TextRange): boolean {
+  const from = Math.max(0, start - 24)
+  const found = rule.exec(text.slice(from, start))
+  return !!found && !(read && overlaps(read, { start: from + found.index, end: start }))
+}
 
 /** "下周的计划", "tomorrow's slides". */
 const belongs = new RegExp(`['’]s\\b|(?:的|计划|安排|工作)(?!\\s*(?:\\d|${periods}))`, 'y')

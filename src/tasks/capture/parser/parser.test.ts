@@ -244,7 +244,7 @@ it.each([
   ['1.5小时后 开会', '开会 | 2025-06-11T12:00 | 0 | '],
   alone('1.2天后 开会'),
   ['Late lunch with May tomorrow', 'Late lunch with May | 2025-06-12 |  | '],
-  alone('yearly May 5 9am party'),
+  ['yearly May 5 9am party', 'party | 2026-05-05T09:00 |  | yearly 1'],
   alone('a week on Monday 9am'),
   alone('day before Friday 3pm'),
   alone('a fortnight today 3pm'),
@@ -272,6 +272,36 @@ it.each([
   ["Pay yesterday's bill tomorrow", "Pay yesterday's bill | 2025-06-12 |  | "],
   ['Call Fri 10pm', 'Call | 2025-06-13T22:00 |  | '],
   ['Dec 28 20:30 dinner', 'dinner | 2025-12-28T20:30 |  | '],
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
+/** The repetition, or the line as it was typed: half of one is a single day with a torn title. */
+it.each([
+  ['weekly on wednesday team lunch', 'team lunch | 2025-06-11 |  | weekly 1'],
+  ['yoga weekly on tue and thu', 'yoga | 2025-06-12 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[2,4]}'],
+  ['yearly on 5 march birthday Tom', 'birthday Tom | 2026-03-05 |  | yearly 1'],
+  ['every 1 january call Max', 'call Max | 2026-01-01 |  | yearly 1'],
+  ['every January 1st call Max', 'call Max | 2026-01-01 |  | yearly 1'],
+  ['隔周周一 例会', '例会 | 2025-06-16 |  | weekly 2'],
+  ['每周的周三 打球', '打球 | 2025-06-11 |  | weekly 1'],
+  ['weekly report on wednesday', 'weekly report | 2025-06-11 |  | '],
+  ['明天交双周报', '交双周报 | 2025-06-12 |  | '],
+  alone('birthday Tom 5 march yearly'),
+  alone('every 5 march 2027 call'),
+  alone('every 5 march or 6 april call'),
+  alone('one in every 5 may fail'),
+  alone('monthly on 15 march pay'),
+  alone('biweekly on friday golf'),
+  alone('friday golf biweekly'),
+  alone('golf every two weeks on friday'),
+  alone('every 2 years on 5 march'),
+  alone('every 9am call'),
+  alone('隔周 周三 打球'),
+  alone('每周三 隔周 打球'),
+  alone('双周周三 例会'),
+  alone('隔年3月5日 体检'),
+  alone('农历3月5日 生日'),
 ])('%s', (text, result) => {
   expect(parse(text)).toBe(result)
 })

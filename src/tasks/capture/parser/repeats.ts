@@ -6,6 +6,8 @@ import {
   chineseWeekday,
   isAhead,
   lengthOfMonth,
+  monthNames,
+  monthOf,
   nextMonthAndDay,
   startOfDay,
   thisWeekday,
@@ -40,6 +42,10 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
 function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
+
+const ordinal = '(\\d{1,2})(?:st|nd|rd|th)?'
+/** A day of the year with nothing behind it that would make it another one, or several. */
+const dayEnding = /(?=$|[\s,，。.;；:：])(?!,?\s*(?:\d{4}(?!\d)|(?:to|until|till|through|or|and)\b|[-–—~&/]))/iy
 
 const sign = '[一二三四五六日天]'
 const nextSign = `(?:(?:\\s*[、,，和及/])?\\s*每?个?(?:周|星期)|[、,，和及/])?${sign}`
@@ -79,6 +85,20 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
+    pattern: new RegExp(
+      `\\b(?:(yearly|annually|every\\s+year)(?:\\s+on)?|every)\\s+(?:the\\s+)?(?:${ordinal}\\s+(${monthNames})|(${monthNames})\\s+${ordinal})(?!\\w)`,
+      'gi',
+    ),
+    priority: 3,
+    after: dayEnding,
+    read([, rule, first, monthBehind, monthBefore, last], context) {
+      // One in every 5 may be late.
+      if (!rule && monthBehind === 'may') return undefined
+      const month = monthOf(monthBehind ?? monthBefore)
+      return every('yearly', 1, nextMonthAndDay(month, Number(first ?? last), context))
+    },
+  },
+  {
     pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
     after: boundaryOrTime,
@@ -105,7 +125,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => everyN('daily', '1', context),
   },
   {
-    pattern: new RegExp(`每个?(?:周|星期)(${sign}(?:${nextSign})+)`, 'g'),
+    pattern: new RegExp(`每个?(?:周|星期)(?:的(?:周|星期))?(${sign}(?:${nextSign})+)`, 'g'),
     priority: 9,
     after: boundaryOrClock,
     read: ([, signs = ''], context) =>
@@ -115,7 +135,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
       ),
   },
   {
-    pattern: new RegExp(`\\bevery\\s+((?:${weekdayNames})(?:${nextName})*)`, 'gi'),
+    pattern: new RegExp(`\\b(?:every|(?:weekly|every\\s+week)\\s+on)\\s+((?:${weekdayNames})(?:${nextName})*)`, 'gi'),
     priority: 9,
     after: englishEnding,
     read: ([, names = ''], context) =>
@@ -125,10 +145,16 @@ export const repeatRules: readonly RepeatMatcher[] = [
       ),
   },
   {
-    pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
+    pattern: /每个?(?:周|星期)(?:的(?:周|星期))?([一二三四五六日天])/g,
     priority: 10,
     after: boundaryOrTime,
     read: ([, sign = ''], context) => everyWeekday([chineseWeekday(sign)], context),
+  },
+  {
+    pattern: /(?<!每)隔周(?:周|星期)([一二三四五六日天])/g,
+    priority: 10,
+    after: boundaryOrTime,
+    read: ([, sign = ''], context) => every('weekly', 2, thisWeekday(chineseWeekday(sign), context)),
   },
   {
     pattern: /每周(?!末)/g,
