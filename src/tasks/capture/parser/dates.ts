@@ -89,6 +89,18 @@ function isBesideTime({ text, time }: Context, { start, end }: TextRange): boole
   return /^[\s,，]*(?:on\s+)?$/i.test(between)
 }
 
+const afterDay = '(?:at|with|w/|about|for|to|from|in|and|or|re|please|night|morning|afternoon|evening|noon|week|the)\\b'
+const beginsName = new RegExp(`^\\s+(?!${afterDay})\\p{L}`, 'u')
+
+/** "Buy Mon Chéri" and "install Fri app": in the middle of words, a short weekday is part of a name. */
+export function isName(context: Context, range: TextRange): boolean {
+  return (
+    /^(?:Mon|Tue|Thu|Fri)$/.test(context.text.slice(range.start, range.end)) &&
+    /[\p{L}\d]\s+$/u.test(before(context, range)) &&
+    beginsName.test(behind(context, range))
+  )
+}
+
 export const dates: readonly Matcher<Day>[] = [
   {
     pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(\d{1,2})月(\d{1,2})[日号](?:[之以]前|前(?![台面门厅排锋后]))?/g,
@@ -156,6 +168,7 @@ export const dates: readonly Matcher<Day>[] = [
       if (isWord && !/^\s+(?:at\s+)?\d/i.test(behind(context, range))) return undefined
       if (isRange(context, range) || /\b(?:every|last|each)\s+$/i.test(before(context, range))) return undefined
       if (/^\s+the\s+\d/i.test(behind(context, range))) return undefined
+      if (isName(context, range)) return undefined
       return { date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context) }
     },
   },

@@ -1,4 +1,4 @@
-import { monthNames, weekdayNames } from './dates'
+import { isName, monthNames, weekdayNames } from './dates'
 import { type Context, periods } from './matchers'
 import { overlaps, type TextRange } from './ranges'
 
@@ -138,7 +138,7 @@ export function hasUnreadDay(context: Context, read: readonly TextRange[]): bool
     const range = { start: index, end: index + word.length }
     if (known.some((one) => overlaps(one, range))) continue
     belongs.lastIndex = range.end
-    const isThing = holidays.test(word) || belongs.test(text) || namesThing(context, range)
+    const isThing = holidays.test(word) || belongs.test(text) || namesThing(context, range) || isName(context, range)
     if (!isSet || !isThing) return true
   }
   return false

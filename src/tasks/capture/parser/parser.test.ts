@@ -306,6 +306,18 @@ it.each([
   expect(parse(text)).toBe(result)
 })
 
+it.each([
+  alone('Call Mon Chéri bakery'),
+  alone('Install Fri app'),
+  alone('Watch Fri Night Lights'),
+  ['Install Fri app tomorrow', 'Install Fri app | 2025-06-12 |  | '],
+  ['Lunch Fri with Ann', 'Lunch with Ann | 2025-06-13 |  | '],
+  ['Gym Mon 3pm', 'Gym | 2025-06-16T15:00 |  | '],
+  ['Mon call the bakery', 'call the bakery | 2025-06-16 |  | '],
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
 it('marks what it has understood, and takes no time over odd lines', () => {
   const text = '和设计组 明天下午3点'
   const segments = splitRecognizedSegments(text, parseQuickCapture(text, now).recognizedRanges)
