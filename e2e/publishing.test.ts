@@ -46,6 +46,15 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   const saved = async () => JSON.stringify(await world.request(`/notes?notebookId=${folder.id}`))
   await expect.poll(saved, { timeout: 15_000 }).toContain('and pots')
   expect(await guest.getByText(/House|Rent/).count()).toBe(0)
+  // There, the drawer has put the tree away.
+  const phoneAccount = { username: 'moe', password: 'secret-password' }
+  await create('/auth/register', phoneAccount)
+  const size = { width: 390, height: 844 }
+  const phone = await world.open({ signedIn: false, path: new URL(link).pathname, viewport: size, isMobile: true })
+  await phone.getByRole('button', { name: 'Sign in' }).click()
+  await signIn(phone, phoneAccount)
+  await phone.getByRole('button', { name: 'Join the folder' }).click()
+  await phone.getByRole('heading', { name: 'Garden' }).waitFor()
 
   await owner.getByRole('button', { name: 'Close', exact: true }).last().click()
   await owner
@@ -55,6 +64,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
     .click()
   await owner.getByRole('button', { name: 'Turn on the invitation' }).waitFor()
   await guest.getByRole('treeitem', { name: 'Garden' }).waitFor({ state: 'detached' })
+  await phone.getByRole('heading', { name: 'All Notes' }).waitFor()
   await guest.goto(link)
   await guest.getByText('This link is not available').waitFor()
 })

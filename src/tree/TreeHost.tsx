@@ -8,7 +8,6 @@ import { groupTreeChildren, type KnowledgeTreeNode, type NewPlaces } from './mod
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import type { TreeRowHandlers } from './TreeRow'
 import type { TreeState } from './treeStore'
-import { useSharedNotebooks } from './useSharedNotebooks'
 import { type TreeActions, useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
 import type { NewNodeEntry } from './withoutServer'
@@ -80,7 +79,6 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
     }
   }, [actions, openMenuAt, openCreateMenuAt])
 
-  useSharedNotebooks(tree)
   const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
   const find = (id: string | null) => visible.find((node) => node.id === id)
   return (

@@ -1,7 +1,20 @@
 import { useEffect } from 'react'
-import { type SharedNotebook, useAppActions, useAppSnapshot } from '@/shell/store'
+import { type SharedNotebook, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import type { KnowledgeTreeNode } from './model'
 import type { TreeState } from './treeStore'
+import { useTreeNodes } from './useTreeNodes'
+
+/**
+ * The tree may be folded, or put away with the phone's drawer. Whoever stands in somebody else's folder hears all the
+ * same when they have lost it.
+ */
+export function SharedNotebookWatch(): null {
+  const isInside = useAppValue(({ sharedNotebooks, selectedNotebookId }) =>
+    sharedNotebooks.some(({ id }) => id === selectedNotebookId),
+  )
+  useSharedNotebooks(useTreeNodes(isInside))
+  return null
+}
 
 /** Tells the rest of the page which folders others shared: only the tree knows their names. */
 export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {

@@ -23,8 +23,22 @@ export function useTreeNodes(isActive: boolean): TreeState {
   // Before the first drawing, which must not show what belongs to another space.
   useState(treeStore.enterSpace)
   const state = useValue(treeStore)
-  useEffect(() => (isActive ? followTree() : undefined), [isActive])
+  useEffect(() => (isActive ? joinFollowers() : undefined), [isActive])
   return state
+}
+
+let followers = 0
+let stopFollowing = () => {}
+
+/** What happens is followed once, however many look. */
+function joinFollowers(): () => void {
+  followers += 1
+  if (followers === 1) stopFollowing = followTree()
+  else void treeStore.reload()
+  return () => {
+    followers -= 1
+    if (followers === 0) stopFollowing()
+  }
 }
 
 export function useUnlockedFolderIds(): ReadonlySet<string> {

@@ -26,6 +26,7 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { TagColorPicker } from '@/tree/TagList'
+import { SharedNotebookWatch } from '@/tree/useSharedNotebooks'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
@@ -80,6 +81,7 @@ export const companions: readonly ComponentType[] = [
   OfflineIndicator,
   VersionWatch,
   NewNotes,
+  SharedNotebookWatch,
   ShownAtStart,
   RequestedNotes,
   InPhoneApp,
