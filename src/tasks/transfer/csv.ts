@@ -92,6 +92,21 @@ function separatorOf(text: string): string {
 /** 31.1.2027 or 1/31/2027, perhaps with a time. */
 const sheetDate = /^(\d{1,2})([./])(\d{1,2})\2(\d{4})(?=\s|$)/
 
+/** 2027年1月31日, 2027.1.31 */
+const yearFirst = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})日?(?!\d)/
+/** 14时30分, 下午2:30, 2:30 PM */
+const clock = /\s*([上下]午)?\s*(\d{1,2})[:时](\d{2})(?::\d{2}|分(?:\d{2}秒)?)?(?:\s*([ap])\.?m\.?)?$/i
+
+/** As dates stand in files of our own. `order`: what the parts of a `sheetDate` are. */
+function plainDate(cell: string, order: string): string {
+  const dated = cell.replace(sheetDate, order).replace(yearFirst, '$1-$2-$3')
+  return dated.replace(clock, (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
+    const half = chinese ?? english
+    const isHalf = half !== undefined && Number(hour) <= 12
+    return ` ${isHalf ? (Number(hour) % 12) + (/下午|p/i.test(half) ? 12 : 0) : hour}:${minute}`
+  })
+}
+
 /** The first number of such dates is the day, unless another one of the list can't be read so. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
   const dates = cells.flatMap((cell) => [sheetDate.exec(cell.trim()) ?? []].filter(({ length }) => length > 0))
@@ -122,7 +137,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     if (!title) return []
     function date(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {
       const cell = row[name]?.trim() ?? ''
-      const read = readTaskDate(cell.replace(sheetDate, order))
+      const read = readTaskDate(plainDate(cell, order))
       if (read !== undefined) return read
       if (name === 'completedAt' && !Number.isNaN(Date.parse(cell))) return cell
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))

@@ -116,6 +116,12 @@ describe('a table', () => {
     ['title;dueDate\nA;1/5/2027\nB;1/31/2027', '2027-01-05'],
     ['title,dueDate\nA,1/5/2027', '2027-01-05'],
     ['title,dueDate\nA,05/01/2027\nB,31/01/2027', '2027-01-05'],
+    ['标题,截止日期\nA,2027年1月31日', '2027-01-31'],
+    ['标题,截止时间\nA,2027年1月31日 14:30', '2027-01-31T14:30'],
+    ['标题,截止时间\nA,2027年1月31日下午2时30分', '2027-01-31T14:30'],
+    ['标题,截止时间\nA,2027/1/31 上午12:05', '2027-01-31T00:05'],
+    ['title,dueAt\nA,1/31/2027 2:30:00 PM', '2027-01-31T14:30'],
+    ['title,dueAt\nA,2027-01-31T14:30:20', '2027-01-31T14:30'],
   ])('has days as spreadsheets write them: %j', (text, day) => {
     const { backup, warnings } = readTaskCsv(text)
     expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
