@@ -35,6 +35,8 @@ interface CalloutHeader {
   fold: '+' | '-' | ''
   /** How much of the text is marker. All of it, where the title is the kind's own. */
   markerLength: number
+  /** Where a title of its own stands, or would begin. */
+  titleStart: number
 }
 
 /** The first paragraph of a quote in rich text. null: the quote is no callout. */
@@ -45,7 +47,9 @@ export function parseCalloutHeader(text: string): CalloutHeader | null {
   const { icon } = callouts[type]
   const title = normalizeCalloutTitle(written, type)
   const isOwn = title === written.trim()
-  return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength: isOwn ? marker.length : text.length }
+  const titleStart = marker.length
+  const markerLength = isOwn ? titleStart : text.length
+  return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength, titleStart }
 }
 
 /** The marker and the title of a callout that was written as its icon and its title; null for any other text. */

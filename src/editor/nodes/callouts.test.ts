@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { parseCalloutHeader } from '@/content/callouts'
-import { block, doc, openEditor, p, select, type } from '../testEditor'
+import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 
 it.each([
   ['[!tip]', 'tip', 'Tip', ''],
@@ -32,4 +32,20 @@ it('marks callouts while they are written, and leaves the note alone', () => {
   select(editor, '[!TIP]', true)
   editor.commands.deleteSelection()
   expect(quote()?.sornaCallout).toBeUndefined()
+})
+
+it.each([
+  ['typed before it', '[!tip] Hot', 0, 0, 'Very ', '[!tip] Very Hot'],
+  ['typed over it', '[!tip] Hot', 0, 10, 'Cold', '[!tip] Cold'],
+  ['left by its first key', '[!tip] Hot', 0, 0, 'Backspace', 'Hot'],
+  ['begun', '[!tip]', 6, 6, 'Hot', '[!tip] Hot'],
+  ['typed between both', '[!tip] Hot', 6, 6, 'Very ', '[!tip] Very Hot'],
+  ['begun after a fold sign', '[!tip]', 6, 6, '-', '[!tip]-'],
+])('the title of a callout is %s', (_way, line, from, to, typed, written) => {
+  const { editor } = openEditor(doc(p('above'), block('blockquote', p(line), p('body'))))
+  const start = 9
+  editor.commands.setTextSelection({ from: start + from, to: start + to })
+  if (typed === 'Backspace') press(editor, typed)
+  else type(editor, typed)
+  expect(outline(editor)).toBe(`paragraph("above"), blockquote(paragraph("${written}"), paragraph("body"))`)
 })

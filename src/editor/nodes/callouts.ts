@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { parseCalloutHeader } from '@/content/callouts'
+import { calloutTitles } from './calloutTitles'
 import './callouts.css'
 
 const key = new PluginKey<DecorationSet>('callouts')
@@ -21,6 +22,7 @@ export const callouts = Extension.create({
         },
         props: { decorations: showWritten },
       }),
+      calloutTitles(),
     ]
   },
 })

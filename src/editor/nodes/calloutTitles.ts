@@ -1,0 +1,75 @@
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { parseCalloutHeader } from '@/content/callouts'
+
+/*
+ * The title of a callout is written as it is seen. Its marker stands before it in the same line, and is read and changed only
+ * by whoever goes into it.
+ */
+
+export function calloutTitles(): Plugin {
+  return new Plugin({
+    props: {
+      handleTextInput: (view, from, to, text) => from === to && /^[^\s+-]/.test(text) && beginTitle(view, text),
+      handleDOMEvents: {
+        compositionstart(view) {
+          beginTitle(view, '')
+          return false
+        },
+      },
+      handleKeyDown: (view, { key }) => key === 'Backspace' && removeMarker(view),
+      handleTripleClick(view, position) {
+        const { doc, tr } = view.state
+        const place = doc.resolve(position)
+        const start = titleStart(place)
+        // There is a kind's own title, and no text of it.
+        if (start === null || start < place.end()) return false
+        view.dispatch(tr.setSelection(TextSelection.create(doc, start)))
+        return true
+      },
+    },
+    appendTransaction: (_transactions, before, after) => keepBehindMarker(before, after),
+  })
+}
+
+/** Behind the marker in the line of this place. null: it is no callout's title. */
+function titleStart($place: ResolvedPos): number | null {
+  const { parent, depth } = $place
+  if (depth < 2 || parent.type.name !== 'paragraph' || $place.index(-1) > 0) return null
+  if ($place.node(-1).type.name !== 'blockquote') return null
+  const callout = parseCalloutHeader(parent.textContent)
+  return callout && $place.start() + callout.titleStart
+}
+
+/** Right behind the marker's sign. Without a blank there it would be none. */
+function beginTitle(view: EditorView, text: string): boolean {
+  const { selection, doc, tr } = view.state
+  const { $head, head, empty } = selection
+  const start = empty ? titleStart($head) : null
+  if (start === null || head > start || !/\][+-]?$/.test(doc.textBetween($head.start(), head))) return false
+  if (start > head) tr.setSelection(TextSelection.create(doc, start)).insertText(text)
+  else tr.insertText(` ${text}`)
+  view.dispatch(tr.scrollIntoView())
+  return true
+}
+
+/** The callout becomes a plain quote, as a heading becomes text. */
+function removeMarker(view: EditorView): boolean {
+  const { $head, head, empty } = view.state.selection
+  if (!view.editable || !empty || head === $head.end() || titleStart($head) !== head) return false
+  view.dispatch(view.state.tr.delete($head.start(), head).scrollIntoView())
+  return true
+}
+
+function keepBehindMarker(before: EditorState, { selection, doc, tr }: EditorState): Transaction | null {
+  if (!(selection instanceof TextSelection)) return null
+  const { $from, $to, empty } = selection
+  const start = $from.parentOffset === 0 && $from.sameParent($to) ? titleStart($from) : null
+  if (start === null || (!empty && $to.pos <= start)) return null
+  // From within the marker one gets to its beginning.
+  const last = before.selection.head
+  if (before.doc !== doc || (last > $from.pos && last < start)) return null
+  const [anchor, head] = [selection.anchor, selection.head].map((end) => Math.max(end, start))
+  return tr.setSelection(TextSelection.create(doc, anchor ?? start, head))
+}
