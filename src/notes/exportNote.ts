@@ -42,7 +42,7 @@ export async function exportNote(
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {
-  running: string
+  running?: string
   done: TextKey
   failed(error: string): string
 }
@@ -63,9 +63,9 @@ function inList(name: string): Said {
   }
 }
 
+/** A dialog asks for the form first, and shows when it is at work. */
 function asPicture(): Said {
   return {
-    running: t('note.exportImageExporting'),
     done: 'note.exportImageSuccess',
     failed: (error) => error || t('note.exportImageFailed'),
   }
@@ -76,7 +76,7 @@ function asPicture(): Said {
  * there is nothing to say.
  */
 async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
-  const running = toast.info(said.running, 0)
+  const running = said.running && toast.info(said.running, 0)
   const missing: string[] = []
   try {
     const isDone = await work(({ phase, message }) => {
@@ -89,7 +89,7 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   } catch (error) {
     toast.error(said.failed(messageOf(error, '')))
   } finally {
-    toast.dismiss(running)
+    if (running) toast.dismiss(running)
   }
 }
 

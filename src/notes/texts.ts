@@ -20,7 +20,6 @@ const zhCN = {
   },
   note: {
     printFailed: '无法打开系统打印服务',
-    exportImageExporting: '正在导出图片…',
     exportImageSuccess: '图片导出成功',
     exportImageFailed: '图片导出失败',
     format: {
@@ -137,7 +136,6 @@ const en = {
   },
   note: {
     printFailed: 'Unable to open the system print service',
-    exportImageExporting: 'Exporting image…',
     exportImageSuccess: 'Image exported',
     exportImageFailed: 'Failed to export image',
     format: {
