@@ -5,11 +5,11 @@ import { escapeHtmlText } from '@/content/escapeHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { generateBlockId } from '@/content/schema/blockId'
 import { videoAttrsFromUpload } from '@/content/schema/video'
+import { canShowPicture } from '@/files/canShowPicture'
 import { t } from '@/i18n'
 import { changeNoteText } from '@/offline'
 import { parseOpenSlice } from '../plainText'
 import {
-  canShowPicture,
   formatAttachmentLinkSize,
   isVideoFile,
   tellPictureNotShown,

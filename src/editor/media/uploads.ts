@@ -120,21 +120,6 @@ export function withPictureType(file: File): File {
   return new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
-/** Whether this browser can draw a picture: it may be damaged, or of a kind that only some cameras know. */
-export async function canShowPicture(file: Blob): Promise<boolean> {
-  const picture = new Image()
-  // Nothing here draws any.
-  if (!('decode' in picture)) return true
-  const address = URL.createObjectURL(file)
-  const isDrawn = await new Promise<boolean>((resolve) => {
-    picture.onload = () => resolve(true)
-    picture.onerror = () => resolve(false)
-    picture.src = address
-  })
-  URL.revokeObjectURL(address)
-  return isDrawn
-}
-
 export const tellPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
 
 /** For the text of a file's link; empty when the size isn't known. */

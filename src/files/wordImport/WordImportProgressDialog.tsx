@@ -123,15 +123,18 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
   )
 }
 
+const leftOutKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
+
 /** What the document shows and the note doesn't. */
 function LeftOut({ kinds = {} }: { kinds?: LeftOutOfWord }) {
   const { t } = useTranslation()
-  const { charts = 0, diagrams = 0 } = kinds
-  if (charts + diagrams === 0) return null
+  const found = leftOutKinds.filter((kind) => kinds[kind])
+  if (found.length === 0) return null
   return (
     <WarningLine role="alert" className="mt-3">
-      {charts > 0 && <p>{t('wordImport.leftOut.charts', { count: charts })}</p>}
-      {diagrams > 0 && <p>{t('wordImport.leftOut.diagrams', { count: diagrams })}</p>}
+      {found.map((kind) => (
+        <p key={kind}>{t(`wordImport.leftOut.${kind}`, { count: kinds[kind] ?? 0 })}</p>
+      ))}
     </WarningLine>
   )
 }

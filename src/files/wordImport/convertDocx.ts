@@ -26,13 +26,23 @@ export interface ConvertedDocx {
   leftOut: LeftOutOfWord
 }
 
-export type LeftOutOfWord = Partial<Record<keyof typeof foreignParts, number>>
+/** `unshownPictures`: they stand there as files. */
+export type LeftOutOfWord = Partial<Record<keyof typeof foreignParts | 'unshownPictures', number>>
 
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
-/** What no converter reads: drawn anew by Word each time, from data that notes have no place for. */
-const foreignParts = { charts: /<c(?:x|x\d)?:chart\b/g, diagrams: /<dgm:relIds\b/g }
+/**
+ * What no converter reads: drawn anew by Word each time, from data that notes have no place for. Pictures arrive, but whole and
+ * upright.
+ */
+const foreignParts = {
+  charts: /<c(?:x|x\d)?:chart\b/g,
+  diagrams: /<dgm:relIds\b/g,
+  croppedPictures: /<a:srcRect\b[^>]*\s[ltrb]="[1-9]|<v:imagedata\b[^>]*\scrop(?:left|top|right|bottom)="[1-9.]/g,
+  // By anything but quarters of a turn, in parts of a degree.
+  tiltedPictures: /<pic:spPr\b[^>]*>\s*<a:xfrm\b[^>]*\srot="(?!-?(?:0|5400000|10800000|16200000|21600000)")/g,
+}
 
 /** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
 export async function convertDocx(

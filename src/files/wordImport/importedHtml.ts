@@ -8,6 +8,7 @@ import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
+import { formatFileSize } from '../formats'
 import { usualAuthor } from '../word/wordIr'
 import { childOf } from '../word/xml'
 import { readFormulas } from './formulas'
@@ -188,8 +189,15 @@ function findCallouts(body: HTMLElement): void {
   }
 }
 
-/** Puts the stored pictures in the places of the document's own. Fails rather than losing one. */
-export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, string>): string {
+/**
+ * Puts the stored pictures in the places of the document's own. Fails rather than losing one. `files`: those that no browser
+ * shows, which people can open elsewhere.
+ */
+export function replaceDocxImageSources(
+  html: string,
+  urls: ReadonlyMap<string, string>,
+  files: ReadonlyMap<string, File> = new Map(),
+): string {
   const body = parseInertHtml(html)
   function addressOf(id: string): string {
     const url = urls.get(id)
@@ -201,6 +209,11 @@ export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, 
     const fromSrc = src.startsWith(placeholderScheme) ? src.slice(placeholderScheme.length).replace(/^\/+/, '') : ''
     const id = image.getAttribute('data-docx-image-id') || fromSrc
     if (!id) continue
+    const file = files.get(id)
+    if (file) {
+      image.replaceWith(linkTo(file, addressOf(id)))
+      continue
+    }
     image.setAttribute('src', addressOf(id))
     image.removeAttribute('data-docx-image-id')
   }
@@ -212,6 +225,17 @@ export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, 
   const replaced = body.innerHTML
   if (replaced.toLowerCase().includes(placeholderScheme)) throw importError('ATTACHMENT_UPLOAD_FAILED', 'notUploaded')
   return replaced
+}
+
+/** As files stand in notes. */
+function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
+  const link = document.createElement('a')
+  link.href = address
+  link.download = name
+  link.target = '_blank'
+  link.rel = 'noopener noreferrer'
+  link.textContent = `📎 ${name} (${formatFileSize(size)})`
+  return link
 }
 
 /** The stored text of a rich-text note. */

@@ -8,6 +8,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { formatNumber } from '@/lib/formatDate'
 import { randomUuid } from '@/lib/randomUuid'
+import { canShowPicture } from '../canShowPicture'
 import { WORD_IMPORT_LIMITS } from '../word/docxArchive'
 import { withoutDocxEnding } from '../word/docxFile'
 import { checkWordImportFile, verifyReloadedWordImport, verifySavedWordImport } from './checks'
@@ -99,9 +100,11 @@ export async function runDocxImport({
     if (imageCount > 0) {
       metrics.uploadedImages = 0
       report('upload', 50, t('wordImport.says.upload', { count: imageCount }))
-      const urls = await uploadDocxImages(id, images, signal, stored, onProgress)
+      const unshown = new Map<string, File>()
+      const urls = await uploadDocxImages(id, images, { signal, stored, unshown, onProgress })
       metrics.uploadedImages = stored.length
-      html = replaceDocxImageSources(html, urls)
+      html = replaceDocxImageSources(html, urls, unshown)
+      if (unshown.size > 0) metrics.leftOut = { ...leftOut, unshownPictures: unshown.size }
     }
     report('convert', 80)
     await nextFrame()
@@ -177,9 +180,16 @@ async function tellingWhatFailed<T>(
 async function uploadDocxImages(
   noteId: string,
   images: readonly DocxExtractedImage[],
-  signal: AbortSignal,
-  stored: Attachment[],
-  onProgress: DocxImportOptions['onProgress'],
+  {
+    signal,
+    stored,
+    unshown,
+    onProgress,
+  }: Pick<DocxImportOptions, 'signal' | 'onProgress'> & {
+    stored: Attachment[]
+    /** Gathers those that this browser can't draw. */
+    unshown: Map<string, File>
+  },
 ): Promise<Map<string, string>> {
   const urls = new Map<string, string>()
   const count = images.length
@@ -197,6 +207,7 @@ async function uploadDocxImages(
         const attachment = await api.attachments.upload(noteId, file)
         stored.push(attachment)
         urls.set(id, attachment.url)
+        if (!(await canShowPicture(file))) unshown.set(id, file)
       } catch (error) {
         const reason = messageOf(error)
         const isCancelled = error instanceof DocxImportError

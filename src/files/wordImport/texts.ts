@@ -54,6 +54,9 @@ const zhCN = {
     leftOut: {
       charts: '笔记无法保存图表，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
       diagrams: '笔记无法保存 SmartArt 图形，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
+      unshownPictures: '有 {{count}} 张图片无法在此显示，已作为文件放入笔记。',
+      croppedPictures: '有 {{count}} 张图片在 Word 中经过裁剪，笔记中显示的是完整图片。',
+      tiltedPictures: '有 {{count}} 张图片在 Word 中是倾斜的，笔记中只能按直角旋转。',
     },
     remains: {
       note: '未完成的笔记「{{title}}」可能仍保留在目标笔记本中。',
@@ -159,6 +162,12 @@ const en = {
         'One SmartArt graphic is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
       diagrams:
         '{{count}} SmartArt graphics are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
+      unshownPictures_one: 'One picture can’t be shown here, and stands in the note as a file.',
+      unshownPictures: '{{count}} pictures can’t be shown here, and stand in the note as files.',
+      croppedPictures_one: 'One picture was cropped in Word. The note shows all of it.',
+      croppedPictures: '{{count}} pictures were cropped in Word. The note shows all of them.',
+      tiltedPictures_one: 'One picture is tilted in Word, and stands upright in the note.',
+      tiltedPictures: '{{count}} pictures are tilted in Word, and stand upright in the note.',
     },
     remains: {
       note: 'The unfinished note “{{title}}” may still be in its folder.',

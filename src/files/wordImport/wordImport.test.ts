@@ -319,6 +319,9 @@ it('brings formulas, boxes to tick and turned pictures, and names what no note c
     line(box(0), words(' buy')),
     line(box(1), words(' done')),
     turned,
+    picture('r:embed="p"')
+      .replace('</pic:blipFill>', '<a:srcRect l="25000"/>$&<pic:spPr><a:xfrm rot="1800000"/></pic:spPr>')
+      .replace('<wp:docPr', '<wp:extent cx="952500" cy="476250"/><wp:docPr'),
     line('<w:r><w:drawing><c:chart r:id="c"/></w:drawing></w:r>'),
   ]
   const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`
@@ -327,9 +330,12 @@ it('brings formulas, boxes to tick and turned pictures, and names what no note c
   expect(htmlPlainText(whole)).toBe(
     'The force is F=ma, mind!\nx^{2}\n∑_{i=1}^{n}x_{i}\\left(\\frac{1}{2x}\\right)\n\\sqrt{2}\\operatorname*{lim}_{x→0}f\n☐ buy\n☒ done',
   )
-  const { content } = JSON.parse(htmlToRichTextJson(replaceDocxImageSources(whole, new Map([['docx-image-1', '/a']]))))
+  const urls = new Map([1, 2].map((number) => [`docx-image-${number}`, `/${number}`]))
+  const unshown = new Map([['docx-image-2', new File(['scan'], 'scan.tiff')]])
+  const { content } = JSON.parse(htmlToRichTextJson(replaceDocxImageSources(whole, urls, unshown)))
   expect(content[0].content[1]).toMatchObject({ type: 'mathInline', attrs: { latex: 'F=ma' } })
   expect(content[2].type).toBe('mathBlock')
   expect(content[6].content[0].attrs).toMatchObject({ rotation: 90, flipX: true, width: 100 })
-  expect(leftOut).toEqual({ charts: 1 })
+  expect(content[7].content[0]).toMatchObject({ text: '📎 scan.tiff (4 B)', marks: [{ attrs: { href: '/2' } }] })
+  expect(leftOut).toEqual({ charts: 1, croppedPictures: 1, tiltedPictures: 1 })
 })

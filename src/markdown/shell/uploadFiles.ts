@@ -3,7 +3,6 @@ import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
-  canShowPicture,
   type FollowFile,
   isVideoFile,
   tellPictureNotShown,
@@ -12,6 +11,7 @@ import {
   uploadFailureReason,
   withPictureType,
 } from '@/editor/media/uploads'
+import { canShowPicture } from '@/files/canShowPicture'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { withLineFeeds } from '@/lib/withLineFeeds'
