@@ -11,6 +11,7 @@ import {
   directLinkOf,
   getImageLinkFormatLabel,
   type ImageLinkFormat,
+  isShownPicture,
 } from './links'
 import './texts'
 
@@ -21,7 +22,7 @@ export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat)
     toast.error(t('files.noDirectLink'))
     return false
   }
-  const write = file.mimeType.startsWith('image/') ? buildImageLinkText : buildFileLinkText
+  const write = isShownPicture(file.mimeType) ? buildImageLinkText : buildFileLinkText
   const isCopied = await copyTextToClipboard(write(format, link, file.filename))
   if (isCopied) toast.success(t('files.copied', { format: getImageLinkFormatLabel(format) }))
   else toast.error(t('files.copyFailed'))

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildFileLinkText, buildImageLinkText, withInlineParam } from './links'
+import { buildFileLinkText, buildImageLinkText, isShownPicture, withInlineParam } from './links'
 
 it.each([
   ['a.pdf#p', 'a.pdf?inline=1#p'],
@@ -16,5 +16,11 @@ it('writes links for other programs', () => {
   expect(buildImageLinkText('html', 'u?a&b', ' "x" ')).toBe('<img src="u?a&amp;b" alt="&quot;x&quot;" />')
   expect(buildImageLinkText('markdown', 'u', ' ')).toBe('![image](u)')
   expect(buildFileLinkText('markdown', 'u', 'a[1].pdf')).toBe('[a\\[1\\].pdf](u)')
+  expect(['image/jpeg', 'image/svg+xml', 'image/tiff', 'image/x-emf'].map(isShownPicture)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
   expect(buildFileLinkText('html', 'u?a&b', '"x"')).toBe('<a href="u?a&amp;b">&quot;x&quot;</a>')
 })

@@ -8,6 +8,10 @@ export function getImageLinkFormatLabel(format: ImageLinkFormat): string {
   return { url: 'URL', markdown: 'Markdown', html: 'HTML' }[format]
 }
 
+/** Scans and drawings of other programs are pictures, too, but hardly a browser shows them. */
+const shown = /^image\/(?:a?png|jpe?g|gif|webp|avif|svg\+xml|bmp|x-icon|vnd\.microsoft\.icon)$/i
+export const isShownPicture = (mimeType: string) => shown.test(mimeType)
+
 /** What is copied for use elsewhere: a picture is shown there. */
 export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: string): string {
   const name = alt?.trim() || 'image'

@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { Film, Music } from 'lucide-react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { t as translate } from '@/i18n'
@@ -46,13 +47,7 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
   }
   switch (kind) {
     case 'image':
-      return (
-        <img
-          src={url}
-          alt={filename}
-          className={clsx('mx-auto max-w-full rounded-card object-contain', imgMaxHeightClass)}
-        />
-      )
+      return <AttachmentPicture key={url} {...file} className={imgMaxHeightClass} />
     case 'video':
     case 'audio':
       return <AttachmentMediaPreview {...file} kind={kind} />
@@ -64,12 +59,31 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
     case 'svg':
       return <AttachmentTextPreview key={url} {...file} />
     default:
-      return (
-        <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={mimeType || t('files.unknownType')}>
-          {t('files.noPreview')}
-        </PreviewNotice>
-      )
+      return <NoPreview mimeType={mimeType} />
   }
+}
+
+function NoPreview({ mimeType }: Pick<PreviewProps, 'mimeType'>) {
+  const { t } = useTranslation()
+  return (
+    <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={mimeType || t('files.unknownType')}>
+      {t('files.noPreview')}
+    </PreviewNotice>
+  )
+}
+
+/** Of some kinds, browsers show only the sign for a broken picture. */
+function AttachmentPicture({ url, filename, mimeType, className }: PreviewProps & { className: string }) {
+  const [hasFailed, setFailed] = useState(false)
+  if (hasFailed) return <NoPreview mimeType={mimeType} />
+  return (
+    <img
+      src={url}
+      alt={filename}
+      onError={() => setFailed(true)}
+      className={clsx('mx-auto max-w-full rounded-card object-contain', className)}
+    />
+  )
 }
 
 function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video' | 'audio' }) {
