@@ -1,5 +1,7 @@
 import { clamp } from '@/lib/clamp'
+import { createValue } from '@/lib/value'
 import { sanitizeSvg } from './sanitize'
+import { isMissingCode, untilLoaded } from './untilLoaded'
 
 export interface MermaidRenderResult {
   svg: string
@@ -23,8 +25,23 @@ export function resetMermaidInit(): void {
   isInitialized = false
 }
 
-/** Without `theme` in that of the page. */
-export async function renderMermaidSvg(source: string, theme?: DiagramTheme): Promise<MermaidRenderResult> {
+/** Sources whose diagrams wait for the line: each kind has code of its own. */
+export const undrawnDiagrams = createValue<ReadonlySet<string>>(new Set())
+
+/** For the page, in its theme. Without a line, the code may not be there yet: then the diagram comes once the line is back. */
+export async function renderMermaidSvg(source: string): Promise<MermaidRenderResult> {
+  const drawn = await untilLoaded(
+    () => render(source),
+    () => undrawnDiagrams.set(new Set([...undrawnDiagrams.get(), source])),
+  )
+  if (undrawnDiagrams.get().has(source)) {
+    undrawnDiagrams.set(new Set([...undrawnDiagrams.get()].filter((other) => other !== source)))
+  }
+  return drawn
+}
+
+/** Without `theme` in that of the page. Fails only where the code can't be had. */
+async function render(source: string, theme?: DiagramTheme): Promise<MermaidRenderResult> {
   const text = source.trim()
   if (!text) return { svg: '', error: '' }
   try {
@@ -33,6 +50,7 @@ export async function renderMermaidSvg(source: string, theme?: DiagramTheme): Pr
     const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
     return { svg, error: '' }
   } catch (error) {
+    if (isMissingCode(error)) throw error
     return { svg: '', error: drawingFault(error) || 'Mermaid' }
   }
 }
@@ -81,7 +99,8 @@ export async function drawDiagram(
   source: string,
   theme: DiagramTheme = 'light',
 ): Promise<{ svg: string; address: string; width: number; height: number } | null> {
-  const result = await renderMermaidSvg(source, theme)
+  const result = await render(source, theme).catch(() => null)
+  if (!result) return null
   const box = document.implementation.createHTMLDocument().createElement('div')
   box.innerHTML = sanitizeSvg(result.svg)
   const drawing = box.querySelector('svg')

@@ -1,5 +1,6 @@
 import { messageOf } from '@/lib/errors'
 import { escapeHtmlText } from './escapeHtml'
+import { isMissingCode, untilLoaded } from './untilLoaded'
 
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */
@@ -17,13 +18,24 @@ let typesetter: Promise<Typesetter> | null = null
 let spent = 0
 let pause: Promise<void> | null = null
 
-/** For somebody who reads on the screen. */
-export async function renderLatexOnPage(source: string, settings: { displayMode: boolean }): Promise<RenderedLatex> {
-  if (source.length <= maxOnPage) return renderLatex(source, settings)
+/**
+ * For somebody who reads on the screen. Without a line, the library may not be there yet: then `showSource` is called, and the
+ * formula comes once the line is back.
+ */
+export async function renderLatexOnPage(
+  source: string,
+  settings: { displayMode: boolean },
+  showSource: () => void,
+): Promise<RenderedLatex> {
+  if (source.length <= maxOnPage) return untilLoaded(() => typeset(source, settings), showSource)
   return { html: `<span>${escapeHtmlText(source)}</span>`, error: '' }
 }
 
-export async function renderLatex(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
+export const renderLatex = (source: string, settings: { displayMode: boolean }): Promise<RenderedLatex> =>
+  typeset(source, settings).catch((error) => ({ html: '', error: messageOf(error, 'KaTeX') }))
+
+/** Fails only where the library can't be had. */
+async function typeset(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
   const latex = source.trim()
   if (!latex) return { html: '', error: '' }
   try {
@@ -41,6 +53,7 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
     countTime(performance.now() - start)
     return { html, error: '' }
   } catch (error) {
+    if (isMissingCode(error)) throw error
     const message = messageOf(error, String(error ?? ''))
     return { html: '', error: message || 'KaTeX' }
   }

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { undrawnDiagrams } from '@/content/diagrams'
+import { useValue } from '@/lib/value'
 import { Spinner } from '@/ui/Spinner'
 import '@/editor/texts'
 
@@ -13,8 +15,9 @@ export function diagramTurn(): Promise<void> {
   return turn
 }
 
-export function DiagramInTurn({ children }: { children: ReactNode }) {
+export function DiagramInTurn({ source, children }: { source: string; children: ReactNode }) {
   const { t } = useTranslation()
+  const isUnloaded = useValue(undrawnDiagrams).has(source)
   const [isDrawn, setDrawn] = useState(false)
   useEffect(() => {
     let isCurrent = true
@@ -24,6 +27,14 @@ export function DiagramInTurn({ children }: { children: ReactNode }) {
     }
   }, [])
 
+  if (isUnloaded) {
+    return (
+      <div className="mermaid-view-loading">
+        <pre>{source}</pre>
+        {t('diagram.notLoadedYet')}
+      </div>
+    )
+  }
   if (isDrawn) return children
   return (
     <div className="mermaid-view-loading">

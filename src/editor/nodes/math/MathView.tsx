@@ -18,12 +18,18 @@ const nothing: RenderedLatex = { html: '', error: '' }
 export function MathView({ source, display = false, selected, onClick }: MathViewProps) {
   const { t } = useTranslation()
   const [rendered, setRendered] = useState(nothing)
+  const [isAwaited, setAwaited] = useState(false)
   const Box = display ? 'div' : 'span'
 
   useEffect(() => {
     let isCurrent = true
-    if (!source.trim()) setRendered(nothing)
-    else void renderLatexOnPage(source, { displayMode: display }).then((result) => isCurrent && setRendered(result))
+    const show = (result: RenderedLatex) => {
+      if (!isCurrent) return
+      setRendered(result)
+      setAwaited(false)
+    }
+    if (!source.trim()) show(nothing)
+    else void renderLatexOnPage(source, { displayMode: display }, () => isCurrent && setAwaited(true)).then(show)
     return () => {
       isCurrent = false
     }
@@ -34,6 +40,13 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     return (
       <Box {...shared} className={clsx('math-view-placeholder', display ? 'block' : 'inline')}>
         {t(display ? 'math.blockPlaceholder' : 'math.inlinePlaceholder')}
+      </Box>
+    )
+  }
+  if (isAwaited) {
+    return (
+      <Box {...shared} className="math-view-awaited" data-latex={source.trim()}>
+        <code>{source}</code> <small>{t('math.notLoadedYet')}</small>
       </Box>
     )
   }

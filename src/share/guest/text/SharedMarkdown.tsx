@@ -25,7 +25,7 @@ import { piecesWithDefinitions } from '@/markdown/preview/pieces'
 import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
-import { mathError } from './finishing'
+import { mathError, unloadedFormula } from './finishing'
 import { sharedFootnotes } from './footnotes'
 import { encodeSource, isExternalHttpLink, pixels, prepareHighlighting, sharedCodeBox } from './renderContent'
 import { playerAddress } from './videos'
@@ -146,7 +146,7 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
   if (language && isMermaidLanguage(language)) {
     return (
-      <DiagramInTurn>
+      <DiagramInTurn source={source}>
         <MermaidView source={source} />
       </DiagramInTurn>
     )
@@ -278,7 +278,8 @@ function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
   const isBlock = Tag === 'div'
   useEffect(() => {
     let isCurrent = true
-    void renderLatexOnPage(latex, { displayMode: isBlock }).then(({ html, error }) => {
+    const showSource = () => isCurrent && setHtml(unloadedFormula(latex))
+    void renderLatexOnPage(latex, { displayMode: isBlock }, showSource).then(({ html, error }) => {
       if (isCurrent) setHtml(error ? mathError(latex, error) : sanitizeFormulaHtml(html))
     })
     return () => {

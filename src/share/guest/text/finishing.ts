@@ -16,7 +16,10 @@ export function typesetSharedMath(container: Element): Cancel {
   return fill(container, '.shared-math-block, .shared-math-inline', async (element) => {
     const { mathSource, mathSourceMd, mathDisplay } = element.dataset
     const source = decodeSource(mathSource ?? mathSourceMd)
-    const { html, error } = await renderLatexOnPage(source, { displayMode: mathDisplay === '1' })
+    const showSource = () => {
+      element.innerHTML = unloadedFormula(source)
+    }
+    const { html, error } = await renderLatexOnPage(source, { displayMode: mathDisplay === '1' }, showSource)
     return error ? mathError(source, error) : sanitizeFormulaHtml(html)
   })
 }
@@ -63,6 +66,9 @@ function fill(container: Element, selector: string, render: (element: HTMLElemen
     waiting.clear()
   }
 }
+
+export const unloadedFormula = (source: string) =>
+  `<code>${escapeSharedNoteHtml(source)}</code> <small>${t('math.notLoadedYet')}</small>`
 
 export function mathError(source: string, message: string): string {
   const title = t('guestText.latexError')
