@@ -104,9 +104,17 @@ it('shows a published notebook to whoever has its access code, without the locke
   expect(await guest.getByRole('button', { name: 'Bread' }).count()).toBe(0)
   await guest.getByLabel('Search what is published').fill('')
   await guest.getByLabel('Your nickname').fill('Jo')
-  await guest.getByLabel('Write a comment…').fill('How long?')
+  const comment = guest.getByLabel('Write a comment…')
+  await comment.fill('How long?')
+  // The code is another one by now: the visitor is asked for it, and goes on where they were.
+  const publication = { method: 'PUT', body: { accessMode: 'code', secret: 'oat bread' } }
+  await world.request(`/notebooks/${folder.id}/publication`, publication)
   await guest.keyboard.press('Enter')
-  await guest.getByText('How long?').waitFor()
+  await code.fill('oat bread')
+  await guest.keyboard.press('Enter')
+  await comment.press('Enter')
+  await guest.getByText('Jo', { exact: true }).waitFor()
+  expect(await comment.inputValue()).toBe('')
 
   const joan = await create<{ token: string }>('/auth/register', { username: 'joan', password: 'secret-password' })
   const team = await fetch(`${world.url}/api/workspaces`, {
@@ -117,7 +125,7 @@ it('shows a published notebook to whoever has its access code, without the locke
   const { id: lastSpace } = (await team.json()) as { id: string }
   const joined = await world.open({ signedIn: false, path: new URL(link).pathname })
   await joined.evaluate((id) => localStorage.setItem('sorna-current-workspace', id), lastSpace)
-  await joined.getByLabel('Access code').fill('rye bread')
+  await joined.getByLabel('Access code').fill('oat bread')
   await joined.keyboard.press('Enter')
   await joined.getByRole('button', { name: /join/i }).click()
   await signIn(joined, { username: 'joan', password: 'secret-password' })

@@ -3,7 +3,7 @@ import type { Flag } from '@/api/records'
 import type { NotebookPublication, PublicationPermission } from '@/api/routes/publication'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { notebookKey } from '../notes/tree'
-import { Refusal } from '../refusal'
+import { Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import type { Asker, Right } from '../types'
 
@@ -35,6 +35,11 @@ export interface PublicationGuest {
 /** Stands in the signed addresses of a publication's files. */
 export type PublicationScope = `publication.${string}`
 
+/** What visitors have to know. */
+export const secretLabels: Partial<Record<StoredPublication['accessMode'], Said>> = {
+  code: { en: 'access code', zh: '访问码' },
+  password: { en: 'access password', zh: '访问密码' },
+}
 const keyDays = 7
 /** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
 export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
@@ -112,10 +117,9 @@ export function createPublications({ db, access: everywhere, secrets }: Services
 
   function requireKey({ publication }: PublicationGuest, key: string, status: 401 | 403 = 403): void {
     if (!needsSecret(publication) || isKey(publication, key)) return
-    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', {
-      en: 'Please enter the access code first.',
-      zh: '请先输入访问凭证',
-    })
+    const { en, zh } = secretLabels[publication.accessMode] ?? { en: 'access code', zh: '访问凭证' }
+    const said = { en: `Please enter the ${en} first.`, zh: `请先输入${zh}` }
+    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', said)
   }
 
   function createKey({ notebookId, userId, seal, expiresAt }: StoredPublication): string {

@@ -21,7 +21,7 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
+import { invalid, notFound, Refusal, sayTo } from '../refusal'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
 import { untilFull } from '../requests/untilFull'
 import { isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
@@ -34,6 +34,7 @@ import {
   needsSecret,
   type PublicationGuest,
   type StoredPublication,
+  secretLabels,
 } from '../rights/publications'
 import { createShareLinks, newSeal, newShareToken } from '../rights/shareLinks'
 import { forVisitors, type OneThing, type RouteFamily } from '../services'
@@ -66,10 +67,6 @@ const maxNameLength = 32
 /** Characters of all notes together that come with a tree. */
 const maxTreeText = 4_000_000
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
-const secretLabels: Partial<Record<PublicationMode, Said>> = {
-  code: { en: 'access code', zh: '访问码' },
-  password: { en: 'access password', zh: '访问密码' },
-}
 const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
 /** Choosing a permission sets its switches, and a secret belongs to the way in that it was typed for. */
 const accessFields = [

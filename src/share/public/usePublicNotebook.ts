@@ -8,7 +8,7 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import { t } from '@/i18n'
-import { messageOf, statusOf } from '@/lib/errors'
+import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
@@ -83,7 +83,7 @@ export function usePublicNotebook(token: string) {
         if (!isLatest()) return
         setNoteLoading(false)
         // Another secret was set meanwhile, or the notebook is no longer public: the page learns which.
-        if (isStatus(error, 401)) void load()
+        if (isSecretMissing(error)) void load()
         else toast.error(messageOf(error, t('publicNotebook.noteFailed')))
       },
     )
@@ -96,7 +96,7 @@ export function usePublicNotebook(token: string) {
       try {
         return await publicationApi.searchPublic(token, words, accessToken)
       } catch (error) {
-        if (isStatus(error, 401)) void load()
+        if (isSecretMissing(error)) void load()
         else toast.error(messageOf(error, t('publicNotebook.searchFailed')))
         return []
       }
@@ -134,7 +134,8 @@ export function usePublicNotebook(token: string) {
       toast.success(t(mayEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {
-      if (isStatus(error, 401)) goToSignIn()
+      if (isSecretMissing(error)) void load()
+      else if (isStatus(error, 401)) goToSignIn()
       else toast.error(messageOf(error, t('publicNotebook.joinFailed')))
     }
     setJoining(false)
@@ -147,7 +148,8 @@ export function usePublicNotebook(token: string) {
       if (noteId === note?.id) setComments((before) => [...before.filter(({ id }) => id !== said.id), said])
       return said
     } catch (error) {
-      toast.error(messageOf(error, t('publicNotebook.commentFailed')))
+      if (isSecretMissing(error)) void load()
+      else toast.error(messageOf(error, t('publicNotebook.commentFailed')))
       return null
     }
   }
@@ -169,6 +171,9 @@ export function usePublicNotebook(token: string) {
     addComment,
   }
 }
+
+/** Another one was set meanwhile: the form asks for it. */
+const isSecretMissing = (error: unknown) => codeOf(error) === 'PUBLICATION_SECRET_REQUIRED'
 
 const isStatus = (error: unknown, status: number) => statusOf(error) === status
 
