@@ -23,6 +23,12 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(() => readChoice(nicknameKey) ?? '')
+  /** With the first key on: the next note has a field of its own. */
+  const changeNickname = (next: string) => {
+    setNickname(next)
+    writeChoice(nicknameKey, next.trim())
+  }
+
   const { text, write, isSending, send: say } = useGuestComment(note.id, comments, notebook.token)
   const [trap, setTrap] = useState('')
   const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
@@ -32,11 +38,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
 
   const send = async () => {
     if (!maySend) return
-    await say(async (comment) => {
-      const said = await addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: trap })
-      if (said) writeChoice(nicknameKey, nickname.trim())
-      return said
-    })
+    await say((comment) => addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: trap }))
   }
 
   const sendByKey = (event: KeyboardEvent) => {
@@ -69,7 +71,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
             maxLength={GUEST_NAME_MAX_LENGTH}
             aria-label={t('publicNotebook.nickname')}
             placeholder={t('publicNotebook.nickname')}
-            onChange={(event) => setNickname(event.target.value)}
+            onChange={(event) => changeNickname(event.target.value)}
             className="max-w-60"
           />
           {/* Programs fill in whatever they find. */}
