@@ -12,7 +12,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
 import { useGuestComment } from './useGuestComment'
-import type { SharedNote } from './useSharedNote'
+import { passwordRequired, type SharedNote } from './useSharedNote'
 import './texts'
 
 interface SharedCommentsProps {
@@ -27,7 +27,7 @@ const maxCommentLength = 1000
 /** Beside the text on wide screens, and after it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { t } = useTranslation()
-  const { comments, accessToken, addComment } = shared
+  const { comments, accessToken, addComment, open } = shared
   const { text, write, isSending, send } = useGuestComment(shareToken, comments)
 
   const submitSharedComment = () =>
@@ -38,7 +38,8 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         addComment(comment)
         return comment
       } catch (error) {
-        if (codeOf(error) !== COMMENT_CANCELLED) {
+        if (codeOf(error) === passwordRequired) void open()
+        else if (codeOf(error) !== COMMENT_CANCELLED) {
           console.error('提交评论失败:', error)
           toast.error(messageOf(error, t('guestPage.commentFailed')))
         }

@@ -112,3 +112,21 @@ it('lets a guest write on once the owner has unlocked the note, with the words t
   const { message, aside, isContinuable } = page.current.editing
   expect([message, aside.map(isContinuable)]).toEqual(['', [true]])
 })
+
+it('asks a guest at once for the password that the link has by now, and says no more of it behind that', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const page = await startWriting()
+  const guarded = { needPassword: true, permission, ownerName: 'ann', noteTitle: 'Barrel' }
+  vi.mocked(api.getShareInfo).mockResolvedValue(guarded)
+  vi.mocked(api.updateSharedContent).mockRejectedValue(
+    new ApiError('The password, please', { status: 403, code: 'SHARE_PASSWORD_REQUIRED' }),
+  )
+  vi.spyOn(api, 'verifySharePassword').mockResolvedValue({ accessToken: 'key' })
+  const { sheet, saveGuestEdit } = page.current.editing
+  await act(async () =>
+    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+  )
+  expect(page.current.shared.needsPassword).toBe(true)
+  await act(() => page.current.shared.submitSharePassword('tulip'))
+  expect(page.current.editing).toMatchObject({ sheet: null, message: '', aside: [{ content: 'Water it' }] })
+})

@@ -10,7 +10,7 @@ import { codeOf, messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
 import { GuestSaver } from './guestSaver'
-import type { SharedNote } from './useSharedNote'
+import { passwordRequired, type SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
 
@@ -120,6 +120,8 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       void askName('edit').then((name) => name && saver.current?.resume())
     } else if (code === 'NOTE_LOCKED' || code === 'FORBIDDEN') void leaveEditing(t(`guestPage.${code}`))
     else if (code === 'LOGIN_REQUIRED') void signInAgain()
+    // Its form says what is missing, and comes in place of the note.
+    else if (code === passwordRequired) void shared.open()
     else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
@@ -193,6 +195,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }, [isClosed])
 
   const close = useEffectEvent(() => {
+    setMessage('')
     if (!sheet) return
     endSheet()
     setSheet(null)

@@ -10,6 +10,8 @@ import { t } from '@/i18n'
 export type SharedNote = ReturnType<typeof useSharedNote>
 
 const askEvery = 5000
+/** The link has another password than the one that was given. */
+export const passwordRequired = 'SHARE_PASSWORD_REQUIRED'
 
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {
@@ -116,6 +118,8 @@ export function useSharedNote(shareToken: string) {
     version,
     hasNewVersion,
     setNewVersion,
+    /** Asks anew what the link leads to: it may have another password by now. */
+    open,
     submitSharePassword,
     refreshSharedContent,
   }
