@@ -118,15 +118,18 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /** Inside a transaction. As `give`, for a role: nobody is told that somebody has one whom a rule for them gives less. */
-  function letIn(userId: string, shared: Shared, right: Right): void {
+  /**
+   * Inside a transaction. As `give`, for a role: nobody is told that somebody has one whom a rule for them gives less.
+   * `withFiles`: the role says that they may download.
+   */
+  function letIn(userId: string, shared: Shared, right: Right, withFiles = false): void {
     give(userId, shared, { kind: 'member', right })
-    requireHeld(userId, shared, right)
+    requireHeld(userId, shared, right, withFiles)
   }
 
-  function requireHeld(userId: string, shared: Shared, right: Right): void {
-    const held = access.heldOn({ id: userId }, shared)?.right
-    if (held && holds(held, right)) return
+  function requireHeld(userId: string, shared: Shared, right: Right, withFiles = false): void {
+    const held = access.heldOn({ id: userId }, shared)
+    if (held && holds(held.right, right) && (held.mayDownload || !withFiles)) return
     throw held ? limitedByRule() : closedByRule()
   }
 

@@ -132,8 +132,10 @@ it.each(['readonly', 'editor', 'maintainer'] as const)(
 
 it('says so when a rule gives somebody less than their new role', async () => {
   const { id } = folder
-  const rule = (permission: string) =>
-    owner.ask(`/notebooks/${id}/permission-overrides/${guestId}`, { method: 'PUT', body: { permission } })
+  const rule = (permission: string, allowDownload = true) => {
+    const body = { permission, allowDownload }
+    return owner.ask(`/notebooks/${id}/permission-overrides/${guestId}`, { method: 'PUT', body })
+  }
   const share = (role: string) =>
     owner.ask(`/notebooks/${id}/members`, { method: 'POST', body: { userId: guestId, role } })
   const cases = [
@@ -147,6 +149,10 @@ it('says so when a rule gives somebody less than their new role', async () => {
     expect(await share('editor')).toMatchObject(refusal)
   }
   expect((await give(guestId, 'readonly')).status).toBe(200)
+  // Only this role says that its members may download.
+  await rule('read', false)
+  expect(await give(guestId, 'readonly')).toMatchObject({ status: 409, body: { code: 'LIMITED_BY_RULE' } })
+  expect((await share('viewer')).status).toBe(200)
 })
 
 it('finds active people by name, and by a whole e-mail address only', async () => {

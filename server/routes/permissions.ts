@@ -78,7 +78,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
       const now = { rolePreset: held ? presetOf(held) : null }
       refuseOverruling({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
-      members.letIn(subject, node, right)
+      members.letIn(subject, node, right, true)
     })
     realtime.publishRightsChanged(subject)
     return { success: true }
