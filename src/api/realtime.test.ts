@@ -100,12 +100,16 @@ it('tries again after 2, 4, 8, 16 and then every 30 seconds', () => {
   }
 })
 
-it('knows when something on the way lets no socket through', () => {
+it('knows when something on the way lets no socket through, which a server that is away is not', async () => {
+  const server = vi.fn(() => Promise.reject(new TypeError('Failed to fetch')))
+  vi.stubGlobal('fetch', server)
   client.connect()
-  for (let tries = 0; tries < 3; tries += 1) {
+  for (let tries = 0; tries < 6; tries += 1) {
+    // The server comes back before the socket does.
+    if (tries === 3) vi.stubGlobal('fetch', async () => new Response())
     expect(hasNoLine.get()).toBe(false)
     newest().drop()
-    vi.advanceTimersByTime(8000)
+    await vi.advanceTimersByTimeAsync(30_000)
   }
   expect(hasNoLine.get()).toBe(true)
   newest().open()

@@ -1,7 +1,7 @@
 import { on } from '@/lib/events'
 import { createValue } from '@/lib/value'
 import type { Note } from './records'
-import { getServerUrl } from './serverAddress'
+import { getBaseUrl, getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
 
@@ -115,7 +115,7 @@ const minVainAttempts = 3
 const stillHereDelay = 1000
 const base64Slice = 32_768
 
-/** No socket has come through for a while: what others write doesn't come by itself. */
+/** No socket comes through, although the server answers: what others write doesn't come by itself. */
 export const hasNoLine = createValue(false)
 
 /**
@@ -135,6 +135,8 @@ export class RealtimeClient {
   /** Nothing has come since the last beat, or since the socket began to open. */
   private isSilent = false
   private reconnectAttempts = 0
+  /** Those during which the server was there. */
+  private vainAttempts = 0
   private manualClosed = false
   private lastPresence: { noteId: string | null; editing: boolean } = { noteId: null, editing: false }
 
@@ -325,6 +327,7 @@ export class RealtimeClient {
 
   private handleOpen(): void {
     this.reconnectAttempts = 0
+    this.vainAttempts = 0
     hasNoLine.set(false)
     for (const room of this.subscribedRooms) this.sendRaw({ type: 'subscribe', room })
     if (this.lastPresence.noteId) this.sendRaw({ type: 'presence', ...this.lastPresence })
@@ -376,10 +379,21 @@ export class RealtimeClient {
     setTimeout(() => location.reload(), reloadDelay)
   }
 
+  /** While the server is away, nothing stands between it and the page: the socket comes back with it. */
+  private async countVainAttempt(attempt: number): Promise<void> {
+    const isServerThere = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store' }).then(
+      ({ ok }) => ok,
+      () => false,
+    )
+    if (attempt !== this.reconnectAttempts || this.manualClosed) return
+    this.vainAttempts = isServerThere ? this.vainAttempts + 1 : 0
+    hasNoLine.set(this.vainAttempts >= minVainAttempts)
+  }
+
   private scheduleReconnect(): void {
     if (this.reconnectTimer !== null || this.manualClosed) return
     this.reconnectAttempts += 1
-    hasNoLine.set(this.reconnectAttempts >= minVainAttempts)
+    void this.countVainAttempt(this.reconnectAttempts)
     const delay = Math.min(maxReconnectDelay, baseReconnectDelay * 2 ** Math.min(this.reconnectAttempts, 5))
     this.reconnectTimer = setTimeout(() => {
       this.reconnectTimer = null
