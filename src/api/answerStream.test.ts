@@ -63,3 +63,15 @@ it('fails with the reason of the server', async () => {
   server.mockResolvedValueOnce(new Response('<html>', { status: 502 }))
   await expect(aiChat('polish', 'text')).rejects.toThrow('AI request failed: 502')
 })
+
+it('says so when an answer breaks off, which is no silence of the server', async () => {
+  const body = new ReadableStream({
+    start(controller) {
+      controller.enqueue(new TextEncoder().encode('data: {"t":"Half"}\n\n'))
+      setTimeout(() => controller.error(new TypeError('network error')))
+    },
+  })
+  answering()
+  server.mockResolvedValueOnce(new Response(body))
+  await expect(aiChat('polish', 'text')).rejects.toThrow(/broke off|中断了回答/)
+})

@@ -56,6 +56,9 @@ async function readAnswer(
       onChunk?.(chunk)
     }
     return false
+  }).catch((error) => {
+    // The server is there: it had begun to answer.
+    throw error instanceof TypeError ? new Error(t('api.aiBrokeOff'), { cause: error }) : error
   })
   return answer
 }

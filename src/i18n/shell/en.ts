@@ -345,6 +345,7 @@ export const en = {
     attachmentFailed: 'Attachment upload failed',
     noConnection: 'Connection failed',
     noNetwork: 'Network connection failed',
+    aiBrokeOff: 'The AI service broke off its answer.',
     lineBroke: 'The connection broke before the server answered. Please try again.',
     foreignAnswer: 'Something other than the server has answered.',
     serverAway: 'The server can’t be reached.',

@@ -328,6 +328,7 @@ export const zhCN = {
     attachmentFailed: '附件上传失败',
     noConnection: '连接失败',
     noNetwork: '网络连接失败',
+    aiBrokeOff: 'AI 服务中断了回答',
     lineBroke: '连接在服务器答复前中断，请重试。',
     foreignAnswer: '收到的应答并非来自服务器',
     serverAway: '无法连接服务器。',
