@@ -99,6 +99,11 @@ export function TaskCenterPage() {
     ? (projects.projects.find(({ id }) => id === selectedProjectId)?.name ?? t('tasks.allTasks'))
     : t(filterLabel)
   const showProject = (projectId: string | null) => view.show({ filter: 'all', projectId })
+  /** Its tasks are in none then. */
+  const deleteProject = async (id: string) => {
+    await projects.deleteProject(id)
+    await list.reload()
+  }
   const panel = { initiallyExpanded: true, standalone: true }
   const plan = { ...panel, list, idOf: view.idOf }
   const moreTools = (
@@ -126,7 +131,7 @@ export function TaskCenterPage() {
     >
       <TaskNavigation {...navigation}>
         <ProjectList
-          store={projects}
+          store={{ ...projects, deleteProject }}
           isActive={({ id }) => tab === 'tasks' && id === selectedProjectId}
           onSelect={showProject}
         />
