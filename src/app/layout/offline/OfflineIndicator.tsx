@@ -4,6 +4,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { hasNoLine } from '@/api/realtime'
+import { GoneAccountWords } from '@/data/GoneAccountWords'
 import { on } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import {
@@ -58,6 +59,7 @@ export function OfflineIndicator() {
   return (
     <NamedSection id="OfflineIndicator">
       <Indicator />
+      <GoneAccountWords />
     </NamedSection>
   )
 }
