@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { User } from '@/api/records'
+import { announce } from '@/lib/events'
 import { readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
 import { followSignIn, type SignIn, type SignInState } from './signIn'
@@ -95,6 +96,14 @@ it('follows other tabs', async () => {
   await elsewhere('sorna-token', tokenOf('u1', 'c'))
   expect(state.isSignedIn).toBe(true)
   window.removeEventListener('sorna:token-changed', tokenChanged)
+})
+
+it('shows the sign-in page also where the page can’t be loaded anew', async () => {
+  answer(200, user('u1'))
+  await openPage(tokenOf('u1'))
+  localStorage.removeItem('sorna-token')
+  announce('sorna:signed-out')
+  expect(state).toEqual({ isSignedIn: false, user: null })
 })
 
 it('starts the page over for another user', async () => {

@@ -3,7 +3,7 @@ import type { User } from '@/api/records'
 import { askWhoIsSignedIn } from '@/api/routes/signIn'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
 import { readChoice } from '@/lib/choices'
-import { announce } from '@/lib/events'
+import { announce, on } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
@@ -119,6 +119,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   }
 
   window.addEventListener('storage', followOtherTabs)
+  const stopHearing = on('sorna:signed-out', leave)
   void start()
 
   return {
@@ -136,6 +137,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
     stop() {
       isActive = false
       window.removeEventListener('storage', followOtherTabs)
+      stopHearing()
     },
   }
 }

@@ -5,6 +5,8 @@
  */
 export interface SornaEvents {
   // Who is signed in, where, in which workspace
+  /** Here, by somebody who wants to, while the page can't be loaded anew. */
+  'sorna:signed-out': undefined
   'sorna:token-changed': undefined
   'sorna:server-url-changed': { serverUrl: string }
   /** An account was added to this device's list, taken off it, or has to sign in again. */

@@ -27,6 +27,7 @@ const ofAllElse: readonly Load[] = [
   () => import('@/notes/convertNote'),
   () => import('@/notes/exportNote'),
   () => import('@/workspace/WorkspaceList'),
+  () => import('@/auth/LoginPage'),
   () => import('@/tree/TreeMovePanel'),
   () => import('eventsource-parser'),
   () => import('@/api/routes/transfer'),

@@ -1,13 +1,18 @@
 import { broadcastLogout } from '@/api'
+import { isServerReachable } from '@/api/routes/site'
+import { announce } from '@/lib/events'
 import { oneAtATime } from '@/lib/oneAtATime'
 import { leaveDevice } from '@/offline'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import { isClientShell } from '../signIn'
 
 export const signOut = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const desktop = isDesktopApp() ? await import('./desktopAccount').catch(() => null) : null
   if (desktop && !(await desktop.isDesktopCloudAccount())) await desktop.leaveLocalAccount()
   else await leaveDevice(() => broadcastLogout('user_logout'))
-  location.reload()
+  // A browser without a line has only a page of its own to show.
+  if (isClientShell() || (await isServerReachable())) location.reload()
+  else announce('sorna:signed-out')
 })
