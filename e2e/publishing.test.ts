@@ -56,6 +56,10 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   await phone.getByRole('button', { name: 'Join the folder' }).click()
   await phone.getByRole('heading', { name: 'Garden' }).waitFor()
 
+  // The dialog has been open all the while.
+  await owner.getByRole('button', { name: 'Back' }).click()
+  await owner.getByText('Joined by invitation').nth(1).waitFor()
+  await owner.getByRole('button', { name: /^Sign in and join/ }).click()
   await owner.getByRole('button', { name: 'Close', exact: true }).last().click()
   await owner
     .getByRole('dialog')

@@ -25,6 +25,10 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
   const scope = useSharingScope(notebook.id, sharing)
   const loadAgain = () =>
     sharing.load().catch((error) => toast.error(messageOf(error, t('notebookSharing.loadFailed'))))
+  const goBack = () => {
+    setView('overview')
+    sharing.refresh()
+  }
   return (
     <Dialog
       open
@@ -36,7 +40,7 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
     >
       <header className="flex shrink-0 items-start gap-2 border-line border-b pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         {view !== 'overview' && (
-          <IconButton label={t('common.back')} size="md" onClick={() => setView('overview')} className="-ml-2">
+          <IconButton label={t('common.back')} size="md" onClick={goBack} className="-ml-2">
             <ArrowLeft />
           </IconButton>
         )}

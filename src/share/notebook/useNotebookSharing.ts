@@ -71,10 +71,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
         publicationApi.getPublication(id),
         publicationApi.getPermissionOverrides(id),
       ])
-    if (isLatest()) {
-      setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
-      setSelected(new Set())
-    }
+    if (isLatest()) setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
     return invitation
   }, [ask, id])
 
@@ -90,6 +87,13 @@ export function useNotebookSharing(notebook: SharedFolder) {
     }
   }, [load, ask])
 
+  /** Others join by a link while the dialog is open. What it shows is good enough where that can't be had. */
+  const refresh = useCallback(() => void load().catch(() => {}), [load])
+  useEffect(() => {
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [refresh])
+
   /** Whether it worked. After a failure, too, the server is asked how things stand: part of the work may be done. */
   const change = async (work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> => {
     if (isLong && isBusy) return false
@@ -104,6 +108,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       tellOfNewInvitation(invitation, await load().catch(() => null)) // the failure was told
       return false
     } finally {
+      setSelected(new Set())
       if (isLong) setBusy(false)
     }
   }
@@ -153,6 +158,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     isBusy,
     setBusy,
     load,
+    refresh,
     copy,
     inviteUrl,
     publicUrl,
