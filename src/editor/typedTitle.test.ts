@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { TypedTitle } from './typedTitle'
+import { createTitleHandle, TypedTitle, typedTitleField } from './typedTitle'
 
 it.each([
   ['Plan Ann', 'a', { title: 'Plan Anna', _baseTitle: 'Plan' }],
@@ -14,4 +14,13 @@ it.each([
   title.noteChanged(others)
   text += more
   expect(title.takeTyped()).toEqual(handedOver)
+})
+
+it('blanks alone are an emptied title', () => {
+  const handle = createTitleHandle()
+  handle.input.current = document.createElement('textarea')
+  handle.input.current.value = '  '
+  const title = new TypedTitle(typedTitleField(handle), 'Plan')
+  expect(title.takeTyped()).toBeNull()
+  expect(title.takeTyped({ isLeft: true })).toEqual({ title: '', _baseTitle: 'Plan' })
 })

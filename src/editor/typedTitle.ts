@@ -21,7 +21,11 @@ export const createTitleHandle = (): TitleHandle => ({ input: { current: null },
 
 export function typedTitleField({ input, isComposing }: TitleHandle): TypedTitleField {
   return {
-    read: () => input.current?.value ?? null,
+    read() {
+      const title = input.current?.value ?? null
+      // Blanks alone are no title.
+      return title?.trim() === '' ? '' : title
+    },
     write(title) {
       if (input.current) writeAroundCaret(input.current, title)
     },

@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { getNodeAncestors, type KnowledgeTreeNode, type TreeIndex } from './model'
 
 /** What a node is called wherever it is shown or named. */
-export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title || t('common.untitledNote')
+export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title.trim() || t('common.untitledNote')
 
 /** The folders above a node, or the section in which a root stands. */
 export function nodePath(node: KnowledgeTreeNode, nodes: readonly KnowledgeTreeNode[] | TreeIndex): string {

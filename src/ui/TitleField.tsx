@@ -108,7 +108,8 @@ export function TitleField({
         onCompositionEnd={() => {
           field.isComposing.current = false
         }}
-        onBlur={() => {
+        onBlur={({ currentTarget }) => {
+          if (!currentTarget.value.trim()) currentTarget.value = ''
           clearTimeout(typing.current)
           typing.current = undefined
           onLeave()
