@@ -51,11 +51,11 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
-      toast.error(uploadFailureText(error, 'imageUploadFailed'))
-      // Within the text, it would keep the whole note from the server.
-      if (isTooLargeForLine(error)) return
-      const src = await readAsDataUrl(file).catch(() => '')
-      if (src && src.length < charactersLeft(session)) insertNode(session, anchor, 'image', { src })
+      // Within the text, a large one would keep the whole note from the server.
+      const src = isTooLargeForLine(error) ? '' : await readAsDataUrl(file).catch(() => '')
+      const isWithinText = src !== '' && src.length < charactersLeft(session)
+      if (!isWithinText) toast.error(uploadFailureText(error, 'imageUploadFailed'))
+      else if (insertNode(session, anchor, 'image', { src })) toast.info(t('tiptap.imageWithinText'))
     }
   })
 }
