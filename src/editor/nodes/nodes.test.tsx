@@ -134,6 +134,26 @@ it('leaves the box of a formula open while others write, and joins what they wri
   expect(latex()).toBe('a b + c')
 })
 
+it('goes on behind its reference once a footnote is written', async () => {
+  const reference = { type: 'footnoteReference', attrs: { identifier: '1' } }
+  const editor = openEditor({
+    extensions: [StarterKit.configure({ trailingNode: false }), footnoteReference, footnoteDefinition],
+    content: {
+      type: 'doc',
+      content: [
+        { type: 'paragraph', content: [{ type: 'text', text: 'one' }, reference] },
+        { type: 'footnoteDefinition', attrs: { identifier: '1', content: '' } },
+      ],
+    },
+  })
+  const { container } = show(editor)
+  await vi.waitFor(() => fireEvent.click(container.querySelector('.footnote-def') as Element, { detail: 2 }))
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+  await userEvent.keyboard('note{Control>}{Enter}{/Control}')
+  await vi.waitFor(() => expect(editor.state.selection.from).toBe(5))
+  expect(editor.state.doc.lastChild?.attrs.content).toBe('note')
+})
+
 it('leaves the keys and the slider of a player to the player', async () => {
   const file = { type: 'video', attrs: { src: 'https://example.com/a.mp4', kind: 'file' } }
   const editor = openEditor({ extensions: [StarterKit, video], content: { type: 'doc', content: [file] } })

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import { NodeSelection } from '@tiptap/pm/state'
+import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
@@ -199,8 +199,23 @@ function joinDrafts<T extends Draft>(base: T, own: T, other: T): T {
 
 /** The next key shall write behind the node, not over it. */
 function passNode({ state, view }: Editor): void {
-  const { selection, tr } = state
+  const { selection, doc, tr } = state
   if (!(selection instanceof NodeSelection)) return
-  placeCaretBehind(tr, selection.to)
+  const { type, attrs } = selection.node
+  // Footnotes stand below the text, which goes on where they belong.
+  if (type.name === 'footnoteDefinition') {
+    const reference = findReference(doc, attrs.identifier)
+    if (reference === null) return
+    tr.setSelection(TextSelection.create(doc, reference + 1))
+  } else placeCaretBehind(tr, selection.to)
   view.dispatch(tr)
+}
+
+function findReference(document: DocumentNode, identifier: string): number | null {
+  let found: number | null = null
+  document.descendants(({ type, attrs }, position) => {
+    if (type.name === 'footnoteReference' && attrs.identifier === identifier) found ??= position
+    return found === null
+  })
+  return found
 }
