@@ -57,6 +57,7 @@ const places = [
   ['in a paragraph just begun', 'one\n\n‸\n\ntwo', 'X', 'one\n\nX\n\ntwo'],
   ['in an entry just begun', '1. one\n2. ‸\n\ntwo', 'X', '1. one\n2. X\n\ntwo'],
   ['below a table', '| one |\n| --- |\n| two |\n\n‸\n\nthree', 'X', '| one |\n| --- |\n| two |\n\nX\n\nthree'],
+  ['below a footnote', 'one\n\ntwo[^1]\n\n[^1]: note\n\n‸', 'X', 'one\n\ntwo[^1]\n\n[^1]: note\n\nX'],
   ['with keys that change what is there', 'one two‸', ['Backspace', 'Backspace', 'X', 'Enter', 'Y'], 'one tX\n\nY'],
 ] as const
 

@@ -111,6 +111,13 @@ export function read(editor: MountedEditor): Reading {
   } else {
     editor.view.state.doc.descendants((node, position) => {
       if (node.text) add(node.text, position)
+      // Markdown has their words in the text.
+      else if (node.type.name.startsWith('footnote')) {
+        const { identifier = '', content = '' } = node.attrs
+        const words = (identifier + content).replace(/[^\p{L}\p{N}]/gu, '')
+        letters += words
+        for (let unit = 0; unit < words.length; unit += 1) places.push(position + 1)
+      }
     })
   }
   return { letters, places }

@@ -1,5 +1,6 @@
 import type { EditorView as SourceView } from '@codemirror/view'
 import type { Node } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { placeAfter } from '@/editor/typedTitle'
 import { type Caret, hasLetters, listMark, type Reading, read, type TitleCaret, textBetween } from './readCaret'
@@ -22,7 +23,7 @@ export function writeOn(
   if (isHere) editor.view.focus()
   const place = findPlace(read(editor), caret)
   if (editor.kind === 'markdown') goOnInSource(editor.view, place, caret)
-  else goOnInRichText(editor, place, caret)
+  else goOnInRichText(editor, place, caret, typed)
   type(editor, typed)
 }
 
@@ -80,11 +81,16 @@ function insertInSource(view: SourceView, text: string): void {
 
 type RichTextEditor = Extract<MountedEditor, { kind: 'tiptap' }>
 
-function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null, caret: Caret): void {
+function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null, caret: Caret, typed: string): void {
   const { doc, schema } = view.state
   const end = place ?? doc.content.size - 1
   const $end = doc.resolve(end)
-  if (caret.isAtStart) putCaret(end)
+  if (!$end.parent.inlineContent) {
+    // A footnote has no text here. A line below it is only begun for words.
+    const isBegun = caret.newLineIn && typed !== ''
+    if (isBegun) view.dispatch(view.state.tr.insert(end, schema.node('paragraph')))
+    putCaret(isBegun ? end + 1 : (Selection.findFrom($end, -1, true)?.head ?? end))
+  } else if (caret.isAtStart) putCaret(end)
   else if (!caret.newLineIn) {
     const text = textBetween(view, end, Math.min($end.end(), end + caret.gap.length + 1))
     const { there, missing } = compareGap(caret, text)
