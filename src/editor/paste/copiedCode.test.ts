@@ -27,6 +27,12 @@ it.each([
     'const a = 1\nlet b',
     'paragraph("Try"), codeBlock("const a = 1\\nlet b")',
   ],
+  [
+    'code that ends with a line break',
+    '<pre><code class="language-js"><span>const</span> a = 1\nlet b\n</code></pre>',
+    'const a = 1\nlet b\n',
+    'paragraph("Try"), codeBlock("const a = 1\\nlet b")',
+  ],
   ['a word of it', desktop('npm install'), 'npm install', 'paragraph("Trynpm install")'],
   [
     'sentences that were written there',

@@ -108,6 +108,9 @@ function pasteText(
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
+  for (const { lastChild } of content.querySelectorAll('pre, pre code')) {
+    if (lastChild?.nodeType === 3) lastChild.nodeValue = withoutLastBreak(lastChild.nodeValue ?? '')
+  }
   if (text && !hasStructure(content, rawHtml, text)) {
     const whole = lacksSigns(rawHtml) ? withSignsOfPage(text, rawHtml) : text
     if (looksLikeMarkdown(whole)) {
@@ -117,7 +120,7 @@ function pasteText(
       return
     }
     if (whole.includes('\n') && looksLikeCode(whole)) {
-      const code = schema.nodes.codeBlock?.create(null, schema.text(withLineFeeds(whole)))
+      const code = schema.nodes.codeBlock?.create(null, schema.text(withoutLastBreak(withLineFeeds(whole))))
       if (code) view.dispatch(view.state.tr.replaceSelectionWith(code, false).scrollIntoView())
       return
     }
@@ -138,6 +141,9 @@ function pasteText(
   insertSlice(view, event, parseOpenSlice(schema, content), markPastedText)
   finishPage(session, pasted, rawHtml)
 }
+
+/** Pages end their code with one, which shows nothing there. */
+const withoutLastBreak = (code: string) => code.replace(/\n$/, '')
 
 function finishPage(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
   tellFailedImages(session, pasted)
