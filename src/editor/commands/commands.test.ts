@@ -109,11 +109,18 @@ describe('the code block button', () => {
     }
   })
 
+  it('makes one block of all lines, by its keys as well', () => {
+    const { editor } = openEditor(doc(p('one'), p('two')))
+    editor.commands.selectAll()
+    press(editor, 'c', { ctrlKey: true, altKey: true })
+    expect(outline(editor)).toBe('codeBlock("one\\ntwo")')
+  })
+
   it('changes a formula only where its line becomes code', () => {
     const list = block('taskList', block('taskItem', line(formula)))
     const { editor, session } = openEditor(doc(line(formula), list))
     editor.commands.selectAll()
-    press(editor, 'c', { ctrlKey: true, altKey: true })
+    editor.commands.toggleCodeBlock()
     expect(outline(editor)).toBe('codeBlock("in $b$"), taskList(taskItem(paragraph("in ", mathInline)))')
     editor.commands.focus('end')
     toggleCodeBlockMerged(session)

@@ -3,6 +3,7 @@ import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/stat
 import type { EditorView } from '@tiptap/pm/view'
 import { followTabKey } from '@/lib/followTabKey'
 import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
+import { toggleCodeBlockMerged } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
@@ -29,6 +30,10 @@ export function createKeyboardExtension(session: EditorSession) {
           splitBehindInlineNode(editor) ||
           splitListItem(editor),
         'Shift-Enter': ({ editor }) => insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view),
+        'Mod-Alt-c'({ editor }) {
+          if (editor.isEditable) toggleCodeBlockMerged(session)
+          return editor.isEditable
+        },
         'Mod-k'({ editor }) {
           if (editor.isEditable) void editLink(session)
           return editor.isEditable

@@ -33,7 +33,13 @@ import type { DescribedIn, TextKey } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
 import { openAiAssistant } from '../commands/aiAssistant'
 import { apply } from '../commands/apply'
-import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
+import {
+  insertDivider,
+  insertEmptyMathBlock,
+  insertMermaidDecision,
+  insertTableOfSize,
+  toggleCodeBlockMerged,
+} from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { runJournalItem } from '../commands/insertJournalLink'
 import { insertVideoLink } from '../commands/insertMedia'
@@ -81,7 +87,7 @@ const entries: Record<Category, readonly Entry[]> = {
   ],
   catFormat: [
     ['blockquote', Quote, 'quote blockquote 引用', apply((chain) => chain.toggleBlockquote())],
-    ['codeBlock', SquareCode, 'code codeblock 代码 代码块', apply((chain) => chain.toggleCodeBlock())],
+    ['codeBlock', SquareCode, 'code codeblock 代码 代码块', toggleCodeBlockMerged],
     ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertMermaidDecision],
     ['math', Sigma, 'math latex katex formula equation 公式 数学 方程', insertEmptyMathBlock],
     ['footnote', Superscript, 'footnote fn 脚注 注释 注解', insertFootnote],
