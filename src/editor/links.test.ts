@@ -35,6 +35,17 @@ it('a link brings no class names into the application', () => {
   expect(editor.view.dom.querySelector('a')?.className).toBe('')
 })
 
+it.each([
+  ['他说“好”', '他说“好”'],
+  ['wait…', 'wait…'],
+  ['“x” ', '“x”'],
+])('a link keeps the sign that ends its words, and no blank behind it: %j', (text, expected) => {
+  const { editor } = openEditor(doc(p('one')))
+  const marks = [{ type: 'link', attrs: { href: 'https://a.b' } }]
+  editor.commands.insertContentAt(4, [{ type: 'text', text, marks }])
+  expect(editor.view.dom.querySelector('a')?.textContent).toBe(expected)
+})
+
 it('sets, changes and removes the link of the place where it was asked', async () => {
   const { editor, session } = openEditor(doc(p('one two')))
   const answer = (text: string) => vi.mocked(showPromptDialog).mockResolvedValueOnce(text)
