@@ -40,6 +40,7 @@ import {
   type NewNodeEntry,
   trashWithoutServer,
 } from './withoutServer'
+import './texts'
 
 interface PasswordRequest {
   node: KnowledgeTreeNode
