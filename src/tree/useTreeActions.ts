@@ -40,7 +40,6 @@ import {
   type NewNodeEntry,
   trashWithoutServer,
 } from './withoutServer'
-import './texts'
 
 interface PasswordRequest {
   node: KnowledgeTreeNode
@@ -358,7 +357,7 @@ export function useTreeActions(variant: TreeVariant) {
           throw error
         }
         if (closedShares) {
-          toast.info(t('tree.password.movedShares', { count: closedShares }))
+          toast.info(t('tree.move.closedShares', { count: closedShares }))
           announce('sorna:note-shares-changed')
         } else toast.success(t('tree.move.done'))
         await finish('node-moved')
