@@ -299,6 +299,17 @@ describe('a replay', () => {
     expect(told.at(-1)).toContain('“Barrel” stays where it was')
   })
 
+  it('tells where words are that came into a note of the trash, unless their writer threw it there', async () => {
+    const told: string[] = []
+    const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
+    const arrived = (title: string) => ({ ok: true, status: 200, data: { version: 2, title, isTrashed: 1 } })
+    await answers(itemOf(['update', { content: 'Words', isTrashed: 1 }]), arrived('Own'))
+    await answers(update(), arrived('Barrel'))
+    stop()
+    expect(told.filter((message) => message.includes('trash'))).toHaveLength(1)
+    expect(told.at(-1)).toContain('“Barrel” was moved to the trash')
+  })
+
   it('leaves a new note in the folder that was picked while the first one was found to be gone', async () => {
     enqueueOfflineWrite(write(['create', { title: 'New', notebookId: 'gone' }]))
     const sent: unknown[] = []

@@ -4,6 +4,7 @@ import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { tellOfTrash } from '../conflicts/tellOfTrash'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
 import { confirmDrafts, dropLeftDrafts } from '../drafts/drafts'
@@ -269,6 +270,7 @@ class Delivery {
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') rememberServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
+    if (note?.isTrashed && hasContentFields(item.body) && item.body?.isTrashed === undefined) tellOfTrash(note)
     const isAll = this.isUnchanged(item)
     traceStep(item.noteId, isAll ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
     if (isAll) removeQueueItem(item.id, this.scope)

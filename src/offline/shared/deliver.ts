@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import { withLineFeeds } from '@/lib/withLineFeeds'
+import { tellOfTrash } from '../conflicts/tellOfTrash'
 import { pageId } from '../device/page'
 import { baseOf } from '../origin/ancestry'
 import type { Ancestry } from '../origin/ancestryRecords'
@@ -58,6 +59,8 @@ async function deliverLeftNotes(): Promise<void> {
       const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
       // Until the server's own note follows, whoever opens it finds the words in this device's copy.
       if (isStored) await keepText(provider)
+      const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the words are there anyway
+      if (server?.isTrashed) tellOfTrash(server)
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
