@@ -31,6 +31,19 @@ it('keeps what is typed around a drawn diagram out of its hidden source', () => 
   expect(outline(editor)).toBe('paragraph("ab"), paragraph("next"), paragraph("below")')
 })
 
+it('keeps them out of one that ends or begins a quote, too', () => {
+  const quote = block('blockquote', diagram, p('said'), diagram)
+  const { editor } = openEditor(doc(p('above'), quote, p('below')))
+  const before = outline(editor)
+  const place = () => editor.state.selection.from
+  select(editor, 'above')
+  press(editor, 'Delete')
+  expect([place(), outline(editor)]).toEqual([8, before])
+  editor.commands.setTextSelection(editor.state.doc.content.size - 6)
+  press(editor, 'Backspace')
+  expect([place(), outline(editor)]).toEqual([32, before])
+})
+
 it('lets a new diagram be written, and goes on below one that was put in', () => {
   const { editor, session } = openEditor(doc(p('above'), { type: 'codeBlock', attrs: { language: 'mermaid' } }))
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)

@@ -167,8 +167,13 @@ function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1
   }
   if (depth === 0) return false
   const $side = state.doc.resolve(direction < 0 ? $caret.before(depth) : $caret.after(depth))
-  const diagram = direction < 0 ? $side.nodeBefore : $side.nodeAfter
-  const place = $side.pos - (direction < 0 ? (diagram?.nodeSize ?? 0) : 0)
+  let diagram = direction < 0 ? $side.nodeBefore : $side.nodeAfter
+  let place = $side.pos - (direction < 0 ? (diagram?.nodeSize ?? 0) : 0)
+  // The last block of a quote, say.
+  while (diagram?.type.isBlock && !diagram.isTextblock && !diagram.isAtom) {
+    place += direction < 0 ? diagram.nodeSize - 1 - (diagram.lastChild?.nodeSize ?? 0) : 1
+    diagram = direction < 0 ? diagram.lastChild : diagram.firstChild
+  }
   if (!isDrawnAt(state, place, diagram)) return false
   const { tr } = state
   const container = $caret.node(-1)
