@@ -1,5 +1,5 @@
 import type { ResolvedPos } from '@tiptap/pm/model'
-import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { parseCalloutHeader } from '@/content/callouts'
 
@@ -18,7 +18,9 @@ export function calloutTitles(): Plugin {
           return false
         },
       },
-      handleKeyDown: (view, { key }) => key === 'Backspace' && removeMarker(view),
+      handleKeyDown(view, { key }) {
+        return (key === 'Backspace' && removeMarker(view)) || (key === 'Delete' && joinTitle(view))
+      },
       handleTripleClick(view, position) {
         const { doc, tr } = view.state
         const place = doc.resolve(position)
@@ -59,6 +61,19 @@ function removeMarker(view: EditorView): boolean {
   const { $head, head, empty } = view.state.selection
   if (!view.editable || !empty || head === $head.end() || titleStart($head) !== head) return false
   view.dispatch(view.state.tr.delete($head.start(), head).scrollIntoView())
+  return true
+}
+
+/** The title comes up to the line before it, as it is seen. */
+function joinTitle(view: EditorView): boolean {
+  const { selection, doc, tr } = view.state
+  const { $head, head, empty } = selection
+  const { inlineContent, content } = $head.parent
+  if (!view.editable || !empty || !inlineContent || content.size === 0 || head < $head.end()) return false
+  const next = Selection.findFrom(doc.resolve($head.after()), 1)
+  const start = next instanceof TextSelection ? titleStart(next.$head) : null
+  if (start === null) return false
+  view.dispatch(tr.delete(head, start).scrollIntoView())
   return true
 }
 

@@ -49,3 +49,18 @@ it.each([
   else type(editor, typed)
   expect(outline(editor)).toBe(`paragraph("above"), blockquote(paragraph("${written}"), paragraph("body"))`)
 })
+
+it.each([
+  ['joins the line above without its marker', [p('above')], 'paragraph("aboveHot"), blockquote(paragraph("body"))'],
+  ['stays below an empty line that goes', [p()], 'blockquote(paragraph("[!tip] Hot"), paragraph("body"))'],
+  [
+    'stays below a divider',
+    [p('above'), block('horizontalRule')],
+    'paragraph("above"), blockquote(paragraph("[!tip] Hot"), paragraph("body"))',
+  ],
+])('the title of a callout %s', (_way, above, written) => {
+  const { editor } = openEditor(doc(...above, block('blockquote', p('[!tip] Hot'), p('body'))))
+  editor.commands.setTextSelection(editor.state.doc.firstChild?.content.size === 0 ? 1 : 6)
+  press(editor, 'Delete')
+  expect(outline(editor)).toBe(written)
+})
