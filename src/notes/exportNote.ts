@@ -36,7 +36,7 @@ export async function exportNote(
   isTree: boolean,
 ): Promise<void> {
   const isPicture = format === 'png' || format === 'jpg'
-  const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
+  const said = isPicture ? asPicture() : isTree ? inTree(title) : inList(title)
   await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
 }
 
