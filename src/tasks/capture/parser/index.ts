@@ -91,7 +91,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
     offsets = [0]
     consume(later, reminder)
   } else if (offset && taskPatch.dueAt) {
-    offsets = [0, offset.offset]
+    offsets = [0, ...offset.offsets]
     consume(offset, reminder)
   } else if (reminder && taskPatch.dueAt) {
     offsets = [0]

@@ -285,35 +285,56 @@ export const halves: readonly Matcher<{ half: string }>[] = [
   },
 ]
 
-/** Minutes before the task is due. */
-export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
+const minutesIn: Record<string, number> = { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080, m: 1, h: 60, d: 1440, w: 10_080 }
+const spanInChinese = `(?:\\d+|${chineseNumber}|半)\\s*个?(?:半(?=小时))?(?:分钟|小时|天|周)`
+const spanInEnglish = '(?:\\d+|half\\s+an?|an?|one|two|three)\\s*(?:minutes?|mins?|hours?|hrs?|days?|weeks?)'
+
+/** Minutes before the task is due: "1 hour and 10 minutes before" rings once, "1 day before and 1 hour before" twice. */
+export const reminderOffsets: readonly Matcher<{ offsets: readonly number[] }>[] = [
   {
     pattern: new RegExp(
-      `提前\\s*(\\d+|${chineseNumber}|半)\\s*个?(半(?=小时))?(分钟|小时|天|周)(?:\\s*(\\d+)\\s*分钟)?(?:提醒(?=$|[\\s,，。]))?`,
+      `提前\\s*${spanInChinese}(?:\\s*(?:[和、,，及]\\s*)?(?:提前\\s*)?${spanInChinese})*(?:提醒(?=$|[\\s,，。]))?`,
       'g',
     ),
     priority: 1,
-    read: ([, amount = '', half, unit = '', minutes]) => {
-      const count = (amount === '半' ? 0.5 : hourOf(amount)) + (half ? 0.5 : 0)
-      return offsetOf(count * ({ 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit] ?? 1), minutes)
-    },
+    read: ([phrase]) => offsetsIn(phrase.split(/[和、,，及]|提前/), spanInChinese),
   },
   {
-    pattern:
-      /\b(\d+|half\s+an?|an?|one|two|three)\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)(?:\s+(?:and\s+)?(\d+)\s*min(?:ute)?s?)?\s+before\b/gi,
+    pattern: new RegExp(
+      `\\b${spanInEnglish}(?:(?:\\s+before)?\\s*,?\\s*(?:and\\s+)?${spanInEnglish})*\\s+before\\b`,
+      'gi',
+    ),
     priority: 1,
-    read: ([, amount = '', unit = '', minutes]) => {
-      const named = { h: 0.5, a: 1, o: 1, t: /^tw/i.test(amount) ? 2 : 3 }[amount.charAt(0).toLowerCase()]
-      const length = { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()] ?? 1
-      return offsetOf((named ?? Number(amount)) * length, minutes)
-    },
+    read: ([phrase]) => offsetsIn(phrase.split(/\bbefore\b/i), spanInEnglish),
   },
-  { pattern: /提前提醒我/g, priority: 20, read: () => ({ offset: 5 }) },
+  { pattern: /提前提醒我/g, priority: 20, read: () => ({ offsets: [5] }) },
 ]
 
-function offsetOf(length: number, more = '0'): { offset: number } | undefined {
-  const offset = Math.round(length) + Number(more)
-  return offset > 0 ? { offset: Math.min(offset, 60 * 24 * 365) } : undefined
+/** Each part is as long as all that it names. */
+function offsetsIn(parts: readonly string[], span: string): { offsets: number[] } | undefined {
+  const lengths = parts.map((part) =>
+    (part.match(new RegExp(span, 'gi')) ?? []).reduce((sum, text) => sum + lengthOf(text.toLowerCase()), 0),
+  )
+  const offsets = lengths.filter((length) => length > 0).map((length) => Math.min(Math.round(length), 60 * 24 * 365))
+  return offsets.length > 0 ? { offsets } : undefined
+}
+
+function lengthOf(span: string): number {
+  const [, amount = '', half, unit = ''] =
+    /^(\d+|half an?|[a-z]+(?=\s)|半|[^\d\sa-z个半]+?)\s*个?(半)?(分钟|小时|天|周|[mhdw][a-z]*)$/.exec(
+      span.replace(/\s+/g, ' '),
+    ) ?? []
+  const named: Record<string, number> = {
+    半: 0.5,
+    'half a': 0.5,
+    'half an': 0.5,
+    a: 1,
+    an: 1,
+    one: 1,
+    two: 2,
+    three: 3,
+  }
+  return ((named[amount] ?? hourOf(amount)) + (half ? 0.5 : 0)) * (minutesIn[unit] ?? minutesIn[unit.charAt(0)] ?? 0)
 }
 
 export const remindMe: readonly Matcher<object>[] = [
