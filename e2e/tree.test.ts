@@ -78,7 +78,7 @@ it('a document below another one is made once, though the first answer got lost 
   expect(made.map(({ title }) => title)).toEqual(['Below it'])
 })
 
-it('a second folder and a note are begun while a first folder is on its way, and its answer gets lost', async () => {
+it('a second folder and a note are begun while a first folder is on its way, which the server then refuses', async () => {
   for (let index = 0; index < 40; index += 1) {
     await world.request('/notebooks', { method: 'POST', body: { name: `Box ${index}` } })
   }
@@ -89,7 +89,6 @@ it('a second folder and a note are begun while a first folder is on its way, and
   })
   await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
     if (!route.request().postData()?.includes('Zulu')) return route.continue()
-    await route.fetch()
     await isLost
     // The page would ask again for as long as it hears nothing.
     await route.fulfill({ status: 507, json: { error: 'The disk is full.' } })

@@ -371,10 +371,9 @@ export function useTreeActions(variant: TreeVariant) {
       before.some(isMadeAfterAll(nodes)) ? before.filter((one) => !isMadeAfterAll(nodes)(one)) : before,
     )
   }, [nodes])
-  const newHere = newNodes.filter(
-    ({ id, workspaceId, isSaving }) =>
-      workspaceId === getCurrentWorkspace() && !(isSaving && nodes.some(({ resourceId }) => resourceId === id)),
-  )
+  const isListed = ({ id, kind, isSaving }: NewNodeEntry) =>
+    isSaving && kind === 'folder' && nodes.some(({ resourceId }) => resourceId === id)
+  const newHere = newNodes.filter((entry) => entry.workspaceId === getCurrentWorkspace() && !isListed(entry))
   return { actions, filter, newNodes: newHere, newPlaces: useNewPlaces(newHere), moving, membersOf, password }
 }
 
