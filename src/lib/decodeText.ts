@@ -8,19 +8,23 @@ const languages = [
 ]
 /** Letters beyond a to z as each language has them, the most frequent ones first, and how its computers wrote them. */
 const alphabets: readonly (readonly [letters: string, ...encodings: string[]])[] = [
-  ['éàèêçôùâîûëïœ', 'windows-1252'],
-  ['üäößé', 'windows-1252'],
-  ['óíáéñúüç', 'windows-1252'],
+  ['éàèêçôùâîûëïœ', 'windows-1252', 'macintosh'],
+  ['üäößé', 'windows-1252', 'macintosh'],
+  ['óíáéñúüç', 'windows-1252', 'macintosh'],
   ['ãçáéíóõêâôúà', 'windows-1252'],
-  ['èàùòìé', 'windows-1252'],
-  ['äåöøæé', 'windows-1252'],
+  ['èàùòìé', 'windows-1252', 'macintosh'],
+  ['äåöøæé', 'windows-1252', 'macintosh'],
+  ['äüõöšž', 'windows-1252'],
   ['íáðöéúóþæý', 'windows-1252'],
   ['łęąóżśćńź', 'windows-1250', 'iso-8859-2'],
   ['íáéěýřčžšůúťóňďľôĺŕä', 'windows-1250', 'iso-8859-2'],
   ['áéőöóüíúű', 'windows-1250', 'iso-8859-2'],
   ['ăîâşţșț', 'windows-1250', 'iso-8859-2'],
   ['čšžćđ', 'windows-1250', 'iso-8859-2'],
+  ['ėšžųįąčęū', 'windows-1257'],
+  ['āīēšūļķņģžč', 'windows-1257'],
   ['ıüşçğöiâî', 'windows-1254'],
+  ['\u0301\u0300\u0323\u0309đưâôơêă\u0303àáèéìíòóùúý', 'windows-1258'],
   ['оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё', 'windows-1251', 'koi8-r', 'ibm866', 'iso-8859-5'],
   ['оаинітвреслкудмпзяьбгчйхцжїєюшфщґ', 'windows-1251', 'koi8-u'],
   ['αοιετσνηυρπκμλςωγίήάόδχέθφβύώξζψϊ', 'windows-1253'],
@@ -28,6 +32,9 @@ const alphabets: readonly (readonly [letters: string, ...encodings: string[]])[]
   ['اليمنوترهبةعدسفكقأحجشطصخإزضذثغئىظءؤآ', 'windows-1256'],
   ['านรอก่เ้งมิัยลวดีทสตะุป็บคูหแำจพืใขช์ไึโถณศษซธผภญฟฝฐฉ', 'windows-874'],
 ]
+/** More than an eighth of what people write in Chinese or Japanese is one of these. */
+const everydaySigns =
+  /[的一是不了在人有我他这中大来上个到说们为子和你地出也时年得就那要下以会自着去之过家学对可里后小么心多天而能好都然没ぁ-ヶ，。、]/g
 
 /**
  * Files without a word on their encoding are UTF-8, or in one of those that people had before, which their letters tell.
@@ -45,7 +52,8 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPart })
   } catch {
-    if (wide) return new TextDecoder(wide.encoding).decode(bytes, { stream: isPart })
+    const encoding = wide?.encoding ?? findWideSigns(sample)
+    if (encoding) return new TextDecoder(encoding).decode(bytes, { stream: isPart })
   }
   const encoding = namedEncoding(sample) ?? ((!isOfSigns(sample) && findAlphabet(sample)) || findSigns(sample))
   // Node knows quotes and dashes only in a stream.
@@ -73,6 +81,14 @@ function findWideEncoding(start: Uint8Array): { encoding: string; share: number 
   return texts.filter(({ share }) => share > 0).sort((one, other) => other.share - one.share)[0]
 }
 
+/** The same without a blank or a line end. */
+const findWideSigns = (start: Uint8Array) =>
+  ['utf-16le', 'utf-16be'].find((encoding) => {
+    const text = new TextDecoder(encoding).decode(start, { stream: true })
+    const isText = /^[\u2010-\u2026\u3000-\u30ff\u4e00-\u9fff\uac00-\ud7a3\uff00-\uffef]+$/.test(text)
+    return isText && (text.match(everydaySigns)?.length ?? 0) * 8 > text.length
+  })
+
 /** Plain characters that change to Japanese ones and back. */
 const isSwitched = (start: Uint8Array) =>
   start.some((byte, place) => byte === 0x1b && start[place + 1] === 0x24 && start[place + 2] === 0x42)
@@ -89,7 +105,7 @@ function isOfSigns(start: Uint8Array): boolean {
 /** The encoding in which the text is closest to a language of few letters. */
 function findAlphabet(start: Uint8Array): string | undefined {
   const words = new Map<string, string[]>()
-  let best: { encoding?: string; likeness: number } = { likeness: 0.45 }
+  let best: { encoding?: string; likeness: number } = { likeness: Number.NEGATIVE_INFINITY }
   for (const [letters, ...encodings] of alphabets) {
     for (const encoding of encodings) {
       const found = words.get(encoding) ?? findWords(new TextDecoder(encoding).decode(start, { stream: true }))
@@ -103,28 +119,41 @@ function findAlphabet(start: Uint8Array): string | undefined {
 
 /** Those with anything beyond ASCII in them. */
 const findWords = (text: string) =>
-  text.match(/[^\0-@[-`{-~\xa0«»‘-„†-…‰‹›€№•]+/g)?.filter((word) => /[^\0-\x7f]/.test(word)) ?? []
+  text
+    .match(/[^\0-@[-`{-~\xa0«»‘-„†-…‰‹›€№•]+/g)
+    ?.map((word) => word.replace(/^[¿¡]/, ''))
+    .filter((word) => /[^\0-\x7f]/.test(word) && /\p{L}/u.test(word)) ?? []
 
 const isThai = /[ก-๛]/
-/** Many marks stand above and behind letters, in this order. Chinese that is read as Thai hardly ever keeps to it for long. */
-const thaiWords = /^(?=.{8})(?:[เ-ไ]?[ก-ฮ][ัิ-ฺ]?[็-๎]?[ะาำๅ]*[ฯๆ]?)+$/
+/** Many marks stand above and behind letters, in this order. Chinese that is read as Thai hardly ever keeps to it for eight. */
+const thaiWords = /^(?:[เ-ไ]?[ก-ฮ][ัิ-ฺ]?[็-๎]?[ะาำๅ]*[ฯๆ]?)+$/
 
-/** From 0 to 1: how often the letters are that are frequent in this language. No word has capitals behind small letters. */
+/** How likely it is that words of this language have these letters, for each letter. No word has capitals behind small ones. */
 function likenessOf(words: readonly string[], letters: string): number {
-  const isLatin = /^[\0-\u024f]/.test(letters)
+  const isLatin = /^[\0-\u036f]/.test(letters)
+  // Some have plain letters, too.
+  if (isLatin && words.length > 0 && !words.some((word) => /[a-z]/i.test(word))) return Number.NEGATIVE_INFINITY
+  const all = [...letters].reduce((sum, _, rank) => sum + 1 / (rank + 2), 0)
   let count = 0
   let known = 0
+  let likeness = 0
   for (const word of words) {
     const isWhole = /^(?:\P{Lu}*|\p{Lu}\P{Lu}*|\P{Ll}*)$/u.test(word) && (isLatin || !/[a-z]/i.test(word))
+    if (isThai.test(word) && word.length < 8) continue
     const isWord = isThai.test(word) ? thaiWords.test(word) : isWhole
     for (const letter of word.toLowerCase()) {
       if (letter <= '\x7f') continue
-      const rank = letters.indexOf(letter)
+      const rank = isWord ? letters.indexOf(letter) : -1
       count += 1
-      if (isWord && rank >= 0) known += 1 - (0.6 * rank) / letters.length
+      if (rank >= 0) known += 1
+      likeness += Math.log(rank >= 0 ? 1 / (rank + 2) / all : 0.001)
     }
   }
-  return count === 0 ? 1 : known / count
+  return count === 0 && isLatin
+    ? -100
+    : known * 4 < count * 3 || count === 0
+      ? Number.NEGATIVE_INFINITY
+      : likeness / count
 }
 
 /** One of those with thousands of signs. */

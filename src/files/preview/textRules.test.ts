@@ -107,6 +107,26 @@ it.each([
     '<meta charset="windows-1250"><p>babičce',
     '3c6d65746120636861727365743d2277696e646f77732d31323530223e3c703e62616269e86365',
   ],
+  [
+    'windows-1252',
+    '¿Qué hacemos en Año Nuevo? Los niños quieren ir a la montaña.',
+    'bf5175e920686163656d6f7320656e2041f16f204e7565766f3f204c6f73206e69f16f73207175696572656e2069722061206c61206d6f6e7461f1612e',
+  ],
+  [
+    'windows-1252',
+    'Perché non andiamo più al mare? Così i bambini',
+    '5065726368e9206e6f6e20616e6469616d6f207069f920616c206d6172653f20436f73ec20692062616d62696e69',
+  ],
+  [
+    'windows-1257',
+    'šiandien gavome tavo laišką ir labai apsidžiaugėme',
+    'f069616e6469656e206761766f6d65207461766f206c6169f06be0206972206c61626169206170736964fe69617567eb6d65',
+  ],
+  [
+    'utf-16-le',
+    '今天学会了做红烧肉，关键是先把糖炒到冒小泡。',
+    'ca4e2959665b1a4f864e5a50a27ee77089800cff73512e952f6648518a62d67c9270305292510f5ce16c0230',
+  ],
   ['utf-16-le', 'Grüße an Jörg', '47007200fc00df006500200061006e0020004a00f60072006700'],
 ])('knows a text in %s by its letters', (_, text, hex) => {
   expect(decodeText(Uint8Array.from(hex.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16)))).toBe(text)
