@@ -148,8 +148,18 @@ function hasPasswordBeyond(db: Database, path: readonly NodeKey[], known: readon
   return folders.length > 0 && find.get(JSON.stringify(folders)) !== undefined
 }
 
-/** Inside a transaction. Who puts a branch behind a password shuts out its guests, too. Gives how many links led there. */
-export function closeSharesBelow(db: Database, root: NodeKey): number {
+/**
+ * Inside a transaction. Who puts a branch behind a password shuts out its guests, too, and whoever would come by an invitation
+ * to a folder in it: they are asked for no password. Gives how many links led there. `locked`: the folder that has it.
+ */
+export function closeSharesBelow(db: Database, root: NodeKey, locked?: NodeKey): number {
+  const branch = JSON.stringify(subtree(db, root))
+  const invitations = db
+    .prepare(
+      `DELETE FROM notebook_invitations
+       WHERE notebookId IN (SELECT substr(value, 10) FROM json_each(@branch) WHERE value LIKE 'notebook:%' AND value <> @locked)`,
+    )
+    .run({ branch, locked: locked ?? '' }).changes
   const { changes } = db
     .prepare(
       `UPDATE note_shares SET isActive = 0, seal = lower(hex(randomblob(9))), updatedAt = @changedAt
@@ -157,11 +167,11 @@ export function closeSharesBelow(db: Database, root: NodeKey): number {
          AND isActive = 1 AND (expiresAt IS NULL OR expiresAt > @now)`,
     )
     .run({
-      branch: JSON.stringify(subtree(db, root)),
+      branch,
       changedAt: serverTimestamp(),
       now: new Date().toISOString(),
     })
-  return changes
+  return changes + invitations
 }
 
 /** What hangs on a node moves up to the node's own parent. */

@@ -347,6 +347,7 @@ it('closes the links of a branch that is moved behind a password, and of no othe
   await ann.ask(`/knowledge-tree/nodes/notebook:${diary}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
   const letter = await create('Dear Ben', { notebookId: letters })
   const link = await share({ permission: 'edit' }, ann, letter.id)
+  await ann.ask(`/notebooks/${letters}/share-link`, { method: 'POST', body: { role: 'viewer' } })
   const move = async (parent: string) =>
     (
       await ann.ask<{ closedShares: number }>(`/knowledge-tree/nodes/notebook:${letters}/move`, {
@@ -356,7 +357,7 @@ it('closes the links of a branch that is moved behind a password, and of no othe
     ).body.closedShares
   const read = async () => (await tab()(`/shared/${link.shareToken}/content`)).status
   expect([await move(plain), await read()]).toEqual([0, 200])
-  expect([await move(diary), await read()]).toEqual([1, 403])
+  expect([await move(diary), await read()]).toEqual([2, 403])
 })
 
 it('refuses a public address that the client would pass over', async () => {

@@ -219,7 +219,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       const { changes } = db
         .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
         .run(hash, folder.id, folder.passwordHash ?? null)
-      return changes > 0 ? { closedShares: hash ? closeSharesBelow(db, folder.node) : 0 } : undefined
+      return changes > 0 ? { closedShares: hash ? closeSharesBelow(db, folder.node, folder.node) : 0 } : undefined
     })
     if (stored) realtime.publishFolderClosed(folder)
     return stored
