@@ -97,9 +97,28 @@ const yearFirst = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})日?(?!\d)/
 /** 14时30分, 下午2:30, 2:30 PM */
 const clock = /\s*([上下]午)?\s*(\d{1,2})[:时](\d{2})(?::\d{2}|分(?:\d{2}秒)?)?(?:\s*([ap])\.?m\.?)?$/i
 
+const monthNames = ['jan', 'feb', 'mar|mär', 'apr', 'may|mai', 'jun', 'jul', 'aug', 'sep', 'oct|okt', 'nov', 'dec|dez']
+/** 14-Feb-27, 14. Februar 2027, Feb 14, 2027 */
+const namedMonth = /^(?:(\d{1,2})\.?[\s-])?([a-zä]{3,9})\.?[\s-](?:(\d{1,2}),\s*)?(\d{2}|\d{4})(?=\s|$)/i
+
+/** With the month as a number and the year in four. */
+function withNumbers(cell: string): string {
+  const numbered = cell.replace(namedMonth, (written, before = '', name: string, behind = '', year: string) => {
+    const month = monthNames.findIndex((names) => new RegExp(`^(?:${names})`, 'i').test(name)) + 1
+    return month > 0 && (before || behind) ? `${before || behind}.${month}.${year}` : written
+  })
+  return numbered.replace(
+    /^(\d{1,2}([./])\d{1,2}\2)(\d{2})(?=\s|$)/,
+    (_, day: string, _sign, year: string) => `${day}20${year}`,
+  )
+}
+
 /** As dates stand in files of our own. `order`: what the parts of a `sheetDate` are. */
 function plainDate(cell: string, order: string): string {
-  const dated = cell.replace(sheetDate, order).replace(yearFirst, '$1-$2-$3')
+  const isNamed = namedMonth.test(cell)
+  const dated = withNumbers(cell)
+    .replace(sheetDate, isNamed ? '$4-$3-$1' : order)
+    .replace(yearFirst, '$1-$2-$3')
   return dated.replace(clock, (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
     const half = chinese ?? english
     const isHalf = half !== undefined && Number(hour) <= 12
@@ -109,7 +128,11 @@ function plainDate(cell: string, order: string): string {
 
 /** The first number of such dates is the day, unless another one of the list can't be read so. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
-  const dates = cells.flatMap((cell) => [sheetDate.exec(cell.trim()) ?? []].filter(({ length }) => length > 0))
+  const dates = cells.flatMap((cell) =>
+    [sheetDate.exec(namedMonth.test(cell.trim()) ? '' : withNumbers(cell.trim())) ?? []].filter(
+      ({ length }) => length > 0,
+    ),
+  )
   if (dates.some(([, first, sign]) => sign === '.' || Number(first) > 12)) return true
   return separator === ';' && !dates.some(([, , , second]) => Number(second) > 12)
 }
@@ -143,7 +166,8 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
-    const dueAt = date('dueAt')
+    const due = date('dueDate')
+    const dueAt = date('dueAt') ?? due
     const repeatRule = normalizeRepeatKind(row.repeatRule)
     const isFlagged = parseYesFlag(row.isCompleted)
     const task = {
@@ -154,15 +178,13 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       isCompleted: isFlagged,
       priority: normalizeTaskPriority(row.priority),
       startDate: date('startDate'),
-      dueDate: date('dueDate') ?? dueAt?.slice(0, 10) ?? null,
+      dueDate: (due ?? dueAt)?.slice(0, 10) ?? null,
       // A spreadsheet may have cut the time away.
       dueAt: dueAt && dueAt.length > 10 ? dueAt : null,
       completedAt: date('completedAt'),
       parentSourceId: cleanOptionalText(row.parentId, 200),
       projectSourceId: projectOf(row.project),
       sortOrder: clampInteger(row.sortOrder, 0, -1_000_000, 1_000_000),
-      // In the same place, the newest task stands on top.
-      createdAt: new Date(-1000 * index).toISOString(),
       repeatRule,
       repeatInterval: clampInteger(row.repeatInterval, 1, 1, 999),
       repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),

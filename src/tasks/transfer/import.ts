@@ -70,8 +70,12 @@ export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBac
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
   const parentOf = ({ parentSourceId }: TaskBackupTask) => byId.get(parentSourceId ?? '')
   const sourceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
+  const places = new Map(tasks.map((task, place) => [task, place]))
+  // In the same place, the newest task stands on top, and the newest subtask last.
+  const placeOf = (task: TaskBackupTask) => (places.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
   const sorted = [...tasks].sort(
-    (a, b) => a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? ''),
+    (a, b) =>
+      a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? '') || placeOf(a) - placeOf(b),
   )
   const linked = eachAfter(sorted, (task) => [parentOf(task), sourceOf(task)])
   // One that was moved below its own next one comes after that all the same.
