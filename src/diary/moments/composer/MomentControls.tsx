@@ -243,7 +243,11 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
             <IconButton
               label={t('diary.media.remove')}
               onClick={() => onRemove(item)}
-              className="ui-reach absolute! top-1 right-1 size-6! rounded-full bg-elevated-solid shadow-floating"
+              // Its reach for fingers would lie over the middle, where one tries again.
+              className={clsx(
+                'absolute! top-1 right-1 size-6! rounded-full bg-elevated-solid shadow-floating',
+                !isLeft(item) && 'ui-reach',
+              )}
             >
               <X />
             </IconButton>
