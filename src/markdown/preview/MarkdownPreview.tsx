@@ -17,6 +17,7 @@ import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { useLatest } from '@/lib/useLatest'
+import { useSelectAll } from '@/ui/useSelectAll'
 import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
 import { noteDialect } from './dialect'
 import { previewElements } from './elements'
@@ -77,6 +78,7 @@ export function MarkdownPreview({
   const { t } = useTranslation()
   const source = markdown ?? ''
   const container = useRef<HTMLDivElement | null>(null)
+  useSelectAll(container)
   const setContainer = useCallback(
     (element: HTMLDivElement | null) => {
       container.current = element

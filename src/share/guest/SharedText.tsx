@@ -14,6 +14,7 @@ import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
 import { frameSidewaysPictures } from '@/content/turnedPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
+import { useSelectAll } from '@/ui/useSelectAll'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
 import { prepareRendering, renderSharedPieces } from './text/renderContent'
@@ -79,6 +80,7 @@ interface TextProps {
 
 function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
+  useSelectAll(element, true)
   const { text, isWhole } = useSharedMarkdown(content)
   return (
     <>
@@ -93,6 +95,7 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
 /** React never looks into this text: a redraw would take out the formulas. */
 function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
+  useSelectAll(element, true)
   /** `rest` still has to follow. */
   const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
   const titles = use(LinkTitles)
