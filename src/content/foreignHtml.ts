@@ -1,3 +1,4 @@
+import { joinCodeLines } from './codeLines'
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
 import { raiseDigits } from './raisedText'
 import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
@@ -14,6 +15,7 @@ const foreignBlocks =
 
 /** Changes the body, and gives it back. What is in the words of notes already stays as it is. */
 export function adaptForeignHtml(body: HTMLElement): HTMLElement {
+  joinCodeLines(body)
   for (const formula of findFormulas(body)) showFormula(formula)
   raiseDigits(body)
   for (const sound of body.querySelectorAll('audio')) linkSound(sound)

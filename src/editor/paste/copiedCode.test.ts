@@ -33,6 +33,18 @@ it.each([
     'const a = 1\nlet b\n',
     'paragraph("Try"), codeBlock("const a = 1\\nlet b")',
   ],
+  [
+    'code whose lines are blocks, with words around it',
+    '<p>See</p><pre><code><div>def f(x):</div>\n<div>    return x + 2</div><div><br></div><div>print(f(2))</div></code></pre><p>Done</p>',
+    `See\n${text}\nDone`,
+    `paragraph("TrySee"), ${code}, paragraph("Done")`,
+  ],
+  [
+    'code whose lines are shown as blocks',
+    '<p>See</p><pre><span style="display: block">let a</span><span style="display: block">  let b</span></pre><p>Done</p>',
+    'See\nlet a\n  let b\nDone',
+    'paragraph("TrySee"), codeBlock("let a\\n  let b"), paragraph("Done")',
+  ],
   ['a word of it', desktop('npm install'), 'npm install', 'paragraph("Trynpm install")'],
   [
     'sentences that were written there',

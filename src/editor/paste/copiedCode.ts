@@ -1,3 +1,4 @@
+import { joinCodeLines, textOfLines } from '@/content/codeLines'
 import { readsAsProse } from './textKinds'
 
 /*
@@ -11,6 +12,7 @@ const known = 'pre, code, table'
 
 /** Changes the body. */
 export function readCopiedCode(body: HTMLElement): void {
+  joinCodeLines(body)
   for (const first of body.querySelectorAll<HTMLElement>('div[style*="white-space"]')) {
     if (!isCodeLine(first) || !body.contains(first) || first.closest(known)) continue
     const lines = [first, ...linesBehind(first)]
@@ -39,24 +41,6 @@ function linesBehind(first: HTMLElement): ChildNode[] {
     } else break
   }
   return lines
-}
-
-function textOfLines(nodes: readonly Node[]): string {
-  let text = ''
-  const endLine = () => {
-    if (text && !text.endsWith('\n')) text += '\n'
-  }
-  function read(node: Node): void {
-    const isBlock = /^(?:DIV|P)$/.test(node.nodeName)
-    if (isBlock) endLine()
-    if (node.nodeName === 'BR') text += '\n'
-    else if (node.nodeType === 3) text += node.nodeValue ?? ''
-    else node.childNodes.forEach(read)
-    if (isBlock) endLine()
-  }
-  // What stands between the blocks of the page is no text.
-  for (const node of nodes) if (node.nodeType !== 3) read(node)
-  return text.replace(/\u00a0/g, ' ').replace(/\n$/, '')
 }
 
 function codeBlock({ ownerDocument }: Element, text: string): Element {

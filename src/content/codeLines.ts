@@ -1,0 +1,36 @@
+const blockLine = 'div, p, li, [style*="display: block"], [style*="display:block"]'
+
+/** Some pages give each line of their code a block of its own, which would be a paragraph in a note. Changes the body. */
+export function joinCodeLines(body: Element): void {
+  for (const block of body.querySelectorAll('pre')) if (block.querySelector(blockLine)) joinLines(block)
+}
+
+function joinLines(block: Element): void {
+  const code = block.querySelector('code') ?? block.ownerDocument.createElement('code')
+  const text = textOfLines([block])
+  code.removeAttribute('style')
+  code.textContent = text
+  block.replaceChildren(code)
+}
+
+const isLine = (node: Node | null) => node?.nodeType === 1 && (node as Element).matches(blockLine)
+
+/** What these blocks say, each line of its own as one. */
+export function textOfLines(nodes: readonly Node[]): string {
+  let text = ''
+  const endLine = () => {
+    if (text && !text.endsWith('\n')) text += '\n'
+  }
+  function read(node: Node): void {
+    const isBlock = isLine(node)
+    if (isBlock) endLine()
+    if (node.nodeName === 'BR') text += '\n'
+    else if (node.nodeValue === '\n' && (isLine(node.previousSibling) || isLine(node.nextSibling))) return
+    else if (node.nodeType === 3) text += node.nodeValue ?? ''
+    else node.childNodes.forEach(read)
+    if (isBlock) endLine()
+  }
+  // What stands between the blocks of the page is no text.
+  for (const node of nodes) if (node.nodeType !== 3) read(node)
+  return text.replace(/\u00a0/g, ' ').replace(/\n$/, '')
+}
