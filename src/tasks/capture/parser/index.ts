@@ -16,7 +16,7 @@ import {
   remindMe,
   times,
 } from './matchers'
-import { hasUnreadDay, isExcepted, isPartOfRule, namesThing, opensSpan } from './mentions'
+import { beginsList, hasUnreadDay, isExcepted, isPartOfRule, limitsRepeat, namesThing, opensSpan } from './mentions'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
@@ -59,7 +59,8 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const isUnderstood = date ?? repeat ?? time ?? later
   const read = [date?.range, repeat?.range, later?.range].filter((range) => range !== undefined)
   if ([...read, ...(time ? [time.range] : [])].some((range) => isExcepted(context, range))) return asTyped
-  if (date && opensSpan(context, date.range)) return asTyped
+  if (date && (opensSpan(context, date.range) || beginsList(context, date.range))) return asTyped
+  if (repeat && limitsRepeat(context, repeat.range)) return asTyped
   if ([date, time].some((part) => part && isPartOfRule(context, part.range, repeat?.range))) return asTyped
   if (isUnderstood && hasUnreadDay(context, read)) return asTyped
 

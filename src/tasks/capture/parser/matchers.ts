@@ -104,7 +104,7 @@ const counted =
 
 /** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
 const goesOn =
-  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
+  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：]|(?:,|or\b|and\b|\/)\s*\d{1,2}(?::\d\d)?\s*[ap]\.?m)/iy
 
 /** All candidates of a family, each pattern read from left to right. No pattern may backtrack: it runs on every key. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {

@@ -90,13 +90,31 @@ export function namesThing({ text }: Context, { start, end }: TextRange): boolea
 }
 
 const exceptBefore =
-  /(?:\b(?:except|excluding|but|not|unless|without|apart\s+from|other\s+than)\s+(?:(?:for|on|in|at|before|after|until|every)\s+)*|除(?:了|去|开)?|不[含算]|不包括|非)\s*$/i
+  /(?:\b(?:except|excluding|excl\.?|minus|but|not|unless|without|apart\s+from|other\s+than)\s+(?:(?:for|on|in|at|before|after|until|every)\s+)*|除(?:了|去|开)?|不[含算]|不包括|非)\s*$/i
 const exceptBehind = /^\s*(?:除外|[以之]外|不算|不用|excluded|excepted)/i
 
 /** "Every day except Sunday", "每天跑步，周日除外": no task can hold that. */
 export function isExcepted({ text }: Context, { start, end }: TextRange): boolean {
   return exceptBefore.test(text.slice(Math.max(0, start - 30), start)) || exceptBehind.test(text.slice(end, end + 12))
 }
+
+const limits = new RegExp(
+  [
+    '\\b(?:except(?:ing)?|excl(?:uding|\\b)|minus|apart from|other than|unless)\\b|\\bweekends?\\s+off\\b|除了|除外',
+    `\\b(?:in\\s+(?:${monthNames})|(?:starting|beginning|until|till|through)\\b|for\\s+(?:an?|one|two|three|the next|\\d+)\\s+(?:\\d+\\s+)?(?:days?|weeks?|months?|years?))\\b`,
+  ].join('|'),
+  'i',
+)
+
+/** "Every day in January", "daily, weekends off": without these words, it would never end. */
+export const limitsRepeat = ({ text }: Context, { start, end }: TextRange) =>
+  limits.test(`${text.slice(0, start)} ${text.slice(end)}`)
+
+/** "January 12, 13 and 14" */
+export const beginsList = ({ text }: Context, { end }: TextRange) =>
+  /^\s*,?\s*(?:\d{1,2}\s*,\s*)*(?:\d{1,2}\s*)?(?:and|&|or)\s*\d{1,2}(?:st|nd|rd|th)?\b(?!\s*(?:[:.]\d|[ap]\.?m))/i.test(
+    text.slice(end, end + 40),
+  )
 
 /** "After Friday" and "from tomorrow on" name no day on which something is due. */
 export const opensSpan = ({ text }: Context, { start }: TextRange) =>

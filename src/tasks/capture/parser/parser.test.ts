@@ -14,6 +14,7 @@ function parse(text: string): string {
 }
 
 const nothing = (text: string) => `${text} | - |  | `
+const alone = (text: string): [string, string] => [text, nothing(text)]
 
 it.each([
   ['明天下午3点开会', '开会 | 2025-06-12T15:00 |  | '],
@@ -78,6 +79,9 @@ it.each([
   ['Exam tomorrow 9am remind me 2 hours, 15 minutes before', 'Exam | 2025-06-12T09:00 | 0 135 | '],
   ['后天早上8点 高铁 提前一天和2小时提醒', '高铁 | 2025-06-13T08:00 | 0 120 1440 | '],
   ['后天早上8点 高铁 提前1天提前30分钟提醒我', '高铁 | 2025-06-13T08:00 | 0 30 1440 | '],
+  ...['Walk dog daily excl. Sunday', 'Walk dog daily, weekends off', 'Walk dog every day in January'].map(alone),
+  ...['Walk dog every day for a week', 'Conference January 12, 13 and 14', 'Shopping Jan 5, 6 and 7'].map(alone),
+  ['Shopping 3pm or 4pm tomorrow', 'Shopping 3pm or 4pm tomorrow | 2025-06-12T15:00 |  | '],
   ['after friday call Tom', nothing('after friday call Tom')],
   ['every day except sunday jog', nothing('every day except sunday jog')],
   ['Not before friday call plumber', nothing('Not before friday call plumber')],
@@ -88,8 +92,6 @@ it.each([
 ])('%s', (text, result) => {
   expect(parse(text)).toBe(result)
 })
-
-const alone = (text: string): [string, string] => [text, nothing(text)]
 
 /** As people write them, without a thought of what a parser might make of it. */
 it.each([
