@@ -19,8 +19,8 @@ const outline = ({ text, children }: MindMapNode): unknown =>
 
 it.each([
   ['# Title\n## A\n- a1\n- a2\n## B\nP', { Title: [{ A: ['a1', 'a2'] }, { B: ['P'] }] }],
-  ['ignored\n## A\n# B\n## C', { A: [{ B: ['C'] }] }],
-  ['- one\n  - two\n    - three\n- four\r\n1. five', { one: [{ two: ['three'] }, { four: ['1. five'] }] }],
+  ['before\n## A\n# B\n## C', { A: ['before', { B: ['C'] }] }],
+  ['- one\n  - two\n    - three\n- four\r\n1. five', { one: [{ two: ['three'] }, 'four', 'five'] }],
 ])('makes a tree of the outline %j', (text, tree) => {
   expect(outline(parseMarkdownMindmap(text).document.root)).toEqual(tree)
 })
@@ -30,6 +30,10 @@ it('makes a tree of a diagram, and says what is none', () => {
   expect(outline(parseMermaidMindmap(text).root)).toEqual({ Central: [{ A: ['a1'] }, 'B'] })
   expect(() => parseMermaidMindmap('flowchart\nroot')).toThrow()
   expect(() => parseMarkdownMindmap('no heading')).toThrow()
+  const words = (text: string) => JSON.stringify(outline(parseMarkdownMindmap(text).document.root))
+  expect(words('Party\n\n- cake\n- balloons')).toBe(words('# Party\n## cake\n## balloons'))
+  expect(words('Before\n\n# Trip\n- Hotel')).toBe(words('# Trip\n## Before\n## Hotel'))
+  expect(words('# Plan\n1. Buy\n   - eggs\n2. Cook')).toBe(words('# Plan\n## Buy\n### eggs\n## Cook'))
   const long = Array.from({ length: 150 }, (_, index) => `${' '.repeat(4 + (index % 9))}${index}`).join('\n')
   const { root } = sanitizeMindMapTree(parseMermaidMindmap(`mindmap\n  root\n${long}`))
   expect(countDescendants(root)).toBe(150)

@@ -14,13 +14,17 @@ const maxNodes = 5000
 /** List items lie below all headings. */
 const firstListLevel = 9
 
-/** An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. */
+/**
+ * An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. A
+ * line above a list is what the list is about.
+ */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
   const nodes = nodeCounter(maxNodes)
   let root: ImportedNode | undefined
   let open: { node: ImportedNode; level: number }[] = []
   let noted: ImportedNode | undefined
   let leftOut = 0
+  let above: string[] = []
   for (const line of text.split('\n')) {
     if (!line.trim()) continue
     const entry = readEntry(line)
@@ -31,7 +35,11 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
     }
     const plain = (quote ?? line).trim()
     const host = open.at(-1)?.node
-    if (entry ? !entry.text : !plain || !host) continue
+    if (entry ? !entry.text : !plain) continue
+    if (!entry && !host) {
+      above.push(plain)
+      continue
+    }
     if (nodes.isFull()) {
       leftOut += 1
       continue
@@ -41,12 +49,19 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
       noted = undefined
       continue
     }
+    if (!root && entry.level >= firstListLevel && above[0]) {
+      root = nodes.make(above[0])
+      open = [{ node: root, level: firstListLevel - 1 }]
+      above = above.slice(1)
+    }
     const node = nodes.make(entry.text)
     if (root) {
       open = open.filter(({ level }) => level < entry.level)
       ;(open.at(-1)?.node ?? root).children.push(node)
     }
     root ??= node
+    root.children.unshift(...above.map((words) => nodes.make(words)))
+    above = []
     noted = node
     open.push({ node, level: entry.level })
   }
@@ -57,7 +72,7 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
 function readEntry(line: string): { level: number; text: string } | null {
   const heading = /^(#{1,6})\s+(.+)/.exec(line)
   if (heading) return { level: heading[1]?.length ?? 1, text: (heading[2] ?? '').trim() }
-  const item = /^(\s*)[-*+]\s+(.+)/.exec(line)
+  const item = /^(\s*)(?:[-*+]|\d{1,9}[.)])\s+(.+)/.exec(line)
   if (!item) return null
   return { level: firstListLevel + Math.floor((item[1]?.length ?? 0) / 2), text: (item[2] ?? '').trim() }
 }
