@@ -37,7 +37,7 @@ import '../texts'
 const rowHeight = 60
 
 /** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
-export function TaskSmartViewShell({ children }: { children: ReactNode }) {
+export function TaskSmartViewShell({ children }: { children(openedId: string | null): ReactNode }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const store = useTaskMetadata()
@@ -56,7 +56,10 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
     if (isActive || isAssigning) void loadTasks()
   }, [isActive, isAssigning, loadTasks])
 
-  const clear = () => {
+  /** The task whose details somebody wants to see: the page has them. */
+  const [openedId, setOpenedId] = useState<string | null>(null)
+  const clear = (taskId: string | null = null) => {
+    setOpenedId(taskId)
     setFilter(emptyTaskSmartFilter())
     setActive(null)
     setPanelOpen(false)
@@ -168,7 +171,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
       {isActive && (
         <>
           <span className="contents max-md:hidden">{saving}</span>
-          <IconButton label={t('tasks.smart.clear')} onClick={clear}>
+          <IconButton label={t('tasks.smart.clear')} onClick={() => clear()}>
             <X />
           </IconButton>
         </>
@@ -212,10 +215,11 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           filter={filter}
           store={store}
           onAssign={(task) => setDialog({ assign: titleText(task.title) })}
-          onClear={clear}
+          onOpen={({ id }) => clear(id)}
+          onClear={() => clear()}
         />
       ) : (
-        children
+        children(openedId)
       )}
       {dialog === 'labels' && (
         <LabelsDialog
@@ -243,10 +247,11 @@ interface SmartViewProps {
   filter: TaskSmartFilter
   store: TaskLabels
   onAssign(task: Task): void
+  onOpen(task: Task): void
   onClear(): void
 }
 
-function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) {
+function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartViewProps) {
   const { t } = useTranslation()
   const { tasks, metadata, projects, toggle, loadTasks } = store
   const scroller = useRef<HTMLDivElement>(null)
@@ -299,9 +304,13 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
               className="ui-host mx-4 flex items-center gap-3 border-line border-b md:mx-6"
             >
               <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void toggle(task)} />
-              <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
+              <button
+                type="button"
+                onClick={() => onOpen(task)}
+                className="min-w-0 flex-1 text-left [&>span]:line-clamp-1"
+              >
                 <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
-                <p className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
+                <span className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
                   {project && (
                     <span className="flex items-center gap-1">
                       <Folder aria-hidden style={{ color: project.color }} className="size-3" />
@@ -319,8 +328,8 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
                   ))}
                   {due && <span className="tabular-nums">{due}</span>}
                   <span className="truncate">{task.description?.trim().split('\n')[0]}</span>
-                </p>
-              </div>
+                </span>
+              </button>
               <IconButton label={t('tasks.smart.assignLabels')} onClick={() => onAssign(task)} className="ui-tools">
                 <Tag />
               </IconButton>

@@ -9,8 +9,6 @@ export function TaskCenterHost() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])
   return (
-    <TaskSmartViewShell key={workspaceId}>
-      <TaskCenterPage />
-    </TaskSmartViewShell>
+    <TaskSmartViewShell key={workspaceId}>{(openedId) => <TaskCenterPage openedId={openedId} />}</TaskSmartViewShell>
   )
 }

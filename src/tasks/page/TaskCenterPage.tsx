@@ -37,8 +37,8 @@ import '../texts'
 
 const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 
-/** Tasks of the current space, and the screens that plan them. */
-export function TaskCenterPage() {
+/** Tasks of the current space, and the screens that plan them. `openedId`: the task that it begins with. */
+export function TaskCenterPage({ openedId = null }: { openedId?: string | null }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const mayWrite = useMayWriteInSpace()
@@ -50,7 +50,7 @@ export function TaskCenterPage() {
 
   const projects = useTaskProjects()
   const { selectedProjectId } = projects
-  const view = useTaskView(projects)
+  const view = useTaskView(projects, openedId)
   const { tab, filter, viewKind, search, setSearch, openId, setOpenId, chosenIds, setChosenIds } = view
   const reminders = useReminderCount()
   const list = useTaskList(() => {

@@ -6,13 +6,16 @@ import type { TaskTab, TaskViewKind } from './navigation'
 export type TaskView = ReturnType<typeof useTaskView>
 
 /** Which tasks the page shows and how, and what is open, unfolded and chosen among them. */
-export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSelectedProjectId'>) {
+export function useTaskView(
+  { setSelectedProjectId }: Pick<TaskProjects, 'setSelectedProjectId'>,
+  initialId: string | null = null,
+) {
   const [tab, setTab] = useState<TaskTab>('tasks')
   const [filter, setFilter] = useState<TaskFilter>('all')
   const [viewKind, setViewKind] = useState<TaskViewKind>('list')
   const [search, setSearch] = useState('')
   const [isSortedByDue, setSortedByDue] = useState(false)
-  const [openId, setOpenId] = useState<string | null>(null)
+  const [openId, setOpenId] = useState(initialId)
   /** null: nothing is being selected. */
   const [chosenIds, setChosenIds] = useState<ReadonlySet<string> | null>(null)
   const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(new Set())
