@@ -40,14 +40,14 @@ export async function fetchAsReader<T>(
   return read(await fetchReadably(address, { credentials: 'omit', signal }))
 }
 
-/** Whether whoever is signed in may open a stored file where it lies. Without an answer nothing speaks against it. */
-export function mayReadFile(id: string): Promise<boolean> {
+/** Whether whoever is signed in may open a stored file where it lies. null: nobody could say. */
+export function mayReadFile(id: string): Promise<boolean | null> {
   const address = getBaseUrl() + route`/attachments/${id}`
   return callServer(
     address,
     { method: 'HEAD', timeout: askTimeout },
     ({ status }) => ![403, 404].includes(status),
-  ).catch(() => true)
+  ).catch(() => null)
 }
 
 /** The right to see a note's files, for pages on which that note isn't open. */

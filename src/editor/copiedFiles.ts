@@ -1,6 +1,7 @@
 import { attachmentIdFromUrl, parseAddress } from '@/api/attachmentAccess'
 import { fetchFile, mayReadFile } from '@/api/fetchFile'
 import type { Attachment } from '@/api/records'
+import { untilTold } from '@/api/untilTold'
 import { ensureImageExtension } from '@/files/download'
 import { forEachFew } from '@/lib/forEachFew'
 import { dataUrlToBlob } from './commands/downloads'
@@ -16,6 +17,8 @@ interface CopiedFile {
   name: string
   /** The picture itself, or an address that opens the file for anybody; empty when it didn't come along. */
   copy: string
+  /** It was shown at another address: of this server, or of another one, where it stays. */
+  isElsewhere: boolean
   /** As wide as it was seen. */
   width: number | null
 }
@@ -48,13 +51,16 @@ export function findCopiedFiles(html: string): CopiedFile[] {
     const source = element.getAttribute('src') ?? element.dataset.src ?? element.getAttribute('href') ?? ''
     const address = own?.getAttribute('src') ?? shownFile(element, source)
     const id = attachmentIdFromUrl(address)
-    if (!id || !(own || isOfThisServer(address))) continue
-    const isOpen = /^(?:data|blob):/.test(source) || /[?&]sig=/.test(source)
+    const isSigned = /[?&]sig=/.test(source)
+    const isElsewhere = !own && !isOfThisServer(address)
+    if (!id || (isElsewhere && !isSigned)) continue
+    const isOpen = /^(?:data|blob):/.test(source) || isSigned
     if (!isOpen && files.has(id)) continue
     files.set(id, {
       id,
       name: element.getAttribute('download') || element.dataset.filename || element.getAttribute('alt') || '',
-      copy: isOpen ? source : '',
+      copy: isOpen ? (isElsewhere ? atOwnAddress(source) : source) : '',
+      isElsewhere,
       width: own?.hasAttribute('width') ? Number(element.getAttribute('width')) || null : null,
     })
   }
@@ -68,6 +74,12 @@ const shownFile = ({ dataset }: HTMLElement, source: string) =>
 const isOfThisServer = (address: string) =>
   parseAddress(address, ownAddress())?.origin === parseAddress(ownAddress())?.origin
 
+/** A share link often has a public address, while one works at an inner one. The server knows its signature at both. */
+function atOwnAddress(address: string): string {
+  const { pathname = '', search = '' } = parseAddress(address) ?? {}
+  return ownAddress().replace(/\/$/, '') + pathname.slice(pathname.indexOf('/api/') + '/api'.length) + search
+}
+
 /** Stores what the writer may not read. `onStoring` is called before the first of them. */
 export async function takeCopiedFiles(
   files: readonly CopiedFile[],
@@ -75,19 +87,21 @@ export async function takeCopiedFiles(
   onStoring: () => void = () => {},
 ): Promise<Taken> {
   const taken: Taken = { moved: new Map(), missing: 0 }
-  await forEachFew(files, async ({ id, name, copy, width }) => {
-    if (await mayReadFile(id)) {
+  await forEachFew(files, async ({ id, name, copy, isElsewhere, width }) => {
+    const mayRead = await mayReadFile(id)
+    if (mayRead || (mayRead === null && !copy)) {
       taken.moved.set(id, { url: `/api/attachments/${id}`, stored: null, isDrawn: false, width: null })
       return
     }
     try {
       if (!copy) throw new Error('The file itself was not copied.')
       onStoring()
-      const stored = await upload(await openCopy(copy, name))
+      const file = await untilTold(() => openCopy(copy, name))
+      const stored = await untilTold(() => upload(file))
       taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:'), width })
     } catch (error) {
       console.warn('[paste] file of another account not taken along:', error)
-      taken.missing += 1
+      if (!isElsewhere) taken.missing += 1
     }
   })
   return taken

@@ -144,6 +144,10 @@ async function withOwnFiles(html: string, upload: Upload): Promise<string> {
     picture.replaceWith(own)
   }
   let part = body.innerHTML
-  for (const [id, { stored }] of moved) if (stored) part = part.replaceAll(id, stored.id)
+  for (const [id, { stored, url }] of moved) {
+    if (stored) part = part.replaceAll(id, stored.id)
+    // A page has them at an address that ends.
+    part = part.replace(new RegExp(`https?://[^"'\\s]*${url}\\?[^"'\\s]*`, 'g'), url)
+  }
   return part
 }
