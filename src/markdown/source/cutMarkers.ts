@@ -11,9 +11,33 @@ let cut: { view: EditorView; shown: string; whole: string } | null = null
 
 export const withoutMarkers = (text: string) => stripBlockMarkerTokens(stripBlockMarkers(text))
 
+/** The last marker of a passage that was pasted right before other words: it follows once a line break parts the two. */
+let pasted: { view: EditorView; marker: string; end?: number } | null = null
+
 export const rememberCuts: Extension = EditorView.updateListener.of(({ view, transactions }) => {
-  for (const transaction of transactions) if (transaction.isUserEvent('delete.cut')) remember(view, transaction)
+  for (const transaction of transactions) {
+    if (transaction.isUserEvent('delete.cut')) remember(view, transaction)
+    if (pasted?.view === view && transaction.docChanged) followPasted(pasted, transaction)
+  }
 })
+
+function followPasted(passage: NonNullable<typeof pasted>, { changes, newSelection }: Transaction): void {
+  const { view, marker, end } = passage
+  if (end === undefined) {
+    passage.end = newSelection.main.head
+    return
+  }
+  passage.end = changes.mapPos(end, -1)
+  changes.iterChanges((from, _to, start, _end, inserted) => {
+    if (from !== end) return
+    pasted = null
+    if (inserted.lines < 2 || inserted.line(1).length > 0) return
+    // The editor is still at the line break.
+    queueMicrotask(() => {
+      if (view.state.sliceDoc(start, start + 1) === '\n') view.dispatch({ changes: { from: start, insert: marker } })
+    })
+  })
+}
 
 function remember(view: EditorView, { startState, changes }: Transaction): void {
   const passages: string[] = []
@@ -31,7 +55,11 @@ export function withCutMarkers(text: string, state: EditorState): string {
   const { from, to } = selection.main
   const before = doc.sliceString(doc.lineAt(from).from, from)
   const after = withoutMarkers(doc.sliceString(to, doc.lineAt(to).to))
-  const isApart = (!before.trim() || text.startsWith('\n')) && (!after.trim() || text.endsWith('\n'))
+  const isBegun = !before.trim() || text.startsWith('\n')
   const isThere = findBlockMarkers(cut.whole).some(({ blockId }) => doc.toString().includes(blockId))
-  return isApart && !isThere ? cut.whole + text.slice(words.length) : stripBlockMarkerTokens(text)
+  if (!isBegun || isThere) return stripBlockMarkerTokens(text)
+  if (!after.trim() || text.endsWith('\n')) return cut.whole + text.slice(words.length)
+  const marker = /[ \t]*\^blk_[\w-]+$/.exec(cut.whole)?.[0]
+  if (marker) pasted = { view: cut.view, marker }
+  return cut.whole.slice(0, cut.whole.length - (marker?.length ?? 0)) + text.slice(words.length)
 }

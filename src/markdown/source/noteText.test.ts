@@ -50,6 +50,21 @@ describe('block markers', () => {
     expect(named(view.state.doc.toString())).toBe('\n\nlast\n\n## Monᴹ\n\nsixᴺ\n## Mon\n\nsix\n')
   })
 
+  it('one that is pasted before other words has its last one back once a line break parts them', async () => {
+    const view = new EditorView({ doc: `one${N}\ntwo${M}`, extensions: blockMarkerSet })
+    view.dispatch({
+      changes: { from: view.state.doc.length - M.length - 3, to: view.state.doc.length - M.length },
+      userEvent: 'delete.cut',
+    })
+    view.dispatch({ selection: { anchor: 0 } })
+    const text = view.state.facet(EditorView.clipboardInputFilter).reduce((so, filter) => filter(so, view.state), 'two')
+    view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.paste' })
+    expect(named(view.state.doc.toString())).toBe('twooneᴺ\n')
+    view.dispatch(view.state.replaceSelection('\n'))
+    await Promise.resolve()
+    expect(named(view.state.doc.toString())).toBe('twoᴹ\noneᴺ\n')
+  })
+
   it('keeps the caret at the visible end of a line', () => {
     const state = EditorState.create({ doc: `one${M}\n`, extensions: blockMarkerSet })
     expect(state.update({ selection: { anchor: 3 + M.length } }).state.selection.main.head).toBe(3)
