@@ -13,6 +13,7 @@ import { ownAddress, storedPicture } from './copiedPictures'
  */
 
 interface CopiedFile {
+  /** Of a picture that lies in the text itself: its address. */
   id: string
   name: string
   /** The picture itself, or an address that opens the file for anybody; empty when it didn't come along. */
@@ -39,11 +40,13 @@ interface Taken {
   missing: number
 }
 
+/** Characters; smaller ones are signs and dots. */
+const maxWithin = 2000
 const withFile = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
 
 /** The files of this server that are named in copied HTML. */
 export function findCopiedFiles(html: string): CopiedFile[] {
-  if (!html.includes('/api/attachments/') && !html.includes('data-sorna-attachment-id')) return []
+  if (!/\/api\/attachments\/|data-sorna-attachment-id|["']data:image\//.test(html)) return []
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const files = new Map<string, CopiedFile>()
   for (const element of body.querySelectorAll<HTMLElement>(withFile)) {
@@ -51,6 +54,16 @@ export function findCopiedFiles(html: string): CopiedFile[] {
     const source = element.getAttribute('src') ?? element.dataset.src ?? element.getAttribute('href') ?? ''
     const address = own?.getAttribute('src') ?? shownFile(element, source)
     const id = attachmentIdFromUrl(address)
+    if (!own && isWithin(source)) {
+      files.set(source, {
+        id: source,
+        name: element.getAttribute('alt') ?? '',
+        copy: source,
+        isElsewhere: true,
+        width: null,
+      })
+      continue
+    }
     const isSigned = /[?&]sig=/.test(source)
     const isElsewhere = !own && !isOfThisServer(address)
     if (!id || (isElsewhere && !isSigned)) continue
@@ -66,6 +79,9 @@ export function findCopiedFiles(html: string): CopiedFile[] {
   }
   return [...files.values()]
 }
+
+/** Mail programs put whole photos into the text: there, a note would soon be too long to be written in. */
+const isWithin = (address: string) => address.startsWith('data:image/') && address.length > maxWithin
 
 /** Pictures read offline are shown from a copy, which bears the id of its file. */
 const shownFile = ({ dataset }: HTMLElement, source: string) =>
@@ -88,7 +104,7 @@ export async function takeCopiedFiles(
 ): Promise<Taken> {
   const taken: Taken = { moved: new Map(), missing: 0 }
   await forEachFew(files, async ({ id, name, copy, isElsewhere, width }) => {
-    const mayRead = await mayReadFile(id)
+    const mayRead = !isWithin(id) && (await mayReadFile(id))
     if (mayRead || (mayRead === null && !copy)) {
       taken.moved.set(id, { url: `/api/attachments/${id}`, stored: null, isDrawn: false, width: null })
       return
@@ -98,7 +114,7 @@ export async function takeCopiedFiles(
       onStoring()
       const file = await untilTold(() => openCopy(copy, name))
       const stored = await untilTold(() => upload(file))
-      taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:'), width })
+      taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:') && id !== copy, width })
     } catch (error) {
       console.warn('[paste] file of another account not taken along:', error)
       if (!isElsewhere) taken.missing += 1

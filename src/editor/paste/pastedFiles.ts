@@ -82,6 +82,6 @@ function movedMedia({ type, attrs }: Node, moved: ReadonlyMap<string, MovedFile>
 
 /** The address on a page is signed and expires; what lies where it did already has its own. */
 function findMoved(moved: ReadonlyMap<string, MovedFile>, address: unknown): MovedFile | undefined {
-  const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? '') : undefined
+  const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
   return file?.stored || /[?&]sig=/.test(String(address)) ? file : undefined
 }

@@ -145,7 +145,7 @@ async function withOwnFiles(html: string, upload: Upload): Promise<string> {
   }
   let part = body.innerHTML
   for (const [id, { stored, url }] of moved) {
-    if (stored) part = part.replaceAll(id, stored.id)
+    if (stored) part = part.replaceAll(id, id.startsWith('data:') ? url : stored.id)
     // A page has them at an address that ends.
     part = part.replace(new RegExp(`https?://[^"'\\s]*${url}\\?[^"'\\s]*`, 'g'), url)
   }
