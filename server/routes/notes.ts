@@ -140,12 +140,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
       id,
       find: () => library.note(user, id, 'write'),
       save(input) {
-        const { note, saved, trashed, movedFrom } = transaction(() => updateNote(library, user, id, input))
+        const { note, saved, trashed, movedFrom, closedShares } = transaction(() =>
+          updateNote(library, user, id, input),
+        )
         if (saved) realtime.publishNoteUpdated(note, user)
         if (trashed) realtime.publishNoteDeleted(note, user, true)
         library.tellListed(user, note)
         if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
-        return library.answer(user, note)
+        return { ...library.answer(user, note), ...(closedShares > 0 && { closedShares }) }
       },
     })
   })
@@ -255,16 +257,23 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
   if (isMoved || isTrashed || isRestored || isReordered) access.require(user, 'maintain', note)
   saveFlags(db, note, fields)
+  let closedShares = 0
   if (isMoved) {
     const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
-    placeNode(db, note.node, target?.node ?? null)
+    closedShares = placeNode(db, note.node, target?.node ?? null).closedShares
   }
   if (isTrashed) trashNote(db, id)
   if (isRestored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
   // Its text is at hand: to read it again takes as long as to store it.
-  return { note: { ...note, ...findNoteHead(db, id) }, saved: save === 'saved', trashed: isTrashed, movedFrom }
+  return {
+    note: { ...note, ...findNoteHead(db, id) },
+    saved: save === 'saved',
+    trashed: isTrashed,
+    movedFrom,
+    closedShares,
+  }
 }
 
 /** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */

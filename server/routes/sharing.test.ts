@@ -360,6 +360,15 @@ it('closes the links of a branch that is moved behind a password, and of no othe
   expect([await move(diary), await read()]).toEqual([2, 403])
 })
 
+it('says so of a note, too, that is moved there by itself', async () => {
+  const folder = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Safe' } })).body.id
+  await ann.ask(`/knowledge-tree/nodes/notebook:${folder}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  const letter = await create('Dear Ben')
+  await share({}, ann, letter.id)
+  const moved = await ann.ask(`/notes/${letter.id}`, { method: 'PUT', body: { notebookId: folder } })
+  expect(moved.body).toMatchObject({ notebookId: folder, closedShares: 1 })
+})
+
 it('refuses a public address that the client would pass over', async () => {
   const admin = await server.signIn()
   const set = (site_public_web_origin: string) =>

@@ -1,6 +1,10 @@
 import { api } from '@/api'
+import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
+import type { HiddenNotes } from '@/api/routes/tree'
+import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
+import { announce } from '@/lib/events'
 import { forEachFew } from '@/lib/forEachFew'
 import { toast } from '@/shell/feedback'
 
@@ -14,15 +18,21 @@ export interface WriteOutcome {
 export async function writeNotes(noteIds: readonly string[], change: NoteChange): Promise<WriteOutcome> {
   const errors: unknown[] = []
   let notice: string | undefined
+  let closed = 0
   await forEachFew(noteIds, async (noteId) => {
     try {
-      await api.updateNote(noteId, change)
+      const answer: Note & Partial<HiddenNotes> = await api.updateNote(noteId, change)
+      closed += answer.closedShares ?? 0
     } catch (error) {
       if (isQueuedWrite(error)) notice = messageOf(error, '')
       else errors.push(Object.assign(error instanceof Error ? error : new Error(String(error)), { noteId }))
     }
   })
   if (notice) toast.info(notice)
+  if (closed > 0) {
+    toast.info(t('tree.move.closedShares', { count: closed }))
+    announce('sorna:note-shares-changed')
+  }
   return { errors, waits: notice !== undefined }
 }
 
