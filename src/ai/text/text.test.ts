@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
 import { behindMarkdown, blankBetween, withinMarkdown } from './blanks'
+import { withPicturesOf } from './keptPictures'
 import { materialFor } from './material'
 import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
@@ -148,4 +149,12 @@ it.each([
   ['un', 'lucky', 'ly', 'unluckyly'],
 ])('between "%s" and the rest of a line, %j leaves all else what it was', (before, answer, after, written) => {
   expect(before + withinMarkdown(before, answer, after) + after).toBe(written)
+})
+
+it('a picture that an answer leaves out stays above it', () => {
+  const asked = 'See ![photo 2](/api/attachments/1) and <img src="/api/attachments/2" width="80" />.'
+  expect(withPicturesOf(asked, 'Short.')).toBe(
+    '![photo 2](/api/attachments/1)\n\n<img src="/api/attachments/2" width="80" />\n\nShort.',
+  )
+  expect(withPicturesOf(asked, asked)).toBe(asked)
 })

@@ -3,6 +3,7 @@ import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { beforeMarkdown, behindMarkdown, withinMarkdown } from '@/ai/text/blanks'
+import { withPicturesOf } from '@/ai/text/keptPictures'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { readLinkTitles } from '@/content/linkTitles'
@@ -66,7 +67,8 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   }
 
   /** Others may have changed the words since they were asked about. */
-  const replace = (text: string) => {
+  const replace = (answer: string) => {
+    const text = withPicturesOf(asked, answer)
     const { doc } = view.state
     const now = doc.sliceString(place.from, place.to)
     const { before, after } = lineAround(doc, place)
