@@ -70,6 +70,10 @@ export async function insertFiles(
   const failed: string[] = []
   let skipped: File[] = []
 
+  /** Also what was pasted or dropped reaches its note, whatever is open by then. */
+  const schema = home?.schema ?? editor?.schema
+  const isNoteLeft = () => !session.editor || session.getNote().id !== noteId
+
   function isHere(anchor: InsertAnchor | null): boolean {
     return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   }
@@ -91,7 +95,8 @@ export async function insertFiles(
       try {
         const content = await uploadAsContent(noteId, file, source)
         const place = anchor?.from ?? 0
-        if (home && !isHere(anchor)) blockId = await addToLeftNote(noteId, home.schema, content, blockId)
+        const belongsElsewhere = home ? !isHere(anchor) : isNoteLeft()
+        if (schema && belongsElsewhere) blockId = await addToLeftNote(noteId, schema, content, blockId)
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()

@@ -62,7 +62,7 @@ export async function uploadFiles(
     try {
       const markup = await uploadAsMarkup(noteId, file, source)
       const place = gaps?.get(file) ?? end
-      if (gaps && !view.dom.isConnected) {
+      if (!view.dom.isConnected) {
         before = await addToLeftNote(noteId, before ?? view.state.sliceDoc(0, place.from), markup)
       } else if (!places.insert(view, place, markup)) {
         for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
