@@ -316,6 +316,8 @@ export const sharingRoutes = {
       route`/shared/${token}/poll`,
       {
         accessToken,
+        // Asked every few seconds: those without an answer would soon hold all connections to the server.
+        timeout: 10_000,
         cache: 'no-store',
         failure: requestFailed,
       },

@@ -116,6 +116,7 @@ export function SharedNoteHeader({
             label={t('guestPage.startEditing')}
             icon={<Pencil />}
             variant="outline"
+            busy={editing.isOpening}
             onClick={() => void editing.startGuestEditing()}
           />
         )}

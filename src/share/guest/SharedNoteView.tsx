@@ -3,12 +3,11 @@ import { CloudOff, FileLock2 } from 'lucide-react'
 import { type CSSProperties, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { showAtTop } from '@/markdown/preview/showAtTop'
-import { RichTextEditor } from '@/pane/editors'
 import { EmptyState } from '@/ui/EmptyState'
-import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { AsideTexts } from './AsideTexts'
+import { editorOf } from './guestEditors'
 import {
   collectSharedHeadings,
   findInSharedText,
@@ -30,11 +29,6 @@ import { useViewer } from './useViewer'
 import './texts'
 
 const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProperties
-
-/** Readers don't wait for editors. */
-const MarkdownEditor = onFirstUse(
-  async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
-)
 
 const noHeadings: readonly SharedHeading[] = []
 
@@ -123,7 +117,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }
   if (!copy || !info) return null
 
-  const Editor = sheet?.note.contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor
+  const Editor = editorOf(sheet?.note.contentFormat)
   return (
     <div
       ref={scroller}

@@ -6,6 +6,11 @@ import type { SharedNoteContent, SharePermission } from '@/api/routes/sharing'
 import { useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 
+const fetchEditor = vi.hoisted(() =>
+  vi.fn(async (_format: string, waitForServer: () => Promise<boolean>) => void (await waitForServer())),
+)
+vi.mock('./guestEditors', () => ({ isEditorThere: () => false, fetchEditor }))
+
 let permission: SharePermission
 let isLocked: 0 | 1
 
@@ -129,4 +134,22 @@ it('asks a guest at once for the password that the link has by now, and says no 
   expect(page.current.shared.needsPassword).toBe(true)
   await act(() => page.current.shared.submitSharePassword('tulip'))
   expect(page.current.editing).toMatchObject({ sheet: null, message: '', aside: [{ content: 'Water it' }] })
+})
+
+it('asks for the editor once a silent server answers again, says so meanwhile, and opens it by itself', async () => {
+  const { result } = renderHook(() => {
+    const shared = useSharedNote('token')
+    return { shared, editing: useGuestEditing('token', shared, null, async () => 'Jonas') }
+  })
+  await waitFor(() => expect(result.current.shared.copy).not.toBeNull())
+  const poll = vi.mocked(api.pollSharedNote)
+  const answer = poll.getMockImplementation()!
+  poll.mockRejectedValue(new DOMException('no answer', 'AbortError'))
+  await act(async () => void result.current.editing.startGuestEditing())
+  await act(() => vi.advanceTimersByTimeAsync(6000))
+  expect(result.current.editing).toMatchObject({ sheet: null, isOpening: true })
+  expect(result.current.editing.message).toMatch(/opens as soon as/)
+  poll.mockImplementation(answer)
+  await act(() => vi.advanceTimersByTimeAsync(3000))
+  expect(result.current.editing).toMatchObject({ isOpening: false, message: '', sheet: { note: { title: 'Barrel' } } })
 })

@@ -7,9 +7,12 @@ import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
+import { latest } from '@/lib/latest'
+import { wait } from '@/lib/wait'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
-import { GuestSaver } from './guestSaver'
+import { fetchEditor, isEditorThere } from './guestEditors'
+import { GuestSaver, isAwayForGuest } from './guestSaver'
 import { passwordRequired, type SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
@@ -19,6 +22,9 @@ export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Prom
 
 const savedFor = 2000
 const signInDelay = 800
+/** Who waits longer for an editor is told why. */
+const quietWait = 4000
+const askAgainDelay = 2000
 
 /** Stored HTML would be flattened by the editor. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
@@ -46,6 +52,8 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
   const [message, setMessage] = useState('')
+  const [isOpening, setOpening] = useState(false)
+  const [askToOpen] = useState(latest)
   const [aside, setAside] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
   const [ownName, setOwnName] = useState('')
   const storedName = useSyncExternalStore(subscribeGuestName, getStoredGuestName)
@@ -178,8 +186,11 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     window.addEventListener('beforeunload', ask, { signal })
     window.addEventListener('pagehide', isSafe, { signal })
     window.addEventListener('online', resume, { signal })
-    return () => listening.abort()
-  }, [])
+    return () => {
+      listening.abort()
+      askToOpen()
+    }
+  }, [askToOpen])
 
   // The link may end while somebody writes.
   const isClosed = copy === null || shared.loadError !== '' || shared.needsPassword
@@ -195,6 +206,8 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }, [isClosed])
 
   const close = useEffectEvent(() => {
+    askToOpen()
+    setOpening(false)
     setMessage('')
     if (!sheet) return
     endSheet()
@@ -215,8 +228,54 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     else setMessage('')
   }, [refusal])
 
+  /** The text to write in, once there is an editor for it. null: there is none, which has been said. */
+  const prepare = async (shown: SharedNoteContent): Promise<SharedNoteContent | null> => {
+    const { contentFormat } = shown
+    if (isEditorThere(contentFormat)) return shared.hasNewVersion ? refresh() : shown
+    const isWanted = askToOpen()
+    setOpening(true)
+    try {
+      await fetchEditor(contentFormat, () => waitForServer(isWanted))
+      // Others may have written while it was on its way.
+      const content = isWanted() ? await refresh() : null
+      return isWanted() ? content : null
+    } catch (error) {
+      if (!isWanted()) return null
+      console.error('编辑器加载失败:', error)
+      const reload = { label: t('guestPage.reloadPage'), run: () => window.location.reload() }
+      toast.info(t('guestPage.editorMissing'), 0, reload)
+      return null
+    } finally {
+      if (isWanted()) setOpening(false)
+    }
+  }
+
+  /** Answers whether it has kept silent for a while. */
+  const waitForServer = async (isWanted: () => boolean): Promise<boolean> => {
+    let wasSilent = false
+    const say = () => {
+      wasSilent = true
+      if (isWanted()) setMessage(t('guestPage.opensLater'))
+    }
+    const timer = setTimeout(say, quietWait)
+    // A refusal is an answer, too: the page learns of it by itself.
+    const isThere = () =>
+      api.pollSharedNote(shareToken, accessToken).then(
+        () => true,
+        (error) => !isAwayForGuest(error),
+      )
+    while (!(await isThere()) && isWanted()) {
+      say()
+      await wait(askAgainDelay)
+    }
+    clearTimeout(timer)
+    if (!isWanted()) throw new Error('no longer wanted')
+    setMessage('')
+    return wasSilent
+  }
+
   const startGuestEditing = async (draft?: GuestDraft) => {
-    if (!copy) return
+    if (!copy || isOpening) return
     /** Whoever is known here needs no nickname. */
     let known = isAuthor ? viewer : null
     if (copy.permission === 'edit_auth') {
@@ -233,7 +292,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     }
     if (known && !nickname) setOwnName(known.name.trim() || t('guestPage.author'))
     else if (!nickname && !(await askName('edit'))) return
-    const content = shared.hasNewVersion ? await refresh() : copy
+    const content = await prepare(copy)
     if (!content || !canGuestEdit(content)) return
     const isCurrent = draft !== undefined && isContinuable(draft, content)
     if (isCurrent) changeAside(aside.filter((one) => one !== draft))
@@ -267,6 +326,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     editor,
     saveState,
     message,
+    isOpening,
     nickname,
     isAuthor,
     aside,
