@@ -12,6 +12,8 @@ const alphabets: readonly (readonly [letters: string, ...encodings: string[]])[]
   ['üäößé', 'windows-1252', 'macintosh'],
   ['óíáéñúüç', 'windows-1252', 'macintosh'],
   ['ãçáéíóõêâôúà', 'windows-1252'],
+  // Names and words of several languages in an English text.
+  ['éüöäñóíáèàçêëïúâîôûßãõåøæœ', 'windows-1252', 'macintosh'],
   ['èàùòìé', 'windows-1252', 'macintosh'],
   ['äåöøæé', 'windows-1252', 'macintosh'],
   ['äüõöšž', 'windows-1252'],
@@ -52,12 +54,21 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPart })
   } catch {
+    if (isNearlyUtf8(sample)) return new TextDecoder('utf-8').decode(bytes, { stream: isPart })
     const encoding = wide?.encoding ?? findWideSigns(sample)
     if (encoding) return new TextDecoder(encoding).decode(bytes, { stream: isPart })
   }
   const encoding = namedEncoding(sample) ?? ((!isOfSigns(sample) && findAlphabet(sample)) || findSigns(sample))
   // Node knows quotes and dashes only in a stream.
   return new TextDecoder(encoding).decode(bytes, { stream: true })
+}
+
+/** A bad spot, such as an end that was cut off, doesn't change what all else is. */
+function isNearlyUtf8(start: Uint8Array): boolean {
+  const text = new TextDecoder('utf-8').decode(start, { stream: true })
+  const bad = text.match(/\ufffd/g)?.length ?? 0
+  const good = (text.match(/[^\0-\x7f]/g)?.length ?? 0) - bad
+  return good > 2 * bad
 }
 
 /** What a web page says of itself, if browsers know it. */
@@ -106,9 +117,12 @@ function isOfSigns(start: Uint8Array): boolean {
 function findAlphabet(start: Uint8Array): string | undefined {
   const words = new Map<string, string[]>()
   let best: { encoding?: string; likeness: number } = { likeness: Number.NEGATIVE_INFINITY }
+  const wordsIn = (encoding: string) => findWords(new TextDecoder(encoding).decode(start, { stream: true }))
+  // Only quotes, dashes and the like.
+  if (wordsIn('windows-1252').length === 0) return 'windows-1252'
   for (const [letters, ...encodings] of alphabets) {
     for (const encoding of encodings) {
-      const found = words.get(encoding) ?? findWords(new TextDecoder(encoding).decode(start, { stream: true }))
+      const found = words.get(encoding) ?? wordsIn(encoding)
       words.set(encoding, found)
       const likeness = likenessOf(found, letters)
       if (likeness > best.likeness) best = { encoding, likeness }
@@ -149,11 +163,7 @@ function likenessOf(words: readonly string[], letters: string): number {
       likeness += Math.log(rank >= 0 ? 1 / (rank + 2) / all : 0.001)
     }
   }
-  return count === 0 && isLatin
-    ? -100
-    : known * 4 < count * 3 || count === 0
-      ? Number.NEGATIVE_INFINITY
-      : likeness / count
+  return known === 0 || known * 4 < count * 3 ? Number.NEGATIVE_INFINITY : likeness / count
 }
 
 /** One of those with thousands of signs. */
