@@ -1,6 +1,7 @@
 import { type Base, changed, type Sent } from '../changed'
 import { requestJson } from '../plainRequest'
 import { always, route, withQuery, workspaceQuery } from '../routeHelpers'
+import { untilTold } from '../untilTold'
 import type { SortPosition } from './notebooks'
 import type { TaskLabel, TaskMetadata } from './taskLabels'
 import type {
@@ -23,10 +24,10 @@ const metadata = '/user-preferences/task-metadata'
 export function tasksOnServer(workspaceId: string) {
   const at = (path: string) => withQuery(path, workspaceQuery(workspaceId))
   return {
-    tasks: () => requestJson<Task[]>(at('/tasks')),
-    projects: () => requestJson<TaskProject[]>(at('/task-projects')),
-    dependencies: () => requestJson<TaskDependency[]>(at('/task-dependencies')),
-    reminders: (taskId: string) => requestJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
+    tasks: () => ask<Task[]>(at('/tasks')),
+    projects: () => ask<TaskProject[]>(at('/task-projects')),
+    dependencies: () => ask<TaskDependency[]>(at('/task-dependencies')),
+    reminders: (taskId: string) => ask<TaskReminder[]>(route`/task-reminders/${taskId}`),
     createTask: (task: NewTask & { clientKey: string }) => send<Task>(at('/tasks'), 'POST', task),
     updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
       send(route`/tasks/${id}`, 'PUT', changed(changes, base)),
@@ -45,7 +46,7 @@ export function tasksOnServer(workspaceId: string) {
     updateReminder: (id: string, changes: ReminderChange, base: Base<ReminderChange>) =>
       send(route`/task-reminders/${id}`, 'PUT', changed(changes, base)),
     deleteReminder: (id: string) => send(route`/task-reminders/${id}`, 'DELETE'),
-    metadata: () => requestJson<TaskMetadata>(withQuery(metadata, { workspaceId: always(workspaceId) })),
+    metadata: () => ask<TaskMetadata>(withQuery(metadata, { workspaceId: always(workspaceId) })),
     createLabel: (label: Pick<TaskLabel, 'name' | 'color'>) =>
       send<{ label: TaskLabel }>(`${metadata}/labels`, 'POST', { ...label, workspaceId }),
     deleteLabel: (id: string) => send(metadata + route`/labels/${id}`, 'DELETE'),
@@ -54,6 +55,12 @@ export function tasksOnServer(workspaceId: string) {
   }
 }
 
+/** Many requests follow one another: none may wait for ever, and a line that is back goes on. Each is done once. */
+const patience = 30_000
+
+const ask = <T>(path: string) => untilTold(() => requestJson<T>(path, { timeout: patience }))
+
 function send<T>(path: string, ...[method, body]: Sent): Promise<T> {
-  return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
+  const call = { method, timeout: patience, ...(body && { body: JSON.stringify(body) }) }
+  return untilTold(() => requestJson<T>(path, call))
 }

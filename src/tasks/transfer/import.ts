@@ -382,7 +382,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
 
   /** Those of the same name are one. */
   async function writeLabels(): Promise<void> {
-    const labelled = data.tasks.filter(({ sourceId, labels }) => labels?.length && made.has(sourceId))
+    const labelled = data.tasks.filter(({ sourceId, labels }) => labels?.length && taskIds.has(sourceId))
     if (labelled.length === 0) return
     const ids = new Map((await server.metadata()).labels.map(({ id, name }) => [normalizeMatchKey(name), id]))
     for (const { sourceId, labels = [] } of labelled) {
@@ -396,7 +396,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         }
         own.push(ids.get(key) ?? '')
       }
-      await server.setLabels(made.get(sourceId)?.id ?? '', own)
+      // One that was there already keeps its own besides.
+      await server.setLabels(taskIds.get(sourceId) ?? '', own)
     }
   }
 
