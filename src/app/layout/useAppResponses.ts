@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { api, getCurrentWorkspace } from '@/api'
+import { removeFolderUnlockToken } from '@/api/folderUnlock'
 import { followList } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { onUnclearWrite } from '@/api/unclearWrites'
@@ -97,6 +98,17 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     actions.setSelectedNotebook(null)
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [open, actions, getState])
+
+  // Whatever this page shows: on phones, neither tree nor list stand beside an open note.
+  useEffect(
+    () =>
+      realtimeClient.on('notes:imported', ({ closedFolderId }) => {
+        if (!closedFolderId) return
+        removeFolderUnlockToken(closedFolderId)
+        void actions.refreshNotebooks()
+      }),
+    [actions],
+  )
 
   const hasLockedItself = useRef(false)
   useEffect(
