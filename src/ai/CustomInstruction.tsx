@@ -57,7 +57,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     keep(null)
     onCancel()
   }
-  const layer = useFieldLayer(true, cancel)
+  // Escape only leaves: what is written waits.
+  const layer = useFieldLayer(true, onCancel)
   const isBlank = !instruction.trim()
 
   useEffect(() => {

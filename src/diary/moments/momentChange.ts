@@ -100,9 +100,10 @@ function saysTheSame(one: MomentForm, other: MomentForm): boolean {
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
 /** Here, or in a window that is gone. */
-export function isBeingChanged(id: string): boolean {
-  return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
-}
+export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasWords(id)
+
+/** Somebody has written in it since it was opened. */
+export const hasWords = (id: string) => ofThisWindow(changedMoments).some((record) => record.id === id)
 
 /** Of a day with more moments than that, the timeline tells. */
 export async function isMomentGone(

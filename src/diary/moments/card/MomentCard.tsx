@@ -11,7 +11,7 @@ import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
 import { momentMediaList } from '../media'
-import { changeOf, endChange, isBeingChanged } from '../momentChange'
+import { changeOf, endChange, hasWords, isBeingChanged } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
@@ -30,6 +30,7 @@ interface MomentEditorProps {
   item: DiaryPost
   workspaceId: string
   onCancel(): void
+  onEscape(): void
   onSaved(post: DiaryPost): void
 }
 
@@ -56,10 +57,14 @@ export const MomentCard = memo(function MomentCard({
     return () => clearTimeout(timer)
   }, [isArmed])
 
-  const endEditing = () => {
-    endChange(item.id)
+  const leaveEditing = () => {
     setEditing(false)
     setWasEdited(true)
+  }
+
+  const endEditing = () => {
+    endChange(item.id)
+    leaveEditing()
   }
 
   if (isEditing && mayEdit) {
@@ -68,6 +73,8 @@ export const MomentCard = memo(function MomentCard({
         item={item}
         workspaceId={workspaceId}
         onCancel={endEditing}
+        // One key throws nothing away: what was written is there when one goes on.
+        onEscape={() => (hasWords(item.id) ? leaveEditing() : endEditing())}
         onSaved={(post) => {
           endEditing()
           onUpdate(post)
@@ -125,7 +132,7 @@ export const MomentCard = memo(function MomentCard({
   )
 })
 
-function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProps) {
+function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()
   const unsent = changeOf(item, workspaceId)
   const state = useValue(unsent)
@@ -149,7 +156,7 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
           placeholder={t('diary.editPlaceholder')}
           onChange={(text) => unsent.change({ text })}
           onSubmit={save}
-          onEscape={onCancel}
+          onEscape={onEscape}
         />
         {/* The moment shows the file until the change is saved. */}
         <MediaTiles
