@@ -15,7 +15,7 @@ import { groupBy } from '@/lib/groupBy'
 import { joinChange } from '@/lib/joinChange'
 import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
-import { maxCommentLength } from '../notes/comments'
+import { correctGuestComment, keepGuestStep, maxCommentLength } from '../notes/comments'
 import { type StoredNotebook, withFewIcons } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
@@ -375,13 +375,22 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     keepPace(request, guest.publication.notebookId, comment.nickname)
     // People never see this field; programs fill it in, and needn't know that nobody reads them.
     if (textOf(input, '_hp')) return comment
-    // Its answer may have got lost: then it is there already.
-    db.prepare(
-      `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
-       VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
-    ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
     const stored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
-    const said = stored.get(comment.id, note.id)
+    const said = transaction(() => {
+      const step = textOf(input, 'step')
+      const added = db
+        .prepare(
+          `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
+           VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
+        )
+        .run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
+      if (added.changes > 0) keepGuestStep(db, comment.id, step)
+      // Its answer may have got lost: then it is there already.
+      else if (stored.get(comment.id, note.id)) {
+        correctGuestComment(db, 'publication_comments', comment.id, comment.content, step)
+      }
+      return stored.get(comment.id, note.id)
+    })
     if (!said) throw notFound()
     return said as PublicationComment
   })

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Attachment, Note, User } from '@/api/records'
 import type {
@@ -242,6 +243,47 @@ it('takes comments under a name, which the owner reads beside the note', async (
     ['Jo', null],
     ['ann', null],
   ])
+})
+
+it('lets a guest put right what they had sent without an answer, and nobody else, until somebody has replied', async () => {
+  const opened = {
+    accessMode: 'public',
+    permission: 'comment',
+    allowDownload: true,
+    allowComment: true,
+    allowEdit: false,
+  }
+  const { id: notebookId } = (await ann.ask<Note>('/notebooks', { method: 'POST', body: { name: 'Garden' } })).body
+  const { token } = (
+    await ann.ask<{ token: string }>(`/notebooks/${notebookId}/publication`, { method: 'PUT', body: opened })
+  ).body
+  const published = await create('Beds', { notebookId })
+  const link = await share({ permission: 'comment' })
+  const guest = tab()
+  await guest(`/shared/${link.shareToken}/content`)
+  const [mine, another] = [randomUUID(), randomUUID()]
+  for (const path of [
+    `/shared/${link.shareToken}/comments`,
+    `/shared/notebook-public/${token}/notes/${published.id}/comments`,
+  ]) {
+    const id = randomUUID()
+    const say = async (content: string, step?: string) => {
+      const body = { id, content, step, guestName: 'Jo', nickname: 'Jo' }
+      return (await guest<NoteComment>(path, 'POST', body)).body.content
+    }
+    expect(await say('At sevn', `${mine} 2`)).toBe('At sevn')
+    expect(await say('Rubbish', `${another} 9`)).toBe('At sevn')
+    expect(await say('Rubbish')).toBe('At sevn')
+    expect(await say('At seven', `${mine} 3`)).toBe('At seven')
+    // Held up on its way.
+    expect(await say('At s', `${mine} 1`)).toBe('At seven')
+    expect((await guest<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(['At seven'])
+  }
+  const path = `/shares/note/${note.id}/comments`
+  const [said] = (await ann.ask<NoteComment[]>(path)).body
+  await ann.ask(path, { method: 'POST', body: { content: 'Fine', parentId: said?.id } })
+  const late = { id: said?.id, content: 'At eight', step: `${mine} 4`, guestName: 'Jo' }
+  expect((await guest<NoteComment>(`/shared/${link.shareToken}/comments`, 'POST', late)).body.content).toBe('At seven')
 })
 
 it('takes ten comments a minute from a guest, and keeps no text for each of those in a row', async () => {

@@ -96,6 +96,7 @@ export interface PublicationComment {
 export interface NewPublicationComment extends Omit<PublicationComment, 'createdAt'> {
   /** A field that people never see. */
   _hp: string
+  step?: string
 }
 
 export interface ManagedPublicationComment extends PublicationComment {

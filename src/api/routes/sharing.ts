@@ -338,7 +338,7 @@ export const sharingRoutes = {
   },
   addSharedComment: async (
     token: string,
-    comment: Pick<NewNoteComment, 'id' | 'content'> & { guestName?: string },
+    comment: Pick<NewNoteComment, 'id' | 'content'> & { guestName?: string; step?: string },
     accessToken?: string,
   ) => {
     const path = route`/shared/${token}/comments`

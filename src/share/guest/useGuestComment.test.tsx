@@ -30,3 +30,21 @@ it('finds what was begun at the notes of a publication, once nobody tells any mo
   }
   expect(listBegunComments('garden')).toEqual(['rake'])
 })
+
+it('sends words that were put right under the id that the server has them by, also after a reload', async () => {
+  const field = renderHook(({ comments }) => useGuestComment('corrected', comments), {
+    initialProps: { comments: [] as { id: string; content: string }[] },
+  })
+  act(() => field.result.current.write('At sevn'))
+  const sent: { id: string; content: string }[] = []
+  const say = async (said: { id: string; content: string }) => {
+    sent.push(said)
+    return sent.length === 1 ? null : said
+  }
+  await act(() => field.result.current.send(say))
+  act(() => field.result.current.write('At seven'))
+  field.rerender({ comments: sent.slice() })
+  await act(() => field.result.current.send(say))
+  expect(sent).toMatchObject([{ content: 'At sevn' }, { id: sent[0]?.id, content: 'At seven' }])
+  expect(field.result.current.text).toBe('')
+})

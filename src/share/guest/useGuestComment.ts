@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { nextStep } from '@/api/steps'
 import { nothingToSay, withoutFound, withoutSaid, withWords } from '../unsentComment'
 import { type GuestDraft, keepGuestComment, takeOverGuestComment } from './guestDrafts'
 
@@ -6,6 +7,9 @@ interface Said {
   id: string
   content: string
 }
+
+/** With its step, it corrects what an earlier attempt had brought to the server. */
+type Saying = Said & { step: string }
 
 /** What a guest is about to say at a place, kept with every key. `comments`: what was said there. */
 export function useGuestComment(place: string, comments: readonly Said[], publication?: string) {
@@ -25,18 +29,21 @@ export function useGuestComment(place: string, comments: readonly Said[], public
   useEffect(() => {
     // A page had sent it that didn't live to hear of it.
     const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
-    if (arrived) change(withoutFound(latest.current, arrived.content))
+    if (!arrived) return
+    const rest = withoutFound(latest.current, arrived.content)
+    // Other words than it had sent keep their id, and so correct it.
+    if (rest.text !== latest.current.text) change(rest)
   }, [comments, isSending, change])
 
   /** `say` answers with what the server has by then, or null. */
-  const send = async (say: (said: Said) => Promise<Said | null>) => {
+  const send = async (say: (saying: Saying) => Promise<Said | null>) => {
     if (isSending) return
     setSending(true)
     for (let isWhole = false; !isWhole && latest.current.id; ) {
       const { id, text } = latest.current
-      const said = await say({ id, content: text.trim() })
+      const said = await say({ id, content: text.trim(), step: nextStep() })
       if (said) change(withoutSaid(latest.current, said.content))
-      // An earlier attempt may have arrived, with fewer words: then the rest follows.
+      // An earlier attempt may have arrived with other words, which somebody has answered since: then the rest follows.
       isWhole = !said || said.content === text.trim()
     }
     setSending(false)
