@@ -2,6 +2,7 @@ import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
   share: {
+    commentCut: '评论最多 {{max}} 个字符，超出部分没有粘贴。',
     outline: {
       title: '大纲',
       empty: '当前分享内容暂无大纲',
@@ -13,6 +14,7 @@ const zhCN = {
 
 const en = {
   share: {
+    commentCut: 'A comment takes {{max}} characters. The end of what you pasted was left out.',
     outline: {
       title: 'Outline',
       empty: 'This shared note has no outline',

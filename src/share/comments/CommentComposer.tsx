@@ -5,6 +5,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { commentField } from '../commentField'
 import { shortenCommentQuote } from './anchor'
 import type { CommentDraft, Conversation } from './conversations'
 import './texts'
@@ -15,8 +16,6 @@ interface CommentComposerProps {
   onWrite(fields: Partial<CommentDraft>): void
   onSend(): void
 }
-
-const maxCommentLength = 1000
 
 export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentComposerProps) {
   const { t } = useTranslation()
@@ -58,7 +57,7 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
         <textarea
           ref={ref}
           rows={3}
-          maxLength={maxCommentLength}
+          {...commentField}
           value={draft.text}
           aria-label={t(`comments.${placeholder}`)}
           aria-describedby={draft.replyTo || anchor ? aboutId : undefined}

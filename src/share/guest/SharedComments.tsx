@@ -11,6 +11,7 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
+import { commentField } from '../commentField'
 import { useGuestComment } from './useGuestComment'
 import { passwordRequired, type SharedNote } from './useSharedNote'
 import './texts'
@@ -21,8 +22,6 @@ interface SharedCommentsProps {
   shared: SharedNote
   nickname: string
 }
-
-const maxCommentLength = 1000
 
 /** Beside the text on wide screens, and after it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
@@ -92,7 +91,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
       <div className="relative m-4 mt-2.5 shrink-0">
         <Textarea
           value={text}
-          maxLength={maxCommentLength}
+          {...commentField}
           aria-label={t('guestPage.commentField')}
           placeholder={t('guestPage.commentField')}
           onChange={(event) => write(event.target.value)}

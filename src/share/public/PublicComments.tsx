@@ -10,13 +10,13 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
+import { commentField } from '../commentField'
 import { useGuestComment } from '../guest/useGuestComment'
 import { BegunComment } from './BegunComments'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
 
 const nicknameKey = 'sorna-public-nickname'
-const maxCommentLength = 1000
 
 /** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
 export function PublicComments({ notebook, note }: { notebook: PublicNotebook; note: PublicNote }) {
@@ -87,7 +87,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           <div className="relative">
             <Textarea
               value={text}
-              maxLength={maxCommentLength}
+              {...commentField}
               aria-label={t('publicNotebook.writeComment')}
               placeholder={t('publicNotebook.writeComment')}
               onChange={(event) => write(event.target.value)}

@@ -1,0 +1,16 @@
+import type { ClipboardEvent } from 'react'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import './texts'
+
+const maxLength = 1000
+
+/** For every field in which comments are written: browsers drop what is too much without a word. */
+export const commentField = {
+  maxLength,
+  onPaste({ currentTarget: field, clipboardData }: ClipboardEvent<HTMLTextAreaElement>): void {
+    const pasted = clipboardData.getData('text/plain').replaceAll('\r\n', '\n').length
+    const kept = field.value.length - (field.selectionEnd - field.selectionStart)
+    if (kept + pasted > maxLength) toast.warning(t('share.commentCut', { max: maxLength }))
+  },
+}
