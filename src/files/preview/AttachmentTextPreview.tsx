@@ -19,6 +19,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import {
   prettyPrintJson,
+  separatorIn,
   splitDelimitedRows,
   TEXT_PREVIEW_RANGE_BYTES,
   TEXT_PREVIEW_RANGE_THRESHOLD,
@@ -109,7 +110,9 @@ export function AttachmentTextPreview(file: PreviewProps) {
         <AttachmentCsvTable
           text={text}
           isPartial={isPartial}
-          separator={getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : ','}
+          separator={
+            getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : separatorIn(text)
+          }
         />
       )}
       {(kind === 'code' || kind === 'plain') && <AttachmentCodeView text={text} language={language} wrap={wraps} />}

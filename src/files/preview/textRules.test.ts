@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { decodeText } from '@/lib/decodeText'
-import { prettyPrintJson, splitDelimitedRows } from './textRules'
+import { prettyPrintJson, separatorIn, splitDelimitedRows } from './textRules'
 
 it.each([
   ['{"a":1,"b":[2]}', '{\n  "a": 1,\n  "b": [\n    2\n  ]\n}'],
@@ -30,6 +30,11 @@ it('reads Chinese text of either encoding, also where a large file was cut', () 
   const windows = new Uint8Array([0xd0, 0xd5, 0xc3, 0xfb])
   expect([utf8, windows].map((bytes) => decodeText(bytes))).toEqual(['姓名', '姓名'])
   expect([utf8, windows].map((bytes) => decodeText(bytes.subarray(0, -1), true))).toEqual(['姓', '姓'])
+})
+
+it('tables of spreadsheets whose numbers have commas keep their columns', () => {
+  const text = '01.02.2026;12,50;Brot\n02.02.2026;3,20;Milch'
+  expect(splitDelimitedRows(text, separatorIn(text))[0]).toEqual(['01.02.2026', '12,50', 'Brot'])
 })
 
 it.each([

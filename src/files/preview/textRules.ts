@@ -14,6 +14,12 @@ export function splitDelimitedRows(text: string, separator: string, isPart = fal
   return rows.length > maxRows ? [] : rows
 }
 
+/** Where numbers have a comma, spreadsheets write semicolons between the cells. */
+export function separatorIn(text: string): ';' | ',' {
+  const [head = ''] = text.split('\n', 1)
+  return head.split(';').length > head.split(',').length ? ';' : ','
+}
+
 const splitLines = (text: string) => text.split(/\r?\n/).filter(Boolean)
 
 /** Indented by two blanks. What would come back changed, as numbers of many digits do, stays as it is. */
