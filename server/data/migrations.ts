@@ -1340,4 +1340,12 @@ export const migrations: readonly Migration[] = [
       recordAllListedLinks(db)
     },
   },
+  // What a move to another space has left in the trash, and when.
+  {
+    name: 'moved notes',
+    up: `CREATE TABLE moved_notes (
+      noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+      trashedAt TEXT NOT NULL
+    ) WITHOUT ROWID`,
+  },
 ]

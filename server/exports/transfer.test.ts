@@ -94,6 +94,21 @@ it('moves notes with their files, tags and the links between them', async () => 
   expect((await ann.ask<Note>(`/notes/${first.id}`)).body.isTrashed).toBe(1)
 })
 
+it('refuses words that come for a note after it has moved, until it is brought back', async () => {
+  const note = await save(await write('Leaving'), 'early')
+  await transfer(requestFor([note], { mode: 'move' }))
+  const put = async (body: object) =>
+    (await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { version: note.version, ...body } })).status
+  const exchanged = () => ann.ask(`/notes/${note.id}/yjs/exchange`, { method: 'POST', body: { updateBase64: 'AAA=' } })
+  expect(await put({ content: 'early and late', contentText: 'early and late' })).toBe(403)
+  expect(await exchanged()).toMatchObject({ status: 409, body: { reason: 'forbidden' } })
+  // What had arrived is no new word.
+  expect(await put({ content: 'early', contentText: 'early' })).toBe(200)
+  expect((await ann.ask<Note>(`/notes/${note.id}`)).body.content).toBe('early')
+  expect(await put({ isTrashed: 0 })).toBe(200)
+  expect(await put({ content: 'early and late', contentText: 'early and late' })).toBe(200)
+})
+
 it('warns of notes that link to what moves, and not of those that go along or are only copied', async () => {
   const target = await write('Linked to')
   const linking = await save(await write('Linking'), `[[note:${target.id}]]`)

@@ -7,6 +7,7 @@ import { endTrial, putOnTrial, undoAll } from '../imports/onTrial'
 import { repeatedly } from '../imports/repeatedly'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import type { Library } from '../notes/library'
+import { markMoved } from '../notes/movedNotes'
 import { findNoteHead, firstOrder, insertNote, type NoteHead, noteTags, trashNote } from '../notes/notes'
 import { joinTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
@@ -371,7 +372,10 @@ export function createTransfers(services: Services, library: Library) {
     await turns.inPortions(user.id, notes, (portion) =>
       transaction(() => {
         const going = portion.filter(isSame)
-        for (const { id } of going) trashNote(db, id)
+        for (const { id } of going) {
+          trashNote(db, id)
+          markMoved(db, id)
+        }
         moved.push(...going)
       }),
     )

@@ -18,6 +18,7 @@ import { asking, type Turns } from '../turns/turns'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
 import { changesBy, createDocumentStore, isIncomplete, isWhole, restoredOf, textOf } from './documentStore'
 import { isLight, isQuick, takesTooLong, tryChange } from './documentTrials'
+import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
@@ -114,7 +115,7 @@ export function createNoteDocuments({
     const note = access.noteThing(noteId)
     const { may } = access.of('notes')
     if (!note || !may(user, 'read', note)) return 'not_found'
-    if (!may(user, right, note)) return 'forbidden'
+    if (!may(user, right, note) || (right !== 'read' && hasMovedAway(db, noteId))) return 'forbidden'
     return findFormat.get(noteId) === 'markdown' ? undefined : 'other_format'
   }
 

@@ -11,6 +11,7 @@ import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, listLinkedBlocks, maxBacklinks, readerOf, readGraph } from '../notes/links'
 import { isLongNote, readAhead } from '../notes/longTexts'
+import { refuseIfMoved } from '../notes/movedNotes'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -161,6 +162,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     if (earlier) return { note, answer: parseOwn<object>(earlier), isNew: false }
     const text = ahead?.version === note.version ? ahead.text : patchText(note, input, linkLabel)
     saveText(services, user, note, text, note.version)
+    refuseIfMoved(db, noteId)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
     const notebookId = listedFolder(note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }

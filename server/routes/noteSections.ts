@@ -3,6 +3,7 @@ import type { SubdocumentCommit } from '@/api/routes/notes'
 import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { createLibrary } from '../notes/library'
+import { refuseIfMoved } from '../notes/movedNotes'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -64,6 +65,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
         const { content, doc } = changed
         const contentText = analyzeTiptapDoc(parseOwn(content)).plainText
         const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
+        if (isNew) refuseIfMoved(db, id)
         return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
       })
       if (isNew) {

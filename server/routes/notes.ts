@@ -8,6 +8,7 @@ import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
 import { saveAfterReading } from '../notes/longTexts'
+import { refuseIfMoved } from '../notes/movedNotes'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
@@ -243,7 +244,9 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   refuseIfLocked(note, input)
   // A title alone says nothing against the words that have just come in from a shared document.
   const isCurrent = fields.content === undefined && fields.version === before
+  const { content } = note
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
+  if (note.content !== content && fields.isTrashed !== 0) refuseIfMoved(db, id)
   if (save === 'stale') {
     const said = {
       en: 'This note has been changed elsewhere in the meantime.',
