@@ -3,6 +3,7 @@ import { registerAccessUrls } from '../attachmentAccess'
 import { changed } from '../changed'
 import type { Attachment, Done, Flag } from '../records'
 import {
+  alwaysWorkspaceQuery,
   getJson,
   getUnlocked,
   readOfflineFirst,
@@ -144,10 +145,15 @@ export const fileRoutes = {
         () => registered(getUnlocked(route`/files/${id}`)),
         () => readKeptFile(id),
       ),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
+    /** Out of the current space: what other spaces have copied stays theirs. */
+    remove: (id: string) => sendJson<Done>('DELETE', withQuery(route`/files/${id}`, alwaysWorkspaceQuery())),
     /** What is not in `failed` is gone. */
     batchRemove: (ids: readonly string[]) =>
-      sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
+      sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>(
+        'POST',
+        withQuery('/files/batch-delete', alwaysWorkspaceQuery()),
+        { ids },
+      ),
     rename: (id: string, filename: string) =>
       sendJson<{ filename: string; unchanged?: boolean }>(
         'PATCH',
