@@ -1340,6 +1340,8 @@ export const migrations: readonly Migration[] = [
       recordAllListedLinks(db)
     },
   },
+  // An answer that its asker has ended, or a page that was closed.
+  { name: 'stopped answers', up: 'ALTER TABLE ai_messages ADD COLUMN stopped INTEGER NOT NULL DEFAULT 0' },
   // What a move to another space has left in the trash, and when.
   {
     name: 'moved notes',

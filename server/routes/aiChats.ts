@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { AiReference } from '@/api/records'
+import type { AiReference, Flag } from '@/api/records'
 import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
 import { sliceText } from '@/lib/sliceText'
 import { serverTimestamp } from '../notes/time'
@@ -14,8 +14,9 @@ interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
 }
 
-interface StoredMessage extends Omit<StoredChatMessage, 'conversationId' | 'references'> {
+interface StoredMessage extends Omit<StoredChatMessage, 'conversationId' | 'references' | 'stopped'> {
   sources: string | null
+  stopped: Flag
 }
 
 const maxMessages = 500
@@ -41,15 +42,19 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const limit = countOf(request.query.limit, 100, maxMessages)
     const latest = db
       .prepare(
-        `SELECT id, role, content, sources, createdAt FROM ai_messages
+        `SELECT id, role, content, sources, stopped, createdAt FROM ai_messages
          WHERE userId = ? AND conversationId IS ? ORDER BY position DESC LIMIT ?`,
       )
       .iterate(id, conversation, limit) as IterableIterator<StoredMessage>
     const messages = untilFull(latest)
       .reverse()
-      .map(({ sources, ...message }): StoredChatMessage => {
-        return sources ? { ...message, references: parseOwn(sources) } : message
-      })
+      .map(
+        ({ sources, stopped, ...message }): StoredChatMessage => ({
+          ...message,
+          ...(sources && { references: parseOwn(sources) }),
+          ...(stopped && { stopped: true }),
+        }),
+      )
     return { messages }
   })
 
@@ -88,10 +93,11 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
         ).run({ userId, conversation, from: from ?? clockOf(replaceFrom), seen: seen ? JSON.stringify(seen) : null })
       }
       db.prepare(
-        `INSERT INTO ai_messages (position, userId, conversationId, id, role, content, sources, createdAt)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+        `INSERT INTO ai_messages (position, userId, conversationId, id, role, content, sources, stopped, createdAt)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (userId, COALESCE(conversationId, ''), id)
-         DO UPDATE SET role = excluded.role, content = excluded.content, sources = excluded.sources`,
+         DO UPDATE SET role = excluded.role, content = excluded.content, sources = excluded.sources,
+           stopped = excluded.stopped`,
       ).run(
         // What others have asked since stands behind it.
         from !== undefined && placeOf(replaceFrom ?? '') === undefined ? from : null,
@@ -101,6 +107,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
         input.role === 'assistant' ? 'assistant' : 'user',
         content,
         references.length > 0 ? JSON.stringify(references) : null,
+        input.stopped === true ? 1 : 0,
         now,
       )
       db.prepare('UPDATE ai_conversations SET updatedAt = ? WHERE id = ?').run(now, conversation)

@@ -22,6 +22,8 @@ const zhCN = {
     edit: '编辑',
     regenerate: '重新生成',
     stopped: '已停止生成',
+    unanswered: '这个问题还没有回答。',
+    askAgain: '重新提问',
     question: '编辑问题',
   },
   aiContext: {
@@ -392,6 +394,8 @@ const en = {
     edit: 'Edit',
     regenerate: 'Regenerate',
     stopped: 'Stopped',
+    unanswered: 'This question has no answer yet.',
+    askAgain: 'Ask again',
     question: 'Edit question',
   },
   aiContext: {

@@ -9,6 +9,7 @@ import {
   PanelLeftClose,
   PanelLeftOpen,
   Plus,
+  RotateCcw,
   Sparkles,
   Square,
   X,
@@ -247,6 +248,7 @@ interface MessagesProps {
 function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const { t } = useTranslation()
   const { messages, isLoading, loadError, isAnswering } = chat
+  const last = messages.at(-1)
   const follow = useFollowedEnd(messages)
   const actions = useLatest({ chat, onNavigateToNote })
   const openNote = useCallback((noteId: string) => actions.current.onNavigateToNote?.(noteId), [])
@@ -265,18 +267,28 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
     <div {...follow} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
       <div className="mx-auto flex min-h-full max-w-[768px] flex-col px-6 py-5 max-md:px-4">
         {messages.length > 0 ? (
-          messages.map((message) => (
-            <ChatMessageItem
-              key={message.id}
-              message={message}
-              isAnswering={isAnswering}
-              onOpenReference={openReference}
-              onOpenNote={onNavigateToNote && openNote}
-              onEdit={edit}
-              onRegenerate={regenerate}
-              onDelete={remove}
-            />
-          ))
+          <>
+            {messages.map((message) => (
+              <ChatMessageItem
+                key={message.id}
+                message={message}
+                isAnswering={isAnswering}
+                onOpenReference={openReference}
+                onOpenNote={onNavigateToNote && openNote}
+                onEdit={edit}
+                onRegenerate={regenerate}
+                onDelete={remove}
+              />
+            ))}
+            {last?.role === 'user' && !isAnswering && (
+              <p className="mt-4 flex flex-wrap items-center gap-x-3 gap-y-1.5 text-tertiary md:pl-9">
+                {t('aiMessage.unanswered')}
+                <Button size="sm" variant="outline" icon={<RotateCcw />} onClick={() => void chat.answer(last.id)}>
+                  {t('aiMessage.askAgain')}
+                </Button>
+              </p>
+            )}
+          </>
         ) : isLoading ? (
           <div className="grid flex-1 place-items-center text-tertiary">
             <Spinner label={t('common.loading')} className="size-5" />

@@ -12,7 +12,7 @@ export interface AiChatMessage {
   createdAt?: string
   /** The answer is arriving. */
   isStreaming?: boolean
-  /** The user ended it. */
+  /** The user ended it, or the page that received it, or the model. */
   stopped?: boolean
   /** What went wrong, beside the words that had come by then. */
   failure?: string
@@ -24,16 +24,32 @@ export interface AiChatMessage {
 export const CHAT_HISTORY_LIMIT = 100
 let lastClock = 0
 
-export function toChatMessage({ id, role, content, references, createdAt }: StoredChatMessage): AiChatMessage {
-  return { id, role, content, ...(references && { references }), ...(createdAt && { createdAt }) }
+export function toChatMessage({ id, role, content, ...more }: StoredChatMessage): AiChatMessage {
+  const { references, createdAt, stopped } = more
+  return {
+    id,
+    role,
+    content,
+    ...(references && { references }),
+    ...(createdAt && { createdAt }),
+    ...(stopped && { stopped }),
+  }
 }
 
 /** What the server keeps of a message. */
 export function toStoredMessage(
-  { id, role, content, references }: AiChatMessage,
+  { id, role, content, references, stopped, isStreaming }: AiChatMessage,
   conversationId: string | undefined,
 ): StoredChatMessage {
-  return { id, ...(conversationId && { conversationId }), role, content, ...(references && { references }) }
+  return {
+    id,
+    ...(conversationId && { conversationId }),
+    role,
+    content,
+    ...(references && { references }),
+    // One that is still arriving is stored only if its page is gone.
+    ...((stopped || isStreaming) && { stopped: true }),
+  }
 }
 
 /** What is shown, after other devices have gone on with the talk. What only this page has keeps its place. */

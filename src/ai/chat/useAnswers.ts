@@ -66,14 +66,49 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     api.aiConversations.update(id, { title }).catch(() => {})
   }
 
-  /** Other devices may have gone on from there, and nothing goes that nobody has seen. */
-  const mayReplace = async (answerId: string): Promise<boolean> => {
+  /** An answer to a question that the server has. It is stored as far as it comes. */
+  const receive = async (
+    id: string | undefined,
+    question: string,
+    before: AiChatMessage[],
+    answer: AiChatMessage,
+    controller: AbortController,
+  ): Promise<void> => {
+    const put = putInto(id)
+    const { signal } = controller
+    const keep = keepArriving(id)
+    const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, keep })
+    const hasWords = removeReasoningBlocks(message.content) !== ''
+    const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
+    const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message
+    if (hasWords) keepAnswer(final, id)
+    else dropKeptAnswers([final.id])
+    put(final)
+    end()
+    const storeAnswer = async () => {
+      await api.appendAiChatHistory(toStoredMessage(final, id))
+      dropKeptAnswers([final.id])
+    }
+    // After a failure that was told, the server may be away: whoever looks or asks next brings the words along.
+    const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
+    if (!isKept) put({ ...final, isUnstored: true })
+    if (!isClosed.current) await talks.reloadList()
+  }
+
+  /** false: the server doesn't tell what other devices have said, which was told. */
+  const readAll = async (): Promise<boolean> => {
     try {
       await talks.readAgain()
+      return true
     } catch (error) {
       toast.error(aiFailureText(error))
       return false
     }
+  }
+
+  /** Other devices may have gone on from there, and nothing goes that nobody has seen. */
+  const mayReplace = async (answerId: string): Promise<boolean> => {
+    if (!(await readAll())) return false
     const { messages } = current.current
     const answerAt = messages.findIndex(({ id }) => id === answerId)
     if (answerAt < 0) toast.info(t('aiConversation.gone'))
@@ -131,25 +166,25 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       }
       typed.taken()
       nameAfter(question, id)
-      const put = putInto(id)
-      const { signal } = controller
-      const keep = keepArriving(id)
-      const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, keep })
-      const hasWords = removeReasoningBlocks(message.content) !== ''
-      const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
-      const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message
-      if (hasWords) keepAnswer(final, id)
-      else dropKeptAnswers([final.id])
-      put(final)
-      end()
-      const storeAnswer = async () => {
-        await api.appendAiChatHistory(toStoredMessage(final, id))
-        dropKeptAnswers([final.id])
-      }
-      // After a failure that was told, the server may be away: whoever looks or asks next brings the words along.
-      const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
-      if (!isKept) put({ ...final, isUnstored: true })
-      if (!isClosed.current) await talks.reloadList()
+      await receive(id, question, before, answer, controller)
+    },
+
+    /** A last question whose answer never came, or is gone. */
+    answer: async (questionId: string) => {
+      if (running.current || isPreparing.current) return
+      isPreparing.current = true
+      // It may wait on this device.
+      await storeKeptAnswers(current.current.activeId).catch(() => {})
+      const isKnown = await readAll()
+      isPreparing.current = false
+      const { activeId: id, messages } = current.current
+      const asked = messages.at(-1)
+      // Otherwise there is an answer by now, and it shows.
+      const controller = isKnown && asked?.id === questionId ? begin() : null
+      if (!asked || !controller) return
+      const answer = newAnswer(new Date().toISOString())
+      show(id, [...messages, answer])
+      await receive(id, asked.content, messages.slice(0, -1), answer, controller)
     },
 
     /** The old answer, and all that was said after it, give way to a new one, but only once that is there. */

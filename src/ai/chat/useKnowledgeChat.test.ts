@@ -76,6 +76,27 @@ it('keeps what had come of an answer when the server goes down, until it is back
   expect(stored).toHaveLength(2)
 })
 
+it('a question whose answer never came is asked again, once, and an answer that its page did not see out says so', async () => {
+  const say = (id: string) => ({ id, role: 'user', content: 'Why?' }) as StoredChatMessage
+  const history = vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [say('u-1')] })
+  const endless: AskKnowledge = (_question, _history, onChunk) => {
+    onChunk?.('Because the')
+    return new Promise(() => {})
+  }
+  const { result, unmount } = renderHook(() => useKnowledgeChat(endless, null))
+  await waitFor(() => expect(result.current.isLoading).toBe(false))
+  await act(async () => void result.current.answer('u-1'))
+  await waitFor(() => expect(result.current.messages).toMatchObject([{ id: 'u-1' }, { isStreaming: true }]))
+  unmount()
+  const again = renderHook(() => useKnowledgeChat(ask, null))
+  await waitFor(() => expect(again.result.current.isLoading).toBe(false))
+  expect(stored).toMatchObject([{ role: 'assistant', content: 'Because the', stopped: true }])
+  history.mockResolvedValue({ messages: [say('u-1'), ...stored] })
+  answers = ['twice']
+  await act(() => again.result.current.answer('u-1'))
+  expect(again.result.current.messages).toMatchObject([{ id: 'u-1' }, { content: 'Because the', stopped: true }])
+})
+
 it('asks before a new answer takes away what another device has said meanwhile, and keeps what came later still', async () => {
   const say = (id: string) =>
     ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id }) as StoredChatMessage

@@ -22,7 +22,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
   const talks = useConversations()
   const [typed] = useState(createTypedQuestions)
   const { conversations, activeId, messages, isLoading, loadError, current, show, update } = talks
-  const { isAnswering, isRunning, send, regenerate, stop } = useAnswers({ ask, scope, talks, store, typed })
+  const { isAnswering, isRunning, send, answer, regenerate, stop } = useAnswers({ ask, scope, talks, store, typed })
   useEffect(() => typed.open(activeId), [typed, activeId])
   useEffect(() => {
     if (!isAnswering) typed.compare(messages)
@@ -39,6 +39,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     reload: talks.reload,
     send,
     stop,
+    answer,
     regenerate,
 
     /** Changes the stored words of a question; nothing is asked again. false: it was refused, and that was said. */

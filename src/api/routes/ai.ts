@@ -52,6 +52,8 @@ export interface StoredChatMessage {
   content: string
   references?: AiReference[]
   createdAt?: string
+  /** The answer ends before its end. */
+  stopped?: boolean
 }
 
 /** What the sender has read. */
