@@ -99,12 +99,15 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [open, actions, getState])
 
+  /** Somebody else has set it, or another device: whoever writes there is put out. */
+  const hasNewPassword = useRef(false)
   // Whatever this page shows: on phones, neither tree nor list stand beside an open note.
   useEffect(
     () =>
       realtimeClient.on('notes:imported', ({ closedFolderId }) => {
         if (!closedFolderId) return
         removeFolderUnlockToken(closedFolderId)
+        hasNewPassword.current = true
         void actions.refreshNotebooks()
       }),
     [actions],
@@ -127,6 +130,8 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
       closeNote({ app: actions, getState })
       const name = getState().notebooks.find(({ id }) => id === activeNote.notebookId)?.name ?? ''
       if (hasLockedItself.current) toast.info(t('noteList.folderLockedItself', { name }), untilRead)
+      else if (hasNewPassword.current) toast.info(t('noteList.folderHasPassword', { name }), untilRead)
+      hasNewPassword.current = false
     }
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])

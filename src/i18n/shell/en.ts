@@ -224,6 +224,7 @@ export const en = {
       'The original notebook has been deleted. Please restore or create a notebook first, then try again.',
     noteDeleted: 'This note has been deleted',
     folderLockedItself: 'The folder “{{name}}” has locked itself. Its password opens your note again.',
+    folderHasPassword: '“{{name}}” has a password now. What you wrote there is saved.',
     noteMovedToTrash: 'This note has been moved to Trash',
     noteClosed: 'You no longer have access to the note that was open',
     openFileSuccess: 'Opened file: {{name}}',

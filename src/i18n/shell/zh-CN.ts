@@ -208,6 +208,7 @@ export const zhCN = {
     restoreNotebookTrashed: '原笔记本已删除，请先还原或重建一个笔记本后再重试',
     noteDeleted: '该笔记已被删除',
     folderLockedItself: '文件夹“{{name}}”已自动锁定，输入密码后可继续编辑笔记',
+    folderHasPassword: '文件夹“{{name}}”已设置密码。你在其中写下的内容已保存。',
     noteMovedToTrash: '该笔记已被移入回收站',
     noteClosed: '你已无权访问刚才打开的笔记',
     openFileSuccess: '已打开文件：{{name}}',
