@@ -19,7 +19,9 @@ import {
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
 import { failureMessage } from './messageOf'
 import {
+  fetchLostPicture,
   fetchTaskImage,
+  fetchUnlessLost,
   findTaskImages,
   rewriteTaskImageUrl,
   safeArchiveName,
@@ -215,11 +217,11 @@ export async function importTaskArchive(
   preview: TaskImportPreview,
   options: TaskImportOptions = {},
 ): Promise<TaskImportResult> {
-  const archive = preview.archive as OpenedTaskArchive
-  const { entries, manifest } = archive
+  const { entries, manifest } = preview.archive as OpenedTaskArchive
+  const lacking = new Map<string, LackingTask>()
   const { result, created, server } = await importTasks(preview.pkg, {
     ...options,
-    showsSame: comparePictures(archive),
+    showsSame: comparePictures(entries, manifest.attachments, (sourceId, found) => lacking.set(sourceId, found)),
   })
   const warnings = [...result.warnings]
   const total = manifest.attachments.length
@@ -227,14 +229,15 @@ export async function importTaskArchive(
   let skipped = 0
   let unplaced = 0
   let at = 0
-  for (const [sourceId, images] of groupBy(manifest.attachments, ({ taskSourceId }) => taskSourceId)) {
-    const task = created.get(sourceId)
-    if (!task) {
-      at += images.length
-      skipped += images.length
-      unplaced += images.length
-      continue
-    }
+  for (const [sourceId, all] of groupBy(manifest.attachments, ({ taskSourceId }) => taskSourceId)) {
+    const found = lacking.get(sourceId)
+    const task = created.get(sourceId) ?? found?.task
+    const images = task ? (found?.images ?? all) : []
+    const left = all.length - images.length
+    at += left
+    skipped += left
+    unplaced += left
+    if (!task) continue
     let { title, description } = task
     const uploads: string[] = []
     for (const image of images) {
@@ -287,23 +290,41 @@ export async function importTaskArchive(
   }
 }
 
-/** By what the pictures show: their names and addresses say nothing. */
-function comparePictures({
-  entries,
-  manifest,
-}: OpenedTaskArchive): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
+/** One that an interrupted import has made: these pictures never came. */
+interface LackingTask {
+  task: Task
+  images: TaskArchiveImage[]
+}
+
+/** By what the pictures show: their names and addresses say nothing. One that never came is still named as in the file. */
+export function comparePictures(
+  entries: OpenedTaskArchive['entries'],
+  attachments: readonly TaskArchiveImage[],
+  onLacking: (sourceId: string, found: LackingTask) => void,
+): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
   const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
+  const markOfBlob = async (picture: Blob) => markOf(new Uint8Array(await picture.arrayBuffer()))
   return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
-    const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
+    const inFile = attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
     const { id: sourceId, title, description } = existing
     const there = findTaskImages([{ ...source, sourceId, title, description }])
     if (inFile.length !== there.length) return false
-    const marks = await Promise.all(
-      there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),
+    const pictures = await Promise.all(
+      there.map(async (picture) => {
+        const content = await fetchUnlessLost(picture)
+        return { ...picture, isLost: !content, mark: await markOfBlob(content ?? (await fetchLostPicture())) }
+      }),
     )
-    return inFile.every(({ path }, index) => {
-      const entry = entries.get(path)
-      return entry !== undefined && markOf(entry.read()) === marks[index]
-    })
+    const images: TaskArchiveImage[] = []
+    for (const [index, image] of inFile.entries()) {
+      const entry = entries.get(image.path)
+      const picture = pictures[index]
+      if (!entry || !picture) return false
+      if (markOf(entry.read()) === picture.mark) continue
+      if (!picture.isLost || picture.originalUrl !== image.originalUrl) return false
+      images.push(image)
+    }
+    if (images.length > 0) onLacking(source.sourceId, { task: existing, images })
+    return true
   }
 }

@@ -52,13 +52,28 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[]
 }
 
 /** A picture that the server has lost is replaced by one that says so, or it would stop the whole backup. */
-export function fetchTaskImage({ sourceAttachmentId: id, taskSourceId, filename }: FoundPicture): Promise<Blob> {
+export async function fetchTaskImage(found: FoundPicture): Promise<Blob> {
+  const picture = await fetchUnlessLost(found, (status) => {
+    const id = found.sourceAttachmentId
+    console.warn(`[task-backup] attachment ${id} returned HTTP ${status}; using a visible placeholder`)
+    reportMissingTaskImage()
+  })
+  return picture ?? fetchLostPicture()
+}
+
+/** What stands in for a picture that is no more. */
+export const fetchLostPicture = async () => (await fetchFile(lostPicture)).blob()
+
+/** null: the server hasn't got it, or not for this task. */
+export function fetchUnlessLost(
+  { sourceAttachmentId: id, taskSourceId, filename }: FoundPicture,
+  onLost?: (status: number) => void,
+): Promise<Blob | null> {
   const address = api.taskAttachments.urlFor(id, taskSourceId)
   return fetchAsReader(address, { credentials: 'include' }, async (response) => {
     if (response.status === 404 || response.status === 410) {
-      console.warn(`[task-backup] attachment ${id} returned HTTP ${response.status}; using a visible placeholder`)
-      reportMissingTaskImage()
-      return (await fetchFile(lostPicture)).blob()
+      onLost?.(response.status)
+      return null
     }
     if (!response.ok) {
       const { status } = response

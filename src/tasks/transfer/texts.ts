@@ -177,7 +177,8 @@ const en = {
     duplicates: 'What is there already',
     skip: 'Skip it (recommended)',
     append: 'Add everything again',
-    skipPictures: 'Tasks that are skipped get no pictures, so that nothing that exists is changed.',
+    skipPictures:
+      'Tasks that are skipped keep their pictures. Only those that an interrupted import left out are added.',
     safety: 'No existing task is ever overwritten, and nobody else’s ids are taken over',
     confirm: 'Import',
     importing: 'Importing',

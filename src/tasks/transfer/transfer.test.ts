@@ -1,7 +1,9 @@
 import { zipSync } from 'fflate'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
+import type { Task } from '@/api/routes/tasks'
 import { decodeText } from '@/lib/decodeText'
 import { unzipWithin } from '@/lib/unzipWithin'
+import { comparePictures } from './archive'
 import { readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
 import { readTaskDate, summarizeTaskBackup, validateTaskBackupV2 } from './format'
 import { orderTasksParentFirst } from './import'
@@ -160,6 +162,29 @@ describe('pictures', () => {
       file([{ title: text, description: '![a](/api/task-attachments/1) ![x](/other)' }]),
     )
     expect(findTaskImages(data.tasks)).toHaveLength(3)
+  })
+
+  it.each([
+    ['which it shows', 'here', true, 0],
+    ['another one', 'other', false, 0],
+    ['which an interrupted import never brought', 'old', true, 1],
+    ['which the server has lost since', 'lost', false, 0],
+  ])('tell whether a task is there already: %s', async (_, address, isSame, lacking) => {
+    const shown: Record<string, string> = { here: 'a cat', other: 'a dog' }
+    vi.stubGlobal('fetch', async (url: string) => {
+      const content = shown[/task-attachments\/(\w+)/.exec(url)?.[1] ?? 'none']
+      return new Response(content ?? '', { status: content || !url.includes('task-attachments') ? 200 : 404 })
+    })
+    const { data } = validateTaskBackupV2(file([{ id: 'a', title: '![](/api/task-attachments/old)' }]))
+    const [source] = data.tasks
+    if (!source) throw new Error('no task')
+    const picture = { ...image('old'), taskSourceId: 'a', filename: 'a', mimeType: 'image/png', size: 5, path: 'a' }
+    const entries = unzipWithin(zipSync({ a: new TextEncoder().encode('a cat') }))
+    const onLacking = vi.fn()
+    const existing = { id: 'b', title: `![](/api/task-attachments/${address})`, description: '' } as Task
+    expect(await comparePictures(entries, [picture], onLacking)(source, existing)).toBe(isSame)
+    expect(onLacking).toHaveBeenCalledTimes(lacking)
+    vi.unstubAllGlobals()
   })
 })
 
