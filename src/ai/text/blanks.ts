@@ -13,28 +13,66 @@ export function blankBetween(before: string, after: string): '' | ' ' {
 const item = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/
 const blockStart = /^(?:#{1,6}\s|>|```|~~~|\||\$\$)/
 const blockEnd = /^\s*(?:#{1,6}\s|>|`{3,}|~{3,}|\|.*\|$|\$\$|[-*+]\s|\d{1,9}[.)]\s)/
+const laterBlock = /\n\s*(?:#{1,6}\s|>|```|~~~|\||\$\$|[-*+]\s|\d{1,9}[.)]\s)/
+/** The quotes and list items that a line begins with. */
+const containers = /^(?:\s*(?:>|(?:[-*+]|\d{1,9}[.)])(?=\s)))+\s*/
+const lastItem = /(?:[-*+]|\d{1,9}[.)])\s*$/
+const taskBox = /^\[[ xX]\]\s+/
+
+/** Of a table. `|x|` may also be a word. */
+const isRow = (before: string, after: string) => /^\s*(?:>\s*)*\|/.test(before) && /\|\s*$/.test(before + after)
+
+const isList = (answer: string) => item.test(answer) && answer.includes('\n')
+
+/** A row of a table is one line: whatever needs several, or comes behind its last cell, has to stand below the table. */
+export function hasPlaceInRow(before: string, answer: string, after: string): boolean {
+  const isBlock = blockStart.test(answer) || isList(answer) || laterBlock.test(answer)
+  return !isRow(before, after) || (after.includes('|') && !isBlock)
+}
 
 /** An answer as it goes on behind what stands in a line of Markdown: what is a block of its own gets a line of its own. */
-export function behindMarkdown(before: string, answer: string): string {
-  const isItem = item.test(answer)
-  if (!before.trim() || !(isItem || blockStart.test(answer))) return blankBetween(before, answer) + answer
-  if (!isItem || !item.test(before)) return `\n\n${answer}`
-  // Somebody has begun the item already.
-  if (!before.replace(item, '')) return answer.replace(item, '')
-  const indent = /^\s*/.exec(before)?.[0] ?? ''
-  return `\n${answer}`.replaceAll('\n', `\n${indent}`)
+export function behindMarkdown(before: string, answer: string, after = ''): string {
+  const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : blankBetween(before, answer)
+  return inLine(before, answer, after, lead, beforeMarkdown(answer, after))
+}
+
+/** An answer in place of words that begin or end in the middle of a line. */
+export function withinMarkdown(before: string, asked: string, answer: string, after: string): string {
+  const space = beforeMarkdown(answer, after)
+  const trail = space === ' ' ? '' : space
+  // Words of several lines bring the marks of their quote, list or table along, and so does their answer.
+  if (asked.includes('\n')) return (blockStart.test(answer) && before.trim() ? '\n\n' : '') + answer + trail
+  return inLine(before, answer, after, blockStart.test(answer) || isList(answer) ? '\n\n' : '', trail)
 }
 
 /** What parts an answer from the words that follow it in its line: behind a fence, they would all be code. */
-export function beforeMarkdown(answer: string, after: string): string {
+function beforeMarkdown(answer: string, after: string): string {
   const lines = answer.trimEnd().split('\n')
   const isBlock = (lines.length > 1 || blockStart.test(answer)) && blockEnd.test(lines.at(-1) ?? '')
   return isBlock && after.trim() ? '\n\n' : blankBetween(answer, after)
 }
 
-/** An answer in place of words in the middle of a line. */
-export function withinMarkdown(before: string, answer: string, after: string): string {
-  const lead = blockStart.test(answer) && before.trim() ? '\n\n' : ''
-  const trail = beforeMarkdown(answer, after)
-  return lead + answer + (trail === ' ' ? '' : trail)
+/** All lines stay in the cell, quote or list item that the first one goes on in. */
+function inLine(before: string, answer: string, after: string, lead: string, trail: string): string {
+  if (isRow(before, after)) {
+    const line = answer.trim().replace(/\s*\n\s*/g, ' ')
+    return lead.replaceAll('\n', '') + line.replace(/(?<!\\)\|/g, '\\|') + trail
+  }
+  const [opening = ''] = containers.exec(before) ?? []
+  const goesOn = opening.replace(/[^>\s]/g, ' ')
+  const words = before.slice(opening.length)
+  const isBegun = words.replace(taskBox, '').trim() !== ''
+  const ownItem = item.test(answer) ? lastItem.exec(opening) : null
+  if (ownItem && !(isBegun && after.trim())) {
+    const first = answer.replace(item, '')
+    const next = isBegun ? `\n${answer}` : taskBox.test(words) ? first.replace(taskBox, '') : first
+    return continued(next, goesOn.slice(0, ownItem.index)) + continued(trail, goesOn)
+  }
+  return continued((isBegun ? lead : '') + answer + trail, goesOn)
+}
+
+function continued(text: string, lead: string): string {
+  const [first = '', ...rest] = text.split('\n')
+  const lines = rest.map((line, index) => (line || index === rest.length - 1 ? lead + line : lead.trimEnd()))
+  return [first, ...lines].join('\n')
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
-import { behindMarkdown, blankBetween, withinMarkdown } from './blanks'
+import { behindMarkdown, blankBetween, hasPlaceInRow, withinMarkdown } from './blanks'
 import { withPicturesOf } from './keptPictures'
 import { materialFor } from './material'
 import { changesOverLater } from './overLater'
@@ -138,6 +138,8 @@ it.each([
   ['It rained.', '# Sun', '\n\n# Sun'],
   ['- It rained.', 'Then it stopped.', ' Then it stopped.'],
   ['', '- three', '- three'],
+  ['- It rained.', '```\nx\n```', '\n\n  ```\n  x\n  ```'],
+  ['> 1. two', '2. three', '\n> 2. three'],
 ])('behind "%s" in Markdown stands "%s" as a block of its own where it is one', (before, answer, written) => {
   expect(behindMarkdown(before, answer)).toBe(written)
 })
@@ -147,8 +149,38 @@ it.each([
   ['Run ', 'one\n\n- two', ' on it.', 'Run one\n\n- two\n\n on it.'],
   ['', '```\nx\n```', '', '```\nx\n```'],
   ['un', 'lucky', 'ly', 'unluckyly'],
+  ['Sift, then ', '- one\n- two', ' before mixing.', 'Sift, then \n\n- one\n- two\n\n before mixing.'],
+  ['It is ', '- 5', ' degrees', 'It is - 5 degrees'],
+  ['> Sift ', 'one\n\ntwo', ' now.', '> Sift one\n>\n> two now.'],
+  ['> ', '- one\n- two', '', '> - one\n> - two'],
+  ['- Sift ', '- one\n- two', ' now.', '- Sift \n\n  - one\n  - two\n\n   now.'],
+  ['- [ ] ', 'one\ntwo', '', '- [ ] one\n  two'],
+  ['- ', '- one\n- two', '', '- one\n- two'],
+  ['- [ ] ', '- [ ] one\n- [ ] two', '', '- [ ] one\n- [ ] two'],
+  ['| a | ', 'one\ntwo | three', ' | c |', '| a | one two \\| three | c |'],
 ])('between "%s" and the rest of a line, %j leaves all else what it was', (before, answer, after, written) => {
-  expect(before + withinMarkdown(before, answer, after) + after).toBe(written)
+  expect(before + withinMarkdown(before, 'words', answer, after) + after).toBe(written)
+})
+
+it('an answer to several items, lines of a quote or rows keeps their marks', () => {
+  for (const [before, words] of [
+    ['- ', 'milk\n- eggs'],
+    ['> ', 'one\n> two'],
+    ['| a | ', 'b |\n| c | d |'],
+  ] as const) {
+    expect(withinMarkdown(before, words, words, '')).toBe(words)
+  }
+})
+
+it.each([
+  ['| a | ', 'one\ntwo', ' |', true],
+  ['| a | ', '- one\n- two', ' |', false],
+  ['| a | ', 'As code:\n```\nx\n```', ' |', false],
+  ['| a | b |', 'one', '', false],
+  ['a ', '- one\n- two', '', true],
+  ['|x| is ', 'one', '', true],
+])('a table row "%s" has a place for %j: %s %s', (before, answer, after, hasPlace) => {
+  expect(hasPlaceInRow(before, answer, after)).toBe(hasPlace)
 })
 
 it('a picture that an answer leaves out stays above it', () => {

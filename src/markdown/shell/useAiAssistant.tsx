@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
-import { beforeMarkdown, behindMarkdown, withinMarkdown } from '@/ai/text/blanks'
+import { behindMarkdown, hasPlaceInRow, withinMarkdown } from '@/ai/text/blanks'
 import { withPicturesOf } from '@/ai/text/keptPictures'
 import { changesOverLater } from '@/ai/text/overLater'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
@@ -61,9 +61,11 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
   const insert = (text: string) => {
     const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
       const { before, after } = lineAround(doc, { from: to, to })
-      return behindMarkdown(before, text) + beforeMarkdown(text, after)
+      return behindMarkdown(before, text, after)
     }
-    if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
+    const { before, after } = lineAround(view.state.doc, place)
+    if (!hasPlaceInRow(before, text, after)) putBelow(text)
+    else if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
   }
 
   /** Others may have changed the words since they were asked about. */
@@ -72,13 +74,15 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const { doc } = view.state
     const now = doc.sliceString(place.from, place.to)
     const { before, after } = lineAround(doc, place)
-    const whole = { from: 0, to: now.length, insert: withinMarkdown(before, text, after) }
+    const whole = { from: 0, to: now.length, insert: withinMarkdown(before, asked, text, after) }
     const joined = now === asked ? [whole] : changesOverLater(asked, text, now)
-    if (joined) change(text, joined)
-    else {
-      const end = endOfParagraph(doc, place.to) - place.from
-      if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) tellPutBelow()
-    }
+    if (joined && (asked.includes('\n') || hasPlaceInRow(before, text, after))) change(text, joined)
+    else putBelow(text)
+  }
+
+  const putBelow = (text: string) => {
+    const end = endOfParagraph(view.state.doc, place.to) - place.from
+    if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) tellPutBelow()
   }
 
   const change = (text: string, changes: readonly TextChange[]) => {
