@@ -148,6 +148,47 @@ it('a paragraph between two lists that becomes one joins them', () => {
   expect(editor.state.doc.firstChild?.childCount).toBe(3)
 })
 
+describe('paragraphs and lists that are selected together', () => {
+  const one = (list: string, kind: string, ...words: string[]) =>
+    `${list}(${words.map((word) => `${kind}(paragraph("${word}"))`).join(', ')})`
+  const mixed = doc(p('a'), block('bulletList', item(p('b')), item(p('c'))), p('d'))
+
+  it.each([
+    ['orderedList', 'listItem', (editor: Editor) => editor.commands.toggleOrderedList()],
+    ['bulletList', 'listItem', (editor: Editor) => editor.commands.toggleBulletList()],
+    ['taskList', 'taskItem', (editor: Editor) => editor.commands.toggleTaskList()],
+  ])('become one %s', (list, kind, toggle) => {
+    const { editor } = openEditor(mixed)
+    editor.commands.selectAll()
+    toggle(editor)
+    expect(outline(editor)).toBe(one(list, kind, 'a', 'b', 'c', 'd'))
+    toggle(editor)
+    expect(outline(editor)).toBe('paragraph("a"), paragraph("b"), paragraph("c"), paragraph("d")')
+  })
+
+  it('stay selected, and keep what stands below their words', () => {
+    const below = block('bulletList', item(p('below')))
+    const { editor } = openEditor(
+      doc(
+        p('before'),
+        block('heading', ...(p('first').content ?? [])),
+        block('bulletList', item(p('b'), below)),
+        p('last'),
+        p('after'),
+      ),
+    )
+    editor.commands.setTextSelection({ from: 10, to: 36 })
+    const { selection, doc: text } = editor.state
+    const words = text.textBetween(selection.from, selection.to, ' ')
+    editor.commands.toggleOrderedList()
+    expect(outline(editor)).toBe(
+      'paragraph("before"), orderedList(listItem(paragraph("first")), listItem(paragraph("b"), bulletList(listItem(paragraph("below")))), listItem(paragraph("last"))), paragraph("after")',
+    )
+    const now = editor.state
+    expect(now.doc.textBetween(now.selection.from, now.selection.to, ' ')).toBe(words)
+  })
+})
+
 const table = block('table', block('tableRow', block('tableCell', p('one')), block('tableCell', p('two'))))
 
 it.each([

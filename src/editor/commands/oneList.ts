@@ -1,0 +1,76 @@
+import { commands, Extension, getNodeType } from '@tiptap/core'
+import { Fragment, type Node, type NodeRange, type NodeType } from '@tiptap/pm/model'
+import { AllSelection, TextSelection, type Transaction } from '@tiptap/pm/state'
+
+/*
+ * Paragraphs and lists that are selected together become one list, with the items of those lists among the others. The
+ * framework alone would hang the lists below the paragraph before them, as they are.
+ */
+export const oneList = Extension.create({
+  name: 'oneList',
+  addCommands() {
+    return {
+      toggleList: (list, item, keepMarks, attributes) => (props) => {
+        const { state, tr, dispatch } = props
+        const range = tr.selection.$from.blockRange(tr.selection.$to)
+        const types = { list: getNodeType(list, state.schema), item: getNodeType(item, state.schema) }
+        const made = range && makeList(range, types)
+        if (!made) return commands.toggleList(list, item, keepMarks, attributes)(props)
+        if (dispatch) replaceRange(tr, range, made)
+        return true
+      },
+    }
+  },
+})
+
+const isList = ({ type }: Node) => /^(?:bullet|ordered|task)List$/.test(type.name)
+
+/** null: there is nothing to join, or something has no place in a list. */
+function makeList({ parent, startIndex, endIndex }: NodeRange, types: { list: NodeType; item: NodeType }): Node | null {
+  const blocks = parent.children.slice(startIndex, endIndex)
+  const lists = blocks.filter(isList)
+  if (lists.length === 0 || blocks.length === 1) return null
+  if (!parent.canReplaceWith(startIndex, endIndex, types.list)) return null
+  const items: Node[] = []
+  for (const block of blocks) {
+    if (isList(block)) {
+      for (const item of block.children) {
+        items.push(item.type === types.item ? item : types.item.create(null, item.content, item.marks))
+      }
+    } else if (/^(?:paragraph|heading)$/.test(block.type.name)) {
+      const { paragraph } = types.list.schema.nodes
+      items.push(types.item.create(null, paragraph?.create(block.attrs, block.content)))
+    } else {
+      // Pictures, tables and code belong to the words before them.
+      const last = items.pop()
+      if (!last) return null
+      items.push(last.copy(last.content.addToEnd(block)))
+    }
+  }
+  const same = lists.find(({ type }) => type === types.list)
+  const isFitting = items.every(({ type, content }) => type.validContent(content))
+  return isFitting ? types.list.create(same?.attrs, Fragment.from(items)) : null
+}
+
+/** The same words stay selected. */
+function replaceRange(tr: Transaction, { start, end }: NodeRange, list: Node): void {
+  const { selection } = tr
+  const ends = [selection.anchor, selection.head].map((position) => {
+    const { parentOffset } = tr.doc.resolve(position)
+    return { index: textBlocks(tr.doc, start, position).length - 1, parentOffset }
+  })
+  tr.replaceWith(start, end, list)
+  if (selection instanceof AllSelection) return
+  const blocks = textBlocks(tr.doc, start, start + list.nodeSize)
+  const [anchor, head] = ends.map(({ index, parentOffset }) => (blocks[index] ?? start) + 1 + parentOffset)
+  tr.setSelection(TextSelection.between(tr.doc.resolve(anchor ?? start), tr.doc.resolve(head ?? start)))
+}
+
+/** Where those begin that lie between two places, or reach into them. */
+function textBlocks(doc: Node, from: number, to: number): number[] {
+  const found: number[] = []
+  doc.nodesBetween(from, to, (node, position) => {
+    if (node.isTextblock) found.push(position)
+  })
+  return found
+}
