@@ -75,7 +75,8 @@ describe('a picture from a file', () => {
     await insertImageFromFile(session)
     if (expected) expect(outline(editor)).toBe(expected)
     else expect(editor.state.doc.firstChild?.childCount).toBe(1)
-    expect(lastToast()).toBe('error')
+    // It stands there all the same.
+    expect(lastToast()).toBe(expected?.includes('image') ? 'info' : 'error')
   })
 })
 
