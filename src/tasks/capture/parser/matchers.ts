@@ -288,6 +288,7 @@ export const halves: readonly Matcher<{ half: string }>[] = [
 const minutesIn: Record<string, number> = { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080, m: 1, h: 60, d: 1440, w: 10_080 }
 const spanInChinese = `(?:\\d+|${chineseNumber}|半)\\s*个?(?:半(?=小时))?(?:分钟|小时|天|周)`
 const spanInEnglish = '(?:\\d+|half\\s+an?|an?|one|two|three)\\s*(?:minutes?|mins?|hours?|hrs?|days?|weeks?)'
+const lastOne = 'the\\s+(?:hour|day|week)'
 
 /** Minutes before the task is due: "1 hour and 10 minutes before" rings once, "1 day before and 1 hour before" twice. */
 export const reminderOffsets: readonly Matcher<{ offsets: readonly number[] }>[] = [
@@ -300,13 +301,15 @@ export const reminderOffsets: readonly Matcher<{ offsets: readonly number[] }>[]
     read: ([phrase]) => offsetsIn(phrase.split(/[和、,，及]|提前/), spanInChinese),
   },
   {
+    // "Pack the day before the trip" asks for no bell.
     pattern: new RegExp(
-      `\\b${spanInEnglish}(?:(?:\\s+before)?\\s*,?\\s*(?:and\\s+)?${spanInEnglish})*\\s+before\\b`,
+      `\\b(?:${spanInEnglish}|(?<=\\bremind\\s+me\\s+)${lastOne})(?:(?:\\s+before)?\\s*,?\\s*(?:and\\s+)?(?:${spanInEnglish}|${lastOne}))*\\s+before\\b`,
       'gi',
     ),
     priority: 1,
-    read: ([phrase]) => offsetsIn(phrase.split(/\bbefore\b/i), spanInEnglish),
+    read: ([phrase]) => offsetsIn(phrase.split(/\bbefore\b/i), `${spanInEnglish}|${lastOne}`),
   },
+  { pattern: /前一天提醒(?=$|[\s,，。我])/g, priority: 1, read: () => ({ offsets: [1440] }) },
   { pattern: /提前提醒我/g, priority: 20, read: () => ({ offsets: [5] }) },
 ]
 
@@ -330,6 +333,7 @@ function lengthOf(span: string): number {
     'half an': 0.5,
     a: 1,
     an: 1,
+    the: 1,
     one: 1,
     two: 2,
     three: 3,
