@@ -1,5 +1,5 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
-import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Plugin, PluginKey, type Selection, type Transaction } from '@tiptap/pm/state'
 import {
   AddMarkStep,
   type Mappable,
@@ -12,26 +12,42 @@ import {
 } from '@tiptap/pm/transform'
 import { blockIdTypes, deriveMissingIds } from '@/content/derivedIds'
 import { blockId, generateBlockId } from '@/content/schema/blockId'
+import { takeCutId } from './cutLines'
 
 const carriesId = new Set(blockIdTypes)
+
+/** A line that has been written in front of: Enter between the two makes it the lower one, and it keeps its id. */
+interface Followed {
+  id: string
+  words: string
+}
+
+/** What went on with its id below other text, or below an empty line. */
+interface HandedOn {
+  /** The new id of what stands above. */
+  upper: string
+  words: string
+}
 
 /** Gives every block an id of its own, in the same step as the change that made the block. */
 export const blockIds = blockId.extend({
   addProseMirrorPlugins() {
     // The last document whose ids are known to be complete: typing inside one of its text blocks can't change that.
     let complete: Node | null = null
-    /** New ids of empty blocks, by the id that went on with the text below them. */
-    const handedOn = new Map<string, string>()
+    let followed: Followed | null = null
+    /** By the id that went on. */
+    const handedOn = new Map<string, HandedOn>()
     return [
       new Plugin({
         key: new PluginKey('blockId'),
         appendTransaction(transactions, before, after) {
           if (!transactions.some(({ docChanged }) => docChanged)) return null
+          followed = findFollowed(before.selection, followed)
           if (complete === before.doc && transactions.every(staysInTextBlocks)) {
             complete = after.doc
             return null
           }
-          const ids = findMissingIds(after.doc, handedOn)
+          const ids = findMissingIds(after.doc, handedOn, followed)
           if (ids.size === 0) {
             complete = after.doc
             return null
@@ -75,21 +91,32 @@ function staysInTextBlocks(transaction: Transaction): boolean {
   })
 }
 
+function findFollowed({ $head, empty }: Selection, known: Followed | null): Followed | null {
+  const { textContent: words, attrs } = $head.parent
+  if (!empty || $head.parentOffset > 0 || !words || !attrs.blockId) return known
+  return known && known.id === attrs.blockId && words.endsWith(known.words) ? known : { id: attrs.blockId, words }
+}
+
 /**
  * New ids by position: for blocks without one, and for one of two that share theirs. It stays with the text: Enter at the
  * start of a paragraph makes an empty one above, and others may be writing in the paragraph meanwhile.
  */
-function findMissingIds(document: Node, handedOn: Map<string, string>): Map<number, string> {
+function findMissingIds(
+  document: Node,
+  handedOn: Map<string, HandedOn>,
+  followed: Followed | null,
+): Map<number, string> {
   const seen = new Map<string, { node: Node; position: number }>()
   const missing = new Map<number, string>()
   document.descendants((node, position) => {
     if (carriesId.has(node.type.name)) {
       const id: string | null = node.attrs.blockId
       const first = id ? seen.get(id) : undefined
-      const fresh = !id || first ? generateBlockId() : id
-      if (id && first && isEmpty(first.node) && !isEmpty(node)) {
+      const words = first && isFollowed(node, followed) ? node.textContent : ''
+      const fresh = (words && first && takeCutId(first.node, document)) || (!id || first ? generateBlockId() : id)
+      if (id && first && !isEmpty(node) && (words || isEmpty(first.node))) {
         missing.set(first.position, fresh)
-        handedOn.set(id, fresh)
+        handedOn.set(id, { upper: fresh, words })
         seen.set(fresh, first).set(id, { node, position })
       } else {
         if (fresh !== id) missing.set(position, fresh)
@@ -99,10 +126,10 @@ function findMissingIds(document: Node, handedOn: Map<string, string>): Map<numb
     return !node.isTextblock
   })
   // Undone, the text is back in the upper block.
-  for (const [id, fresh] of handedOn) {
-    const upper = seen.get(fresh)
-    if (upper && !seen.has(id)) missing.set(upper.position, id)
-    if (!upper || !seen.has(id)) handedOn.delete(id)
+  for (const [id, { upper, words }] of handedOn) {
+    const above = seen.get(upper)
+    if (above?.node.textContent.endsWith(words) && !seen.has(id)) missing.set(above.position, id)
+    if (!above || !seen.has(id)) handedOn.delete(id)
   }
   return missing
 }
@@ -127,6 +154,11 @@ function keepFormerIds(
     const { pos, deletedAfter } = mapping.mapResult($start.pos)
     if (id && !taken.has(id) && !deletedAfter && pos === position + 1) ids.set(position, id)
   }
+}
+
+function isFollowed(node: Node, followed: Followed | null): boolean {
+  if (!node.isTextblock) return !!node.firstChild && isFollowed(node.firstChild, followed)
+  return node.attrs.blockId === followed?.id && node.textContent === followed?.words
 }
 
 function isEmpty(node: Node): boolean {

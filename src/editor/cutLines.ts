@@ -77,6 +77,14 @@ export function findFormerId(line: Node): string | null {
   return left && line.attrs.blockId === left.id && isSameText(left.cut.line, line) ? left.cut.id : null
 }
 
+/** Pasted in front of other words, it is that line again once Enter parts it from them. */
+export function takeCutId(line: Node, document: Node): string | null {
+  const known = cut?.lines.find((each) => each.line.type.schema === line.type.schema && isSameText(each.line, line))
+  if (!cut || !known || findPlace(document, known.id) !== null) return null
+  cut.isPasted = true
+  return known.id
+}
+
 /** Their writer has brought them back while they were there: what is pasted now is a copy. */
 export function keepCut(ids: readonly unknown[]): void {
   if (cut?.lines.some(({ id }) => ids.includes(id))) cut.isPasted = true

@@ -219,9 +219,10 @@ describe('what comes back', () => {
           vi.advanceTimersByTime(600)
           saved = editor.getJSON()
         },
-        paste(behind: string) {
-          select(editor, behind)
-          editor.commands.splitBlock()
+        paste(place: string, inFront = false) {
+          select(editor, place, inFront)
+          if (inFront) editor.commands.setTextSelection(editor.state.selection.from)
+          else editor.commands.splitBlock()
           const clipboardData = {
             files: [],
             getData: (type: string) => (type === 'text/html' ? '<p data-pm-slice=""/>' : ''),
@@ -275,6 +276,21 @@ describe('what comes back', () => {
       expect(written(editor)).toBe('a:one / b: / d:end / c:two')
       receive('two more')
       expect(written(editor)).toBe('a:one / b: / d:end / c:two more')
+    })
+
+    it('also in front of another line, which stays what it was once Enter parts the two', () => {
+      const { editor, take, paste } = openLines()
+      take('two', 'cut')
+      paste('end', true)
+      expect(written(editor)).toBe('a:one / b: / d:twoend')
+      editor.commands.splitBlock()
+      expect(written(editor)).toBe('a:one / b: / c:two / d:end')
+      select(editor, 'one', true)
+      editor.commands.setTextSelection(editor.state.selection.from)
+      type(editor, 'zero\n')
+      expect(written(editor)).toBe('b:zero / a:one / b: / c:two / d:end')
+      editor.commands.undo()
+      expect(written(editor)).toMatch(/^a:(?:zero)?one /)
     })
 
     it('but not when it was copied, or brought back by its writer', () => {
