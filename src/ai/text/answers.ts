@@ -76,6 +76,16 @@ export function extractFinalAnswer(reply: string | null | undefined): string {
     .trim()
 }
 
+/** A title stands in one line and without marks: some models answer in bold, as a heading or between quotes. */
+export function parseTitle(reply: string | null | undefined): string {
+  const plain = stripReasoning(reply)
+    .replace(/^[ \t]*#{1,6}[ \t]+/gm, '')
+    .replace(/\*{2,3}(?=\S)(.+?)\*{2,3}/g, '$1')
+    .replace(/^[ \t]*\*(?=\S)([^*\n]+)\*[ \t]*$/gm, '$1')
+  const [line = ''] = extractFinalAnswer(plain).split('\n')
+  return line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
+}
+
 /** Tags from a JSON list or from a list with separators. */
 export function parseTagList(reply: string | null | undefined, max = 8): string[] {
   const text = stripReasoning(reply)

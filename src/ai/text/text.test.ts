@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
-import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
+import { extractFinalAnswer, parseTagList, parseTitle, removeReasoningBlocks, stripReasoning } from './answers'
 import { behindMarkdown, blankBetween, hasPlaceInRow, withinMarkdown } from './blanks'
 import { withPicturesOf } from './keptPictures'
 import { materialFor } from './material'
@@ -170,6 +170,16 @@ it('an answer to several items, lines of a quote or rows keeps their marks', () 
   ] as const) {
     expect(withinMarkdown(before, words, words, '')).toBe(words)
   }
+})
+
+it.each([
+  ['**Rain barrel**', 'Rain barrel'],
+  ['# **“Rain barrel”**\n\nIt says what it is.', 'Rain barrel'],
+  ['*Rain barrel*', 'Rain barrel'],
+  ['**标题：** 雨水桶', '雨水桶'],
+  ['5 * 3 * 2', '5 * 3 * 2'],
+])('reads the title in %j', (reply, title) => {
+  expect(parseTitle(reply)).toBe(title)
 })
 
 it.each([

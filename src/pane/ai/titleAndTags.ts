@@ -1,5 +1,5 @@
 import { aiFailureText } from '@/ai/failure'
-import { extractFinalAnswer, parseTagList } from '@/ai/text/answers'
+import { parseTagList, parseTitle } from '@/ai/text/answers'
 import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
@@ -29,9 +29,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     const before = await readNote(noteId)
     const contentText = await textWithTitles(before)
     const { promptText } = promptFor('title', { title: before.title, contentText }, 1500)
-    const answer = await api.aiChat('title', promptText)
-    const [line = ''] = extractFinalAnswer(answer).split('\n')
-    const title = line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
+    const title = parseTitle(await api.aiChat('title', promptText))
     if (!title) throw new Error(t('editor.aiTitleFailed'))
     const now = await readNote(noteId)
     if (now.title !== before.title) {
