@@ -7,12 +7,23 @@ import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/c
  * blocks all the same: links to them go on leading there.
  */
 
-let cut: { view: EditorView; shown: string; whole: string } | null = null
+interface Cut {
+  view: EditorView
+  shown: string
+  whole: string
+  /** Without a selection, the caret's line goes, and comes back above the one where it is pasted. */
+  isLine: boolean
+}
+
+let cut: Cut | null = null
 
 export const withoutMarkers = (text: string) => stripBlockMarkerTokens(stripBlockMarkers(text))
 
-/** The last marker of a passage that was pasted right before other words: it follows once a line break parts the two. */
-let pasted: { view: EditorView; marker: string; end?: number } | null = null
+/**
+ * The last marker of a passage that was pasted right before other words: it follows once a line break parts the two. That of
+ * a whole line follows at once.
+ */
+let pasted: { view: EditorView; marker: string; isLine: boolean; end?: number } | null = null
 
 export const rememberCuts: Extension = EditorView.updateListener.of(({ view, transactions }) => {
   for (const transaction of transactions) {
@@ -22,29 +33,41 @@ export const rememberCuts: Extension = EditorView.updateListener.of(({ view, tra
 })
 
 function followPasted(passage: NonNullable<typeof pasted>, { changes, newSelection }: Transaction): void {
-  const { view, marker, end } = passage
+  const { view, marker, isLine, end } = passage
   if (end === undefined) {
     passage.end = newSelection.main.head
+    if (isLine) changes.iterChanges((_from, _to, _start, next) => addMarker(view, next - 1, marker))
     return
   }
   passage.end = changes.mapPos(end, -1)
   changes.iterChanges((from, _to, start, _end, inserted) => {
     if (from !== end) return
     pasted = null
-    if (inserted.lines < 2 || inserted.line(1).length > 0) return
-    // The editor is still at the line break.
-    queueMicrotask(() => {
-      if (view.state.sliceDoc(start, start + 1) === '\n') view.dispatch({ changes: { from: start, insert: marker } })
-    })
+    if (inserted.lines > 1 && inserted.line(1).length === 0) addMarker(view, start, marker)
+  })
+}
+
+function addMarker(view: EditorView, lineEnd: number, marker: string): void {
+  pasted = null
+  // The editor is still at the change before.
+  queueMicrotask(() => {
+    if (view.state.sliceDoc(lineEnd, lineEnd + 1) === '\n')
+      view.dispatch({ changes: { from: lineEnd, insert: marker } })
   })
 }
 
 function remember(view: EditorView, { startState, changes }: Transaction): void {
   const passages: string[] = []
-  changes.iterChangedRanges((from, to) => passages.push(startState.sliceDoc(from, to)))
+  const { head, empty } = startState.selection.main
+  const line = startState.doc.lineAt(head)
+  let isLine = false
+  changes.iterChangedRanges((from, to) => {
+    passages.push(startState.sliceDoc(from, to))
+    isLine = empty && from === line.from && to >= line.to && to <= line.to + 1
+  })
   const [whole = '', other] = passages
   const hasMarkers = other === undefined && whole.includes('^blk_')
-  cut = hasMarkers ? { view, shown: withoutMarkers(whole).trimEnd(), whole: whole.trimEnd() } : null
+  cut = hasMarkers ? { view, shown: withoutMarkers(whole).trimEnd(), whole: whole.trimEnd(), isLine } : null
 }
 
 /** What is about to be pasted, with the markers that it had. Within a line, they would belong to other words. */
@@ -55,11 +78,12 @@ export function withCutMarkers(text: string, state: EditorState): string {
   const { from, to } = selection.main
   const before = doc.sliceString(doc.lineAt(from).from, from)
   const after = withoutMarkers(doc.sliceString(to, doc.lineAt(to).to))
-  const isBegun = !before.trim() || text.startsWith('\n')
+  const marker = /[ \t]*\^blk_[\w-]+$/.exec(cut.whole)?.[0]
+  const isLine = cut.isLine && selection.main.empty
+  const isBegun = isLine || !before.trim() || text.startsWith('\n')
   const isThere = findBlockMarkers(cut.whole).some(({ blockId }) => doc.toString().includes(blockId))
   if (!isBegun || isThere) return stripBlockMarkerTokens(text)
-  if (!after.trim() || text.endsWith('\n')) return cut.whole + text.slice(words.length)
-  const marker = /[ \t]*\^blk_[\w-]+$/.exec(cut.whole)?.[0]
-  if (marker) pasted = { view: cut.view, marker }
+  if (!isLine && (!after.trim() || text.endsWith('\n'))) return cut.whole + text.slice(words.length)
+  if (marker) pasted = { view: cut.view, marker, isLine }
   return cut.whole.slice(0, cut.whole.length - (marker?.length ?? 0)) + text.slice(words.length)
 }

@@ -65,6 +65,34 @@ describe('block markers', () => {
     expect(named(view.state.doc.toString())).toBe('twoᴹ\noneᴺ\n')
   })
 
+  it('a line that goes without a selection has its own back above the line where it is pasted', async () => {
+    const view = new EditorView({
+      doc: `one${N}\ntwo${M}\n`,
+      selection: { anchor: 6 + N.length },
+      extensions: blockMarkerSet,
+    })
+    document.body.append(view.dom)
+    view.focus()
+    const clipboard = {
+      text: '',
+      clearData() {},
+      setData: (_: string, text: string) => Object.assign(clipboard, { text }),
+    }
+    const send = (type: string) => {
+      const clipboardData = { ...clipboard, getData: () => clipboard.text }
+      view.contentDOM.dispatchEvent(
+        Object.assign(new Event(type, { bubbles: true, cancelable: true }), { clipboardData }),
+      )
+    }
+    send('cut')
+    expect([clipboard.text, named(view.state.doc.toString())]).toEqual(['two', 'oneᴺ\n'])
+    view.dispatch({ selection: { anchor: 2 } })
+    send('paste')
+    await Promise.resolve()
+    expect(named(view.state.doc.toString())).toBe('twoᴹ\noneᴺ\n')
+    view.destroy()
+  })
+
   it('keeps the caret at the visible end of a line', () => {
     const state = EditorState.create({ doc: `one${M}\n`, extensions: blockMarkerSet })
     expect(state.update({ selection: { anchor: 3 + M.length } }).state.selection.main.head).toBe(3)
