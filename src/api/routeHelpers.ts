@@ -148,7 +148,7 @@ export function sendForm<T>(
   {
     sudoToken,
     ...options
-  }: Pick<DirectOptions, 'failure' | 'credentials' | 'timeout' | 'isKept'> & { sudoToken?: string },
+  }: Pick<DirectOptions, 'failure' | 'credentials' | 'timeout' | 'isKept' | 'signal'> & { sudoToken?: string },
 ): Promise<T> {
   const body = new FormData()
   for (const [name, value] of parts) if (value) body.append(name, value)

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import type { ServerCall } from '../callServer'
 import { type Base, changed } from '../changed'
 import type { Done, Flag } from '../records'
 import { apiRequest } from '../request'
@@ -275,14 +276,14 @@ export const taskRoutes = {
 
   taskAttachments: {
     /** Without a task, the picture waits for `bind`. */
-    upload: (file: File, taskId?: string) =>
+    upload: (file: File, taskId?: string, call?: Pick<ServerCall, 'timeout' | 'isKept' | 'signal'>) =>
       sendForm<TaskAttachmentUpload>(
         withQuery('/task-attachments', taskId ? {} : workspaceQuery()),
         [
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => t('api.failed.taskFile', { status }), timeout: patientTimeout(file) },
+        { failure: (status) => t('api.failed.taskFile', { status }), timeout: patientTimeout(file), ...call },
       ),
     bind: (id: string, taskId: string) =>
       sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),

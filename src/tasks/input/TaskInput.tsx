@@ -17,6 +17,7 @@ import { currentLanguage, t as translate } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { useLatest } from '@/lib/useLatest'
 import { pickFiles } from '@/platform/pickFile'
+import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
@@ -39,7 +40,9 @@ const plus = <Plus className="size-4 shrink-0 text-faint" />
 /** Where a task begins: one line that shows what it understands while somebody types. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
   const [pictures, setPictures] = useState<readonly TaskAttachmentUpload[]>([])
-  const [isUploading, setUploading] = useState(false)
+  /** Each of them can be taken back. */
+  const [uploads, setUploads] = useState<readonly AbortController[]>([])
+  const isUploading = uploads.length > 0
   const [isDragging, setDragging] = useState(false)
   const copy = useRef<HTMLDivElement>(null)
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
@@ -69,18 +72,30 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const upload = useCallback(
     async (files: readonly File[]) => {
       if (files.length === 0) return
-      setUploading(true)
-      await uploadTaskPictures(files, (picture) => {
+      const own = new AbortController()
+      setUploads((before) => [...before, own])
+      const onUploaded = (picture: TaskAttachmentUpload) => {
         insert(pictureMarkup(picture))
         setPictures((before) => [...before, picture])
-      })
-      setUploading(false)
+      }
+      await uploadTaskPictures(files, onUploaded, undefined, own.signal)
+      setUploads((before) => before.filter((one) => one !== own))
     },
     [insert],
   )
 
+  const cancel = (upload: AbortController) => {
+    upload.abort()
+    setUploads((before) => before.filter((one) => one !== upload))
+    inputRef.current?.focus()
+  }
+
   const submit = async () => {
-    if (!value.trim() || isUploading) return
+    if (!value.trim()) return
+    if (isUploading) {
+      toast.info(translate('tasks.pictureUnderWay'))
+      return
+    }
     const sent = pictures
     setPictures([])
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
@@ -179,10 +194,10 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             )}
           />
         </div>
-        {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={pick} />}
-        <AddButton disabled={!value.trim() || isUploading} onPress={press} />
+        <PictureButton onPick={pick} />
+        <AddButton disabled={!value.trim()} onPress={press} />
       </div>
-      {pictures.length > 0 && (
+      {(pictures.length > 0 || isUploading) && (
         <ul className="mt-2 flex flex-wrap gap-2">
           {pictures.map((picture) => (
             <li key={picture.id} className="relative size-12">
@@ -190,6 +205,22 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
               <IconButton
                 label={translate('common.delete')}
                 onClick={() => removePicture(picture)}
+                className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
+              >
+                <X className="size-3" />
+              </IconButton>
+            </li>
+          ))}
+          {uploads.map((upload, index) => (
+            <li
+              // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and look alike
+              key={index}
+              className="relative flex size-12 items-center justify-center rounded-card bg-hover text-tertiary"
+            >
+              <Spinner className="size-4" label={translate('tasks.uploadingImage')} />
+              <IconButton
+                label={translate('tasks.cancelUpload')}
+                onClick={() => cancel(upload)}
                 className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
               >
                 <X className="size-3" />

@@ -1,11 +1,16 @@
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
+import { isTurnedAway, untilTold } from '@/api/untilTold'
+import { uploadTimeout } from '@/api/upload'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { isServerGone } from '@/lib/serverGone'
 import { toast } from '@/shell/feedback'
 import '../texts'
 
 const maxPictureSize = 50 * 2 ** 20
+/** A server that says nothing for so long may never have heard of it. */
+const firstTimeout = 30_000
 
 /** Brackets in a name would end the markup. */
 export const pictureMarkup = ({ filename, url }: TaskAttachmentUpload) => `![${filename.replace(/[[\]]/g, '')}](${url})`
@@ -15,16 +20,36 @@ export async function uploadTaskPictures(
   files: readonly File[],
   onUploaded: (picture: TaskAttachmentUpload) => void,
   taskId?: string,
+  signal?: AbortSignal,
 ): Promise<void> {
+  // Who has been told that the server is away gets no long wait; one that falls silent meanwhile may be back soon.
+  const isAway = isServerGone.get()
+  const isInVain = (error: unknown) => !!signal?.aborted || (isAway && isTurnedAway(error))
   for (const file of files) {
+    if (signal?.aborted) return
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
     else if (file.size > maxPictureSize) toast.error(t('tasks.imageTooLarge'))
     else {
       try {
-        onUploaded(await api.taskAttachments.upload(file, taskId))
+        const picture = await sendTaskPicture(file, taskId, { signal, isInVain })
+        if (!signal?.aborted) onUploaded(picture)
       } catch (error) {
-        toast.error(messageOf(error, t('tasks.uploadFailed')))
+        if (!signal?.aborted) toast.error(messageOf(error, t('tasks.uploadFailed')))
       }
     }
   }
+}
+
+/** Sent again until the server has told what became of it. Large ones on a slow line get their time from the second try on. */
+export function sendTaskPicture(
+  file: File,
+  taskId?: string,
+  { signal, isInVain }: { signal?: AbortSignal; isInVain?(error: unknown): boolean } = {},
+): Promise<TaskAttachmentUpload> {
+  let timeout = firstTimeout
+  return untilTold(() => {
+    const sent = api.taskAttachments.upload(file, taskId, { signal, timeout, isKept: true })
+    timeout = Math.max(firstTimeout, uploadTimeout(file))
+    return sent
+  }, isInVain)
 }

@@ -8,6 +8,7 @@ import { groupBy } from '@/lib/groupBy'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
 import { createZipWriter } from '@/lib/zipWriter'
+import { sendTaskPicture } from '../input/pictures'
 import { collectTaskBackupV2 } from './collect'
 import {
   summarizeTaskBackup,
@@ -286,7 +287,7 @@ export async function importTaskArchive(
       throw new Error(t('taskTransferFiles.itsSizeWrong'))
     }
     const content = entry.read() as Uint8Array<ArrayBuffer>
-    return api.taskAttachments.upload(new File([content], image.filename, { type: image.mimeType }), taskId)
+    return sendTaskPicture(new File([content], image.filename, { type: image.mimeType }), taskId)
   }
 }
 
