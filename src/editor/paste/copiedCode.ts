@@ -6,7 +6,7 @@ import { readsAsProse } from './textKinds'
  * blank counts.
  */
 
-const sameWidth = /mono|courier|consolas|menlo|monaco|source code|fira code/i
+export const sameWidth = /mono|courier|consolas|menlo|monaco|source code|fira code/i
 /** These say by themselves what they hold, or have lines of their own. */
 const known = 'pre, code, table'
 

@@ -137,7 +137,11 @@ function dropBrowserAdditions(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
     const meant = meantStyles.map(([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const)
     element.removeAttribute('style')
-    for (const [name, value, unmarked] of meant) if (!unmarked.test(value)) element.style.setProperty(name, value)
+    for (const [name, value, unmarked] of meant) {
+      // Word processors take back by it what the tag says.
+      const isTakenBack = name === 'font-weight' && element.matches('b, strong')
+      if (isTakenBack || !unmarked.test(value)) element.style.setProperty(name, value)
+    }
   }
   for (const title of root.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6, th')) title.style.fontWeight = ''
   for (const lineBreak of root.querySelectorAll('br.Apple-interchange-newline')) lineBreak.remove()

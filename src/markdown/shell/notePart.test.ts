@@ -107,6 +107,46 @@ it.each([
   expect(view.state.doc.toString()).toBe(expected)
 })
 
+const vsCode = (line: string) =>
+  `<div style="color: #d4d4d4;font-family: Consolas, 'Courier New', monospace;font-weight: normal;"><div>${line}</div></div>`
+
+it.each([
+  ['a tag', '<div dir="ltr">leaves at <b>9:40</b></div>', 'leaves at **9:40**'],
+  [
+    'a weight, as in online word processors',
+    '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:400;font-style:normal;">leaves at </span><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:700;font-style:normal;">9:40</span></p></b>',
+    'leaves at **9:40**',
+  ],
+  [
+    'no mark but the look of the whole page',
+    '<b style="font-weight:normal;"><span style="font-size:11pt;font-weight:700">leaves at 9:40</span></b>',
+    'leaves at 9:40',
+  ],
+  [
+    'a tag within one that counts for nothing',
+    '<b style="font-weight: normal; -webkit-text-stroke-width: 0px">leaves <i>at</i> 9:40</b>',
+    'leaves *at* 9:40',
+  ],
+  [
+    'the bold words of a code editor',
+    vsCode('leaves <span style="font-weight: bold;">at</span> 9:40'),
+    'leaves at 9:40',
+  ],
+])('words of a page that are marked by %s', async (_, html, expected) => {
+  const places = createInsertPlaces()
+  const view = new EditorView({ extensions: [places.extension, notePartHandlers(places)], parent: document.body })
+  onTestFinished(() => view.destroy())
+  const data: Record<string, string> = { 'text/html': html, 'text/plain': 'leaves at 9:40' }
+  const clipboardData = { getData: (type: string) => data[type] ?? '' }
+  view.contentDOM.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  await expect.poll(() => view.state.doc.toString()).toBe(expected)
+})
+
+it('a page brings no sizes', () => {
+  const size = (text: string) => `<p dir="ltr"><span style="font-size:11pt;font-weight:400">${text}</span></p>`
+  expect(writeNotePart(`<h2>Trip</h2>${size('one')}${size('two')}`, '', '')).toBe('## Trip\n\none\n\ntwo')
+})
+
 it('a page brings its links, lists, code and pictures', () => {
   const page = `<h2 data-md-pos="0" style="color: rgb(17, 24, 39); font-weight: 600">Flat</h2>
     <p style="color: rgb(31, 41, 55)">See <a href="https://a.org/x" title="Open in a new tab" data-hint="true">the list</a>.</p>

@@ -53,10 +53,14 @@ export function writeNotePart(html: string, before: string, after: string): stri
   return isAboveText && !containers ? `${text}\n` : text
 }
 
-/** The first of its blocks. */
+/** The first of its blocks. How large a page writes is its own affair. */
 function readPage(html: string): Element {
   const { html: page } = normalizePastedHtmlForBlocks(fontColorToSpan(html))
   const body = parseInertHtml(sanitizeEditorHtml(stripTextColors(page)))
+  for (const element of body.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
+    element.style.fontSize = ''
+    if (!element.getAttribute('style')) element.removeAttribute('style')
+  }
   return body.firstElementChild ?? body
 }
 

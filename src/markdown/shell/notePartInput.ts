@@ -8,7 +8,7 @@ import { numberPassage } from '@/content/passageFootnotes'
 import { tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { findCopiedFiles, takeCopiedFiles } from '@/editor/copiedFiles'
 import { storedPicture } from '@/editor/copiedPictures'
-import { hasStructure } from '@/editor/paste/pageParts'
+import { hasMarkedWords, hasStructure } from '@/editor/paste/pageParts'
 import { findSingleCell } from '@/editor/paste/singleCell'
 import { looksLikeMarkdown } from '@/editor/paste/textKinds'
 import { t } from '@/i18n'
@@ -83,7 +83,8 @@ function isFormattedPart(html: string, text: string): boolean {
   if (!html) return false
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   if (/\bdata-pm-slice=/.test(html)) return body.querySelector(':not(p, br), p[style]') !== null
-  return hasStructure(body, html, text) && !findSingleCell(body) && !(looksLikeMarkdown(text) && isBare(body))
+  const isFormatted = hasStructure(body, html, text) || hasMarkedWords(body)
+  return isFormatted && !findSingleCell(body) && !(looksLikeMarkdown(text) && isBare(body))
 }
 
 const isBare = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
