@@ -1,7 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { undrawnDiagrams } from '@/content/diagrams'
-import { useValue } from '@/lib/value'
 import { Spinner } from '@/ui/Spinner'
 import '@/editor/texts'
 
@@ -15,9 +13,8 @@ export function diagramTurn(): Promise<void> {
   return turn
 }
 
-export function DiagramInTurn({ source, children }: { source: string; children: ReactNode }) {
+export function DiagramInTurn({ children }: { children: ReactNode }) {
   const { t } = useTranslation()
-  const isUnloaded = useValue(undrawnDiagrams).has(source)
   const [isDrawn, setDrawn] = useState(false)
   useEffect(() => {
     let isCurrent = true
@@ -27,14 +24,6 @@ export function DiagramInTurn({ source, children }: { source: string; children: 
     }
   }, [])
 
-  if (isUnloaded) {
-    return (
-      <div className="mermaid-view-loading">
-        <pre>{source}</pre>
-        {t('diagram.notLoadedYet')}
-      </div>
-    )
-  }
   if (isDrawn) return children
   return (
     <div className="mermaid-view-loading">

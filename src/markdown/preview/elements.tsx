@@ -102,7 +102,7 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   if (!language && !text.endsWith('\n')) return <code {...rest}>{children}</code>
   const code = text.replace(/\n$/, '')
   return language === 'mermaid' ? (
-    <DiagramInTurn source={code}>
+    <DiagramInTurn>
       <DeferredMermaidView source={code} />
     </DiagramInTurn>
   ) : (

@@ -2,11 +2,18 @@ import { Code, Copy, Download, Expand, type LucideIcon, TriangleAlert } from 'lu
 import { useTheme } from 'next-themes'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { drawDiagram, type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from '@/content/diagrams'
+import {
+  drawDiagram,
+  type MermaidRenderResult,
+  renderMermaidSvg,
+  resetMermaidInit,
+  undrawnDiagrams,
+} from '@/content/diagrams'
 import { sanitizeSvg } from '@/content/sanitize'
 import { saveBlob } from '@/files/download'
 import type { TextKey } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
@@ -20,6 +27,7 @@ const drawDelay = 250
 export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const result = useRenderedDiagram(source)
+  const isUnloaded = useValue(undrawnDiagrams).has(source)
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
   const [isZoomed, setZoomed] = useState(false)
 
@@ -32,7 +40,16 @@ export function MermaidView({ source }: { source: string }) {
   if (!result) {
     return (
       <div className="mermaid-view-loading">
-        <Spinner /> {t('diagram.rendering')}
+        {isUnloaded ? (
+          <>
+            <pre>{source}</pre>
+            {t('diagram.notLoadedYet')}
+          </>
+        ) : (
+          <>
+            <Spinner /> {t('diagram.rendering')}
+          </>
+        )}
       </div>
     )
   }

@@ -146,7 +146,7 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
   if (language && isMermaidLanguage(language)) {
     return (
-      <DiagramInTurn source={source}>
+      <DiagramInTurn>
         <MermaidView source={source} />
       </DiagramInTurn>
     )
