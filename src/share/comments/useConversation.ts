@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { on } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
@@ -43,6 +44,13 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
       window.removeEventListener('focus', poll)
     }
   }, [noteId, isOpen])
+
+  // A note that is split gives the remarks on its chapters away, and has them back when that is undone.
+  useEffect(
+    () =>
+      on('sorna:knowledge-tree-changed', (change) => noteId && change?.noteId === noteId && void load(noteId, true)),
+    [noteId],
+  )
 
   return { conversations, conversation }
 }
