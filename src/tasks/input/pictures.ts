@@ -22,9 +22,9 @@ export async function uploadTaskPictures(
   taskId?: string,
   signal?: AbortSignal,
 ): Promise<void> {
-  // Who has been told that the server is away gets no long wait; one that falls silent meanwhile may be back soon.
-  const isAway = isServerGone.get()
-  const isInVain = (error: unknown) => !!signal?.aborted || (isAway && isTurnedAway(error))
+  // One that goes away meanwhile may be back soon. Who knows that already is told at once, all others after half a minute.
+  const patientUntil = isServerGone.get() ? 0 : Date.now() + firstTimeout
+  const isInVain = (error: unknown) => !!signal?.aborted || (isTurnedAway(error) && Date.now() > patientUntil)
   for (const file of files) {
     if (signal?.aborted) return
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
