@@ -34,7 +34,9 @@ export async function uploadTaskPictures(
         const picture = await sendTaskPicture(file, taskId, { signal, isInVain })
         if (!signal?.aborted) onUploaded(picture)
       } catch (error) {
-        if (!signal?.aborted) toast.error(messageOf(error, t('tasks.uploadFailed')))
+        if (signal?.aborted) return
+        const reason = messageOf(error, t('tasks.uploadFailed'))
+        toast.error(t('tasks.pictureNotUploaded', { filename: file.name, reason }))
       }
     }
   }
