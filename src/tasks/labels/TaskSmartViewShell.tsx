@@ -19,7 +19,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
 import { PriorityFlag, TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
-import { titleText } from '../rows/titleParts'
+import { descriptionLine, titleText } from '../rows/titleParts'
 import { FilterPanel } from './FilterPanel'
 import { inkOn } from './inkOn'
 import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
@@ -327,7 +327,7 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
                     </span>
                   ))}
                   {due && <span className="tabular-nums">{due}</span>}
-                  <span className="truncate">{task.description?.trim().split('\n')[0]}</span>
+                  <span className="truncate">{descriptionLine(task.description)}</span>
                 </span>
               </button>
               <IconButton label={t('tasks.smart.assignLabels')} onClick={() => onAssign(task)} className="ui-tools">

@@ -14,7 +14,7 @@ import { Meter } from '../panels/Meter'
 import { PriorityFlag, TaskCheck } from './marks'
 import { TaskDueBadge } from './TaskDueBadge'
 import { TaskTitleView } from './TaskTitleView'
-import { titleText } from './titleParts'
+import { descriptionLine, titleText } from './titleParts'
 import '../texts'
 
 /** What rows do. Always the same functions, so that one changed row is drawn alone. */
@@ -149,7 +149,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
         </button>
         {task.description?.trim() && (
-          <p className="truncate text-quaternary text-sm leading-4">{task.description.trim().split('\n')[0]}</p>
+          <p className="truncate text-quaternary text-sm leading-4">{descriptionLine(task.description)}</p>
         )}
         {isNarrow && (taskDueDay(task) || creator) && (
           <p className="flex items-center gap-3 leading-[18px]">

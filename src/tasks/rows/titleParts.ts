@@ -32,3 +32,10 @@ export function titleText(title: string): string {
   const words = parts.map((part) => (part.kind === 'picture' ? '' : part.text))
   return (words.join('').trim() || parts.map(({ text }) => text).join(' ')).replace(/\s+/g, ' ').trim()
 }
+
+/** What lists show of a description: its first line that says something, or the name of its first picture. */
+export function descriptionLine(description: string | null | undefined): string {
+  const lines = description?.trim().split('\n') ?? []
+  const line = lines.find((each) => readTitleParts(each).some(({ kind, text }) => kind !== 'picture' && text.trim()))
+  return titleText(line ?? lines[0] ?? '')
+}
