@@ -280,5 +280,7 @@ it('rich text comes back with one word changed, and all else as it was', async (
   await panel.getByText('The whole note').waitFor()
   await panel.getByRole('button', { name: 'Continue' }).click()
   await panel.getByText('The text before the caret').waitFor(patient)
-  expect(provider.lastMessages().at(-1)?.content).not.toContain('The end')
+  const asked = () => provider.lastMessages().at(-1)?.content
+  await expect.poll(asked, patient).toContain('quiet')
+  expect(asked()).not.toContain('The end')
 })

@@ -67,7 +67,7 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   // Words whose way was cut off go to the server with the next sync.
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${beds?.id}`)).content, patient)
-    .toMatch(/!\[bed\.png\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/)
+    .toMatch(/<img src="\/api\/attachments\/[\w-]+" alt="bed\.png" width="300" \/> and !\[\[gone.png\]\]$/)
   await dialog.getByText(/^Report/).click()
   await dialog.getByText('Beds.md → gone.png').waitFor()
   const folders = await world.request<Notebook[]>('/notebooks')

@@ -524,8 +524,8 @@ it('a server that is killed beside people who write is back within three seconds
   for (const [{ id }, text] of await alone) {
     expect((await send<Note>(`/notes/${id}`, token)).content).toBe(text)
   }
-  const { content } = await send<Note>(`/notes/${shared.id}`, token)
   const words = (await together).flat()
+  const { content } = await send<Note>(`/notes/${shared.id}`, token)
   expect(words.filter((word) => content.split(word).length !== 2)).toEqual([])
 })
 

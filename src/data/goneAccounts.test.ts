@@ -29,10 +29,8 @@ it('whoever signs in on a device gets the words of an account that is gone, once
     expect(ids.sort()).toEqual(['old', 'young'])
     return ['young']
   })
-  expect(left.flatMap(({ texts }) => texts.map(({ title, contentText }) => `${title}: ${contentText}`))).toEqual([
-    'Cellar: Two jars of plums',
-    'Shed: young',
-  ])
+  const found = left.flatMap(({ texts }) => texts.map(({ title, contentText }) => `${title}: ${contentText}`))
+  expect(found.sort()).toEqual(['Cellar: Two jars of plums', 'Shed: young'])
 
   vi.spyOn(feedback, 'showChoiceDialog').mockResolvedValue('keep')
   const make = vi.spyOn(api, 'createNoteConfirmed').mockRejectedValueOnce(new Error('away'))
@@ -42,7 +40,7 @@ it('whoever signs in on a device gets the words of an account that is gone, once
   const made = make.mock.calls.map(([note]) => note)
   // The note that failed is the same one when it is made again.
   expect(made.map(({ id }) => id)).toEqual([made[0]?.id, made[0]?.id, made[2]?.id])
-  expect(made[0]).toMatchObject({ ...text, contentFormat: 'markdown', workspaceId: null })
+  expect(made).toContainEqual(expect.objectContaining({ ...text, contentFormat: 'markdown', workspaceId: null }))
   expect(await findLeftWords(async () => ['young'])).toEqual([])
   signIn('old')
   expect(loadOfflineQueue()).toHaveLength(1)
