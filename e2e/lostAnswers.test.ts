@@ -207,7 +207,8 @@ async function expectOne({ road, name, page, before }: Sent): Promise<void> {
   const done = road.done(page, name).first()
   const failed = page.getByText(/failed|did not|broke before|no answer|can’t be reached/i).first()
   await done.or(failed).first().waitFor({ timeout: 60_000 })
-  if (!(await done.isVisible())) await road.send(page)
+  // It may come just now.
+  if (!(await done.isVisible())) await Promise.race([road.send(page), done.waitFor({ timeout: 60_000 })])
   await done.waitFor({ timeout: 60_000 })
   expect((await road.count(name)) - before, name).toBe(1)
   await page.context().close()
