@@ -85,8 +85,9 @@ export function giveBackTyping(typing: Typing): void {
   if (typing === hearing) stopHearing()
 }
 
-/** false: by now its writer writes elsewhere, and isn't to be taken away from there. */
-export const isAwaited = (typing: Typing) => typing === hearing || !document.activeElement?.matches(texts)
+/** false: by now its writer writes elsewhere, or has opened another note, and isn't to be taken away from there. */
+export const isAwaited = (typing: Typing, hasOpenedOther = false) =>
+  typing === hearing || !(hasOpenedOther || document.activeElement?.matches(texts))
 
 function stopHearing(): void {
   const field = hearing

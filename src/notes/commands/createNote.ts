@@ -53,6 +53,7 @@ async function makeNote(
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
+    const chosen = chosenNote(context)
     const notebookId = fields.notebookId ?? (await findPlaceForNew(context))
     if (!notebookId) {
       if (heard) giveBackTyping(heard)
@@ -62,7 +63,7 @@ async function makeNote(
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
       rememberNotebook(created.notebookId)
-      if (!isHere || !isAwaited(heard)) {
+      if (!isHere || !isAwaited(heard, chosenNote(context) !== chosen)) {
         await leaveNewNote(context, created, heard)
         return created
       }
@@ -75,6 +76,11 @@ async function makeNote(
     toast.error(messageOf(error, t(failureKey)))
     return null
   }
+}
+
+function chosenNote({ getState }: NoteContext): string | undefined {
+  const { activeNote, noteLoadingState } = getState()
+  return noteLoadingState.pendingNoteId ?? activeNote?.id
 }
 
 /**
