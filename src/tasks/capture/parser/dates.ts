@@ -5,7 +5,6 @@ import {
   englishEnding,
   halfDayEnding,
   type Matcher,
-  periods,
   type TimeOfDay,
   until,
 } from './matchers'
@@ -23,7 +22,7 @@ export const weekdayNames =
 const nearby = 12
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */
-const by = '(?:\\b(?:on|by|due|before)\\s+)?'
+const by = '(?:\\b(?:on|by|due)\\s+)?'
 const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
@@ -83,24 +82,6 @@ const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(
 
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
 
-function isBesideTime({ text, time }: Context, { start, end }: TextRange): boolean {
-  if (!time) return false
-  const between = time.range.start >= end ? text.slice(end, time.range.start) : text.slice(time.range.end, start)
-  return /^[\s,，]*(?:on\s+)?$/i.test(between)
-}
-
-const afterDay = '(?:at|with|w/|about|for|to|from|in|and|or|re|please|night|morning|afternoon|evening|noon|week|the)\\b'
-const beginsName = new RegExp(`^\\s+(?!${afterDay})\\p{L}`, 'u')
-
-/** "Buy Mon Chéri" and "install Fri app": in the middle of words, a short weekday is part of a name. */
-export function isName(context: Context, range: TextRange): boolean {
-  return (
-    /^(?:Mon|Tue|Thu|Fri)$/.test(context.text.slice(range.start, range.end)) &&
-    /[\p{L}\d]\s+$/u.test(before(context, range)) &&
-    beginsName.test(behind(context, range))
-  )
-}
-
 export const dates: readonly Matcher<Day>[] = [
   {
     pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(\d{1,2})月(\d{1,2})[日号](?:[之以]前|前(?![台面门厅排锋后]))?/g,
@@ -113,15 +94,11 @@ export const dates: readonly Matcher<Day>[] = [
       isRange(context, range) ? undefined : namedDay(Number(month), day, written, context),
   },
   {
-    // "3/15" with nothing around it, and any beside a time; "3/5" may be a fraction, "3.15" and "3-15" anything.
-    pattern: new RegExp(
-      `(?<![\\w.:/~-])(?<!\\S)(?:(?:on|by|due)\\s+)?(\\d{1,2})/(\\d{1,2})(?=$|[\\s,，。;；]|${periods})`,
-      'gi',
-    ),
+    // "3/15" with nothing around it; "3/5" may be a fraction, "3.15" and "3-15" anything.
+    pattern: /(?<![\w.:/~-])(?<!\S)(?:(?:on|by|due)\s+)?(\d{1,2})\/(\d{1,2})(?=$|[\s,，。;；])/g,
     read([all, month, day], context, range) {
       const isAtEdge = /^[a-z]/i.test(all) || !before(context, range).trim() || !behind(context, range).trim()
-      const isDay = isBesideTime(context, range) || (Number(day) > 12 && isAtEdge)
-      if (!isDay || isRange(context, range)) return undefined
+      if (Number(day) <= 12 || !isAtEdge || isRange(context, range)) return undefined
       return asDay(nextMonthAndDay(Number(month), Number(day), context))
     },
   },
@@ -147,7 +124,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|(?:the\s+)?day\s+after\s+tomorrow)\b(?!['’-])/gi,
+    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|day\s+after\s+tomorrow)\b(?!['’-])/gi,
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day after/i.test(word) ? 2 : 1, context),
   },
   // "问一下周三 …" says this week's.
@@ -168,7 +145,6 @@ export const dates: readonly Matcher<Day>[] = [
       if (isWord && !/^\s+(?:at\s+)?\d/i.test(behind(context, range))) return undefined
       if (isRange(context, range) || /\b(?:every|last|each)\s+$/i.test(before(context, range))) return undefined
       if (/^\s+the\s+\d/i.test(behind(context, range))) return undefined
-      if (isName(context, range)) return undefined
       return { date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context) }
     },
   },
@@ -199,7 +175,7 @@ function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date 
   return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
 }
 
-export function monthOf(name = ''): number {
+function monthOf(name = ''): number {
   return (
     ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
       name.slice(0, 3).toLowerCase(),
@@ -235,7 +211,7 @@ function ending(day: string, read: (match: RegExpExecArray, context: Context) =>
 /** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
 function isRange(context: Context, range: TextRange): boolean {
   return (
-    /^\s*(?:[-–—~～到至或]|(?:to|until|till|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-    /(?:[-–—~～到至或]|\b(?:to|until|till|through|or))\s*$/i.test(before(context, range))
+    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
   )
 }

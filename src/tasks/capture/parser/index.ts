@@ -16,7 +16,6 @@ import {
   remindMe,
   times,
 } from './matchers'
-import { beginsList, hasUnreadDay, isExcepted, isPartOfRule, limitsRepeat, namesThing, opensSpan } from './mentions'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
@@ -39,8 +38,9 @@ const mayTellTime = new RegExp(
 
 /** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key. */
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
-  const asTyped = { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
-  if (!mayTellTime.test(text)) return asTyped
+  if (!mayTellTime.test(text)) {
+    return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
+  }
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const written = choose(collect(times, context), byPriority, byStart, byLength)
   const half = written?.isOpen ? choose(collect(halves, context), byStart) : undefined
@@ -50,19 +50,8 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
-  const days = collect(dates, context).filter(({ range }) => !namesThing(context, range))
-  const found = choose(days, byStart, byLength)
-  // "Every Tuesday" begins on no Thursday.
-  const isOther = found && repeat?.weekdays && !repeat.weekdays.includes(found.date.getDay())
-  const date = isOther || (found && repeat && overlaps(found.range, repeat.range)) ? undefined : found
-  const later = date || repeat || time ? undefined : relativeDue(context)
-  const isUnderstood = date ?? repeat ?? time ?? later
-  const read = [date?.range, repeat?.range, later?.range].filter((range) => range !== undefined)
-  if ([...read, ...(time ? [time.range] : [])].some((range) => isExcepted(context, range))) return asTyped
-  if (date && (opensSpan(context, date.range) || beginsList(context, date.range))) return asTyped
-  if (repeat && limitsRepeat(context, repeat.range)) return asTyped
-  if ([date, time].some((part) => part && isPartOfRule(context, part.range, repeat?.range))) return asTyped
-  if (isUnderstood && hasUnreadDay(context, read)) return asTyped
+  const found = choose(collect(dates, context), byStart, byLength)
+  const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
 
   const consumed: TextRange[] = []
 
@@ -83,16 +72,17 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   Object.assign(taskPatch, repeat?.patch)
 
+  const later = relativeDue(context)
   const offset = choose(collect(reminderOffsets, context), byPriority, byStart, byLength)
   const reminder = choose(collect(remindMe, context), byStart)
   let offsets: number[] = []
-  if (later) {
+  if (later && !baseDay) {
     taskPatch.dueDate = toDateKey(later.due)
     taskPatch.dueAt = localMoment(later.due)
     offsets = [0]
     consume(later, reminder)
   } else if (offset && taskPatch.dueAt) {
-    offsets = [0, ...offset.offsets]
+    offsets = [0, offset.offset]
     consume(offset, reminder)
   } else if (reminder && taskPatch.dueAt) {
     offsets = [0]
@@ -125,13 +115,13 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   const candidates = collect<{ due: Date }>(
     [
       {
-        pattern: /(?<![\d.])(\d+)\s*小时\s*(\d+)\s*分钟后/g,
+        pattern: /(\d+)\s*小时\s*(\d+)\s*分钟后/g,
         priority: 1,
         read: ([, hours, minutes]) =>
           Number(hours) > 0 && Number(minutes) > 0 ? asDue(inMinutes(Number(hours) * 60 + Number(minutes))) : undefined,
       },
       {
-        pattern: /(?<![\d.])(\d+|\d+\.5(?=\s*小时))\s*(分钟|小时|天|周|月|年)后/g,
+        pattern: /(\d+)\s*(分钟|小时|天|周|月|年)后/g,
         priority: 2,
         read: ([, count, unit = '']) => (Number(count) > 0 ? asDue(steps[unit]?.(Number(count))) : undefined),
       },

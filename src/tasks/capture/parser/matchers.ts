@@ -11,7 +11,7 @@ export interface Context {
   now: Date
   protectedRanges: readonly TextRange[]
   /** The time that was chosen before dates are looked for. */
-  time?: Found<TimeOfDay>
+  time?: TimeOfDay
 }
 
 export type Found<T> = T & { range: TextRange }
@@ -34,7 +34,7 @@ interface Time extends TimeOfDay {
 }
 
 /** "今晚" and "明早" are a day and half a word of a time. */
-export const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
+const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
 
 /** What people do on a day, without the words that only begin so: "交通" is no "交". */
 const deeds =
@@ -50,7 +50,7 @@ const openings = [
   '(?:大后|[今明后])天',
   '[今明每](?=[晚早])',
   '(?:下{1,2}个?|这个?|本|每个?)?(?:周|星期)[一二三四五六日天]',
-  '每个?(?:周|星期)[一二三四五六日天、,，和及/周星期每个\\s]{1,40}',
+  '每(?:周|星期)[一二三四五六日天、,，和及周星期]+',
   '每天',
 ].join('|')
 
@@ -104,7 +104,7 @@ const counted =
 
 /** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
 const goesOn =
-  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：]|(?:,|or\b|and\b|\/)\s*\d{1,2}(?::\d\d)?\s*[ap]\.?m)/iy
+  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
 
 /** All candidates of a family, each pattern read from left to right. No pattern may backtrack: it runs on every key. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
@@ -167,7 +167,7 @@ export function inWakingHours({ hour, minute }: TimeOfDay): TimeOfDay {
 export const times: readonly Matcher<Time>[] = [
   {
     pattern: new RegExp(
-      `(?:\\b(?:at|by|before)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
+      `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
       'gi',
     ),
     priority: 1,
@@ -182,7 +182,7 @@ export const times: readonly Matcher<Time>[] = [
     },
   },
   {
-    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by|before)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}(?!的)`, 'gi'),
+    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}(?!的)`, 'gi'),
     priority: 1,
     read([, period, hour, minute], { text }, range) {
       if (/[\d/:：.-]/.test(text[range.start - 1] ?? '') || /\d/.test(text[range.end] ?? '')) return undefined
@@ -254,17 +254,13 @@ function hourOf(text = ''): number {
       : '两一二三四五六七八九十'.indexOf(text) || 2
 }
 
-/** "No coffee after 3pm" and "move it to 5pm" mean something else without these words. */
-const opensSpan = /(?:[到至]|\b(?:after|from|since|around|about|until|till|to)\s)$/i
-
 function withEnd<T extends object>(
   time: T | undefined,
   text: string,
   { start, end }: TextRange,
 ): (T & { staysInTitle: boolean }) | undefined {
   goesOn.lastIndex = end
-  const before = text.slice(Math.max(0, start - 8), start)
-  return time && { ...time, staysInTitle: goesOn.test(text) || opensSpan.test(before) }
+  return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
 }
 
 function minuteOf(part: string | undefined): number {
@@ -285,60 +281,25 @@ export const halves: readonly Matcher<{ half: string }>[] = [
   },
 ]
 
-const minutesIn: Record<string, number> = { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080, m: 1, h: 60, d: 1440, w: 10_080 }
-const spanInChinese = `(?:\\d+|${chineseNumber}|半)\\s*个?(?:半(?=小时))?(?:分钟|小时|天|周)`
-const spanInEnglish = '(?:\\d+|half\\s+an?|an?|one|two|three)\\s*(?:minutes?|mins?|hours?|hrs?|days?|weeks?)'
-const lastOne = 'the\\s+(?:hour|day|week)'
-
-/** Minutes before the task is due: "1 hour and 10 minutes before" rings once, "1 day before and 1 hour before" twice. */
-export const reminderOffsets: readonly Matcher<{ offsets: readonly number[] }>[] = [
+/** Minutes before the task is due. */
+export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
-    pattern: new RegExp(
-      `提前\\s*${spanInChinese}(?:\\s*(?:[和、,，及]\\s*)?(?:提前\\s*)?${spanInChinese})*(?:提醒(?=$|[\\s,，。]))?`,
-      'g',
-    ),
+    pattern: /提前\s*(\d+)\s*(分钟|小时|天|周)(?:提醒(?=$|[\s,，。]))?/g,
     priority: 1,
-    read: ([phrase]) => offsetsIn(phrase.split(/[和、,，及]|提前/), spanInChinese),
+    read: ([, amount, unit = '']) => offsetOf(amount, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
   },
   {
-    // "Pack the day before the trip" asks for no bell.
-    pattern: new RegExp(
-      `\\b(?:${spanInEnglish}|(?<=\\bremind\\s+me\\s+)${lastOne})(?:(?:\\s+before)?\\s*,?\\s*(?:and\\s+)?(?:${spanInEnglish}|${lastOne}))*\\s+before\\b`,
-      'gi',
-    ),
+    pattern: /\b(\d+)\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)\s+before\b/gi,
     priority: 1,
-    read: ([phrase]) => offsetsIn(phrase.split(/\bbefore\b/i), `${spanInEnglish}|${lastOne}`),
+    read: ([, amount, unit = '']) =>
+      offsetOf(amount, { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()]),
   },
-  { pattern: /前一天提醒(?=$|[\s,，。我])/g, priority: 1, read: () => ({ offsets: [1440] }) },
-  { pattern: /提前提醒我/g, priority: 20, read: () => ({ offsets: [5] }) },
+  { pattern: /提前提醒我/g, priority: 20, read: () => ({ offset: 5 }) },
 ]
 
-/** Each part is as long as all that it names. */
-function offsetsIn(parts: readonly string[], span: string): { offsets: number[] } | undefined {
-  const lengths = parts.map((part) =>
-    (part.match(new RegExp(span, 'gi')) ?? []).reduce((sum, text) => sum + lengthOf(text.toLowerCase()), 0),
-  )
-  const offsets = lengths.filter((length) => length > 0).map((length) => Math.min(Math.round(length), 60 * 24 * 365))
-  return offsets.length > 0 ? { offsets } : undefined
-}
-
-function lengthOf(span: string): number {
-  const [, amount = '', half, unit = ''] =
-    /^(\d+|half an?|[a-z]+(?=\s)|半|[^\d\sa-z个半]+?)\s*个?(半)?(分钟|小时|天|周|[mhdw][a-z]*)$/.exec(
-      span.replace(/\s+/g, ' '),
-    ) ?? []
-  const named: Record<string, number> = {
-    半: 0.5,
-    'half a': 0.5,
-    'half an': 0.5,
-    a: 1,
-    an: 1,
-    the: 1,
-    one: 1,
-    two: 2,
-    three: 3,
-  }
-  return ((named[amount] ?? hourOf(amount)) + (half ? 0.5 : 0)) * (minutesIn[unit] ?? minutesIn[unit.charAt(0)] ?? 0)
+function offsetOf(amount: string | undefined, unit = 1): { offset: number } | undefined {
+  const count = Number(amount)
+  return count > 0 ? { offset: Math.min(count * unit, 60 * 24 * 365) } : undefined
 }
 
 export const remindMe: readonly Matcher<object>[] = [

@@ -6,8 +6,6 @@ import {
   chineseWeekday,
   isAhead,
   lengthOfMonth,
-  monthNames,
-  monthOf,
   nextMonthAndDay,
   startOfDay,
   thisWeekday,
@@ -20,8 +18,6 @@ interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
   /** The day of the first one. */
   anchor: Date
-  /** Those that it names. */
-  weekdays?: readonly number[]
 }
 
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
@@ -42,14 +38,6 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
 function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
-
-const ordinal = '(\\d{1,2})(?:st|nd|rd|th)?'
-/** A day of the year with nothing behind it that would make it another one, or several. */
-const dayEnding = /(?=$|[\s,，。.;；:：])(?!,?\s*(?:\d{4}(?!\d)|(?:to|until|till|through|or|and)\b|[-–—~&/]))/iy
-
-const sign = '[一二三四五六日天]'
-const nextSign = `(?:(?:\\s*[、,，和及/])?\\s*每?个?(?:周|星期)|[、,，和及/])?${sign}`
-const nextName = `(?:\\s*[,/&]\\s*|\\s+)(?:and\\s+)?(?:every\\s+)?(?:${weekdayNames})\\b`
 
 const intervals = (
   [
@@ -85,20 +73,6 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
-    pattern: new RegExp(
-      `\\b(?:(yearly|annually|every\\s+year)(?:\\s+on)?|every)\\s+(?:the\\s+)?(?:${ordinal}\\s+(${monthNames})|(${monthNames})\\s+${ordinal})(?!\\w)`,
-      'gi',
-    ),
-    priority: 3,
-    after: dayEnding,
-    read([, rule, first, monthBehind, monthBefore, last], context) {
-      // One in every 5 may be late.
-      if (!rule && monthBehind === 'may') return undefined
-      const month = monthOf(monthBehind ?? monthBefore)
-      return every('yearly', 1, nextMonthAndDay(month, Number(first ?? last), context))
-    },
-  },
-  {
     pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
     after: boundaryOrTime,
@@ -125,36 +99,30 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => everyN('daily', '1', context),
   },
   {
-    pattern: new RegExp(`每个?(?:周|星期)(?:的(?:周|星期))?(${sign}(?:${nextSign})+)`, 'g'),
+    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
     priority: 9,
     after: boundaryOrClock,
     read: ([, signs = ''], context) =>
-      everyWeekday(
-        [...signs.matchAll(new RegExp(sign, 'g'))].map(([one]) => chineseWeekday(one)),
+      onWeekdays(
+        [...new Set([...signs.matchAll(/[一二三四五六日天]/g)].map(([sign]) => chineseWeekday(sign)))].sort(),
         context,
       ),
   },
   {
-    pattern: new RegExp(`\\b(?:every|(?:weekly|every\\s+week)\\s+on)\\s+((?:${weekdayNames})(?:${nextName})*)`, 'gi'),
+    pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:\\s*(?:,|and|&)\\s*(?:${weekdayNames})\\b)*)`, 'gi'),
     priority: 9,
     after: englishEnding,
-    read: ([, names = ''], context) =>
-      everyWeekday(
-        [...names.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name)),
-        context,
-      ),
+    read([, first = '', more = ''], context) {
+      const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
+      if (others.length === 0) return every('weekly', 1, thisWeekday(weekdayOf(first), context))
+      return onWeekdays([...new Set([weekdayOf(first), ...others])].sort(), context)
+    },
   },
   {
-    pattern: /每个?(?:周|星期)(?:的(?:周|星期))?([一二三四五六日天])/g,
+    pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
     after: boundaryOrTime,
-    read: ([, sign = ''], context) => everyWeekday([chineseWeekday(sign)], context),
-  },
-  {
-    pattern: /(?<!每)隔周(?:周|星期)([一二三四五六日天])/g,
-    priority: 10,
-    after: boundaryOrTime,
-    read: ([, sign = ''], context) => every('weekly', 2, thisWeekday(chineseWeekday(sign), context)),
+    read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
   },
   {
     pattern: /每周(?!末)/g,
@@ -169,19 +137,11 @@ export const repeatRules: readonly RepeatMatcher[] = [
   },
 ]
 
-function everyWeekday(named: readonly number[], context: Context): Repeat | undefined {
-  const [first, ...others] = [...new Set(named)].sort()
-  if (first === undefined) return undefined
-  if (others.length > 0) return onWeekdays([first, ...others], context)
-  const anchor = thisWeekday(first, context)
-  return { patch: { repeatRule: 'weekly', repeatInterval: 1, repeatRuleJson: null }, anchor, weekdays: [first] }
-}
-
 function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
   const today = startOfDay(context.now)
   const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
   const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
-  return { ...custom({ frequency: 'week', interval: 1, weekdays }, first), weekdays }
+  return custom({ frequency: 'week', interval: 1, weekdays }, first)
 }
 
 function custom(rule: object, anchor: Date): Repeat {
