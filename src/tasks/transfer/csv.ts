@@ -8,14 +8,13 @@ import {
   cleanText,
   normalizeMatchKey,
   normalizeRepeatKind,
+  normalizeTaskPriority,
+  normalizeTaskStatus,
   parseYesFlag,
   readTaskDate,
-  readTaskPriority,
-  readTaskStatus,
   type TaskBackup,
   type TaskBackupProject,
   validateTaskBackupV2,
-  withoutAccents,
 } from './format'
 import { parentPaths } from './import'
 import './texts'
@@ -29,7 +28,7 @@ const columnNames = [
 
 type Column = (typeof columnNames)[number]
 
-/** Other heads of columns, without blanks, signs and accents, in lower case. */
+/** Other heads of columns, without blanks and signs, in lower case. */
 const aliases: Record<string, Column> = {
   taskid: 'id',
   任务id: 'id',
@@ -54,21 +53,6 @@ const aliases: Record<string, Column> = {
   排序: 'sortOrder',
   completiontime: 'completedAt',
   完成时间: 'completedAt',
-  titel: 'title',
-  titre: 'title',
-  aufgabe: 'title',
-  tache: 'title',
-  beschreibung: 'description',
-  statut: 'status',
-  prioritat: 'priority',
-  priorite: 'priority',
-  fallig: 'dueDate',
-  falligam: 'dueDate',
-  falligkeitsdatum: 'dueDate',
-  echeance: 'dueDate',
-  datedecheance: 'dueDate',
-  projekt: 'project',
-  projet: 'project',
 }
 
 /** A table for spreadsheets, which find the text's encoding by the mark in front. */
@@ -159,7 +143,7 @@ export function tokenizeCsv(text: string): string[][] {
   return records
 }
 
-/** Reads a table written here, or by hand with Chinese, English, German or French names of columns. */
+/** Reads a table written here, or by hand with English or Chinese names of columns. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
   if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
@@ -167,7 +151,6 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
   if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvWithoutTitle'))
   const order = isDayFirst(records.flat(), separatorOf(text)) ? '$4-$3-$1' : '$4-$1-$3'
   const warnings: string[] = []
-  const unread = new Set<string>()
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {
     const row: Partial<Record<Column, string>> = Object.fromEntries(
@@ -183,13 +166,6 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
-    /** A word of somebody's own is told once, not with each task. */
-    function word<T>(name: 'status' | 'priority', read: (cell: string) => T | undefined): T | undefined {
-      const cell = row[name]?.trim()
-      const value = cell ? read(cell) : undefined
-      if (cell && value === undefined) unread.add(t(`taskTransferFiles.${name}Unreadable`, { cell }))
-      return value
-    }
     const due = date('dueDate')
     const dueAt = date('dueAt') ?? due
     const repeatRule = normalizeRepeatKind(row.repeatRule)
@@ -198,9 +174,9 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       sourceId: cleanOptionalText(row.id, 200) ?? `csv-task-${index + 1}`,
       title,
       description: cleanText(row.description, 1_000_000),
-      status: word('status', readTaskStatus) ?? (isFlagged ? 'done' : 'todo'),
+      status: row.status?.trim() ? normalizeTaskStatus(row.status) : isFlagged ? 'done' : 'todo',
       isCompleted: isFlagged,
-      priority: word('priority', readTaskPriority),
+      priority: normalizeTaskPriority(row.priority),
       startDate: date('startDate'),
       dueDate: (due ?? dueAt)?.slice(0, 10) ?? null,
       // A spreadsheet may have cut the time away.
@@ -241,7 +217,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       })),
     },
   })
-  return { backup, warnings: [...unread, ...warnings] }
+  return { backup, warnings }
 
   function projectOf(cell: string | undefined): string | null {
     const name = cleanText(cell, 200).trim()
@@ -254,6 +230,6 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
 }
 
 function canonicalCsvHeader(cell: string): string {
-  const head = withoutAccents(cell).replace(/[\s_'’-]+/g, '')
+  const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
   return aliases[head] ?? columnNames.find((name) => name.toLowerCase() === head) ?? cell.trim()
 }

@@ -101,24 +101,24 @@ export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 
-/** As programs name them, and as people do in tables of their own; see `wordOf`. */
-const statuses = byWord<TaskStatus>([
-  ['todo', 'todo|to do|open|not started|待处理|待办|未开始|未完成|offen|zu erledigen|nicht begonnen|a faire|ouvert'],
-  ['doing', 'doing|in progress|进行中|in arbeit|in bearbeitung|en cours'],
-  ['blocked', 'blocked|阻塞|已阻塞|blockiert|bloque|bloquee'],
-  ['done', 'done|completed|complete|已完成|完成|erledigt|fertig|abgeschlossen|termine|terminee|fait|faite|fini'],
-])
-const priorities = byWord<TaskPriority>([
-  [3, '3|high|高|hoch|haute|haut|elevee|eleve'],
-  [2, '2|medium|normal|中|mittel|moyenne|moyen|normale'],
-  [1, '1|low|低|niedrig|gering|basse|bas|faible'],
-])
-const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
-const yes = '1|true|yes|y|done|completed|是|已完成|ja|wahr|oui|vrai'.split('|')
-
-function byWord<T>(entries: readonly (readonly [T, string])[]): ReadonlyMap<string, T> {
-  return new Map(entries.flatMap(([value, words]) => words.split('|').map((word): [string, T] => [word, value])))
+const statuses: Record<string, TaskStatus> = {
+  done: 'done',
+  completed: 'done',
+  complete: 'done',
+  已完成: 'done',
+  完成: 'done',
+  doing: 'doing',
+  'in-progress': 'doing',
+  'in progress': 'doing',
+  进行中: 'doing',
+  blocked: 'blocked',
+  阻塞: 'blocked',
+  已阻塞: 'blocked',
 }
+
+const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
+const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
+const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
 
 export function cleanText(value: unknown, longest: number): string {
   if (value === null || value === undefined) return ''
@@ -129,22 +129,17 @@ export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(va
 
 export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
-/** undefined: no such state. */
-export const readTaskStatus = (value: unknown) => statuses.get(wordOf(value))
+export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
 
-export const normalizeTaskStatus = (value: unknown) => readTaskStatus(value) ?? 'todo'
+function wordOf(value: unknown, otherwise = ''): string {
+  return String(value ?? otherwise)
+    .trim()
+    .toLowerCase()
+}
 
-export const readTaskPriority = (value: unknown) => priorities.get(wordOf(value))
-
-export const normalizeTaskPriority = (value: unknown) => readTaskPriority(value) ?? 2
+export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
 
 export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
-
-/** In lower case, with blanks for hyphens. */
-const wordOf = (value: unknown) => withoutAccents(String(value ?? '').trim()).replace(/[\s_-]+/g, ' ')
-
-/** In lower case: "Échéance" is often written without them. */
-export const withoutAccents = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
   const word = wordOf(value)

@@ -135,24 +135,6 @@ describe('a table', () => {
     expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
   })
 
-  it.each([
-    ['Titel;Priorität;Status;Fällig\nA;hoch;erledigt;5.1.2027', 3, 'done'],
-    ['Titel;Priorität;Status;Fällig\nA;Niedrig;in Arbeit;5.1.2027', 1, 'doing'],
-    ['Titre;Priorité;Statut;Échéance\nA;haute;terminé;05/01/2027', 3, 'done'],
-    ['Titre;Priorité;Statut;Échéance\nA;basse;En cours;05/01/2027', 1, 'doing'],
-    ['title,priority,status,due date\nA,Medium,In-Progress,2027-01-05', 2, 'doing'],
-  ])('is read in the words of its writer: %j', (text, priority, status) => {
-    const { backup, warnings } = readTaskCsv(text.normalize('NFD'))
-    expect(backup.data.tasks).toMatchObject([{ title: 'A', priority, status, dueDate: '2027-01-05' }])
-    expect(warnings).toEqual([])
-  })
-
-  it('tells once of each word that it can’t read', () => {
-    const { backup, warnings } = readTaskCsv('title,status,priority,isCompleted\nA,someday,P9,yes\nB,someday,,\n')
-    expect(backup.data.tasks).toMatchObject([{ status: 'done', priority: 2 }, { status: 'todo' }])
-    expect(warnings).toHaveLength(2)
-  })
-
   it('comes back in its order', () => {
     const { tasks } = readTaskCsv('title,sortOrder\nA,0\nB,0\nC,0').backup.data
     expect(orderTasksParentFirst(tasks).map(({ title }) => title)).toEqual(['C', 'B', 'A'])
