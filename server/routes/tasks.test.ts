@@ -282,22 +282,6 @@ it('other windows hear of a new order, of what waits for what, and of projects',
   listener.close()
 })
 
-it('a task that moves into a project takes its subtasks along, but those that are in another', async () => {
-  const [pond, shed] = [
-    await ask<{ id: string }>('POST', '/task-projects', { name: 'Pond' }),
-    await ask<{ id: string }>('POST', '/task-projects', { name: 'Shed' }),
-  ]
-  const dig = await add({ title: 'Dig' })
-  const spade = await add({ title: 'Find the spade', parentId: dig.id, projectId: shed.id })
-  const clean = await add({ title: 'Clean it', parentId: spade.id })
-  const listener = await ann.listen()
-  await ask('PUT', `/tasks/${dig.id}`, { projectId: pond.id, base: { projectId: null } })
-  expect(await listener.next('tasks:changed')).toMatchObject({ taskIds: [dig.id, clean.id] })
-  listener.close()
-  const projectOf = async ({ id }: Task) => (await ask('GET', `/tasks/${id}`)).projectId
-  expect(await Promise.all([dig, spade, clean].map(projectOf))).toEqual([pond.id, shed.id, pond.id])
-})
-
 it('a deletion spares what others have written since it was chosen, also in subtasks', async () => {
   const bob = await server.register('bea')
   const garden = await ask<{ id: string }>('POST', '/workspaces', { name: 'Garden' })

@@ -56,15 +56,6 @@ export function createTaskStore(services: Services) {
        SELECT @task UNION SELECT parentId FROM above JOIN tasks USING (id) WHERE parentId IS NOT NULL
      ) SELECT 1 FROM above WHERE id = @self`,
   )
-  const moveBelow = db
-    .prepare(
-      `WITH RECURSIVE below(id) AS (
-         SELECT @id UNION SELECT tasks.id FROM below JOIN tasks ON tasks.parentId = below.id
-       )
-       UPDATE tasks SET projectId = @projectId, updatedAt = @updatedAt
-       WHERE id IN (SELECT id FROM below) AND id <> @id AND projectId IS @before RETURNING id`,
-    )
-    .pluck()
   const insert = db.prepare(
     `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
   )
@@ -251,10 +242,6 @@ export function createTaskStore(services: Services) {
     const isNewSeries = ['dueDate', 'dueAt', 'repeatRule', 'repeatRuleJson'].some((name) => name in change)
     if (isNewSeries && taskDueDay(next) !== taskDueDay(stored)) next.repeatSeriesDay = taskDueDay(next)
     write(next)
-    const { id, projectId, updatedAt } = next
-    const isMoved = projectId !== stored.projectId
-    // What hangs below it goes along, but for what was in a project of its own.
-    const moved = isMoved ? (moveBelow.all({ id, projectId, updatedAt, before: stored.projectId }) as string[]) : []
     if ('title' in change || 'description' in change) {
       recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
@@ -263,7 +250,7 @@ export function createTaskStore(services: Services) {
     const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
     const known = isEndedAgain ? (findSuccessor.all(stored.id) as string[]) : []
     const [successor, ...subtasks] = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
-    showOthers(user, stored, [stored.id, ...moved, ...(successor ? [successor] : []), ...subtasks])
+    showOthers(user, stored, [stored.id, ...(successor ? [successor] : []), ...subtasks])
     return { task: answer(user, stored.id), generatedTask: successor ? answer(user, successor) : null }
   }
 

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { Trash2, X } from 'lucide-react'
 import { type ClipboardEvent, type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Task, TaskChange, TaskDependency, TaskProject } from '@/api/routes/tasks'
+import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
 import { formatDay, formatSortableTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { parseServerDate } from '@/lib/serverTime'
@@ -14,7 +14,6 @@ import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useReturnFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -42,7 +41,6 @@ interface TaskDetailPanelProps {
   isListed: boolean
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
-  projects: readonly TaskProject[]
   onClose(): void
   /** `base`: what a text was made of; all else was what the list shows. false: it failed. */
   onUpdate(id: string, change: TaskChange, base?: TaskChange): Promise<boolean>
@@ -105,7 +103,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
         {!isGone && (
           <>
             <fieldset disabled={!mayWrite} className="min-w-0">
-              <Facts task={task} projects={props.projects} save={save} />
+              <Facts task={task} save={save} />
             </fieldset>
             <ProgressPart task={task} allTasks={allTasks} />
             {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
@@ -284,11 +282,7 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
   )
 }
 
-interface FactsProps extends Pick<TaskDetailPanelProps, 'task' | 'projects'> {
-  save(change: TaskChange): void
-}
-
-function Facts({ task, projects, save }: FactsProps) {
+function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
   const { t } = useTranslation()
   const { dates, isAllDay, isWrong, canBeAllDay, ...set } = useTaskDates(task, save)
   const created = parseServerDate(task.createdAt)
@@ -316,19 +310,6 @@ function Facts({ task, projects, save }: FactsProps) {
           </button>
         ))}
       </div>
-      <span>{t('tasks.smart.project')}</span>
-      <Select
-        aria-label={t('tasks.smart.project')}
-        value={task.projectId ?? ''}
-        // Without the line, nobody knows the name of the project that it is in.
-        placeholder="–"
-        options={[
-          { value: '', label: t('tasks.smart.noProject') },
-          ...projects.map(({ id, icon, name }) => ({ value: id, label: `${icon} ${name}` })),
-        ]}
-        onValueChange={(projectId) => save({ projectId: projectId || null })}
-        className="-mx-1.5 h-7 w-[calc(100%+12px)] border-transparent bg-transparent px-1.5 text-secondary hover:bg-hover"
-      />
       <span>{t('tasks.allDay')}</span>
       <div className="flex h-7 items-center gap-2">
         <Switch

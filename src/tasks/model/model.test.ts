@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { blockingPredecessors, suggestDependencySchedule, wouldCreateDependencyCycle } from './dependencies'
 import { buildDueDatePatch, clampTaskInteger, isStartAfterDue, normalizeWeekdays, taskTimePart } from './fields'
-import { upsertTask } from './lists'
 import { buildRepeatRule, nextRepeatDay, parseRepeatEndCount, readRepeatRuleDraft } from './repeat'
 import { serializeRepeatRule } from './repeatRule'
 import { buildTaskTree, compareTasksByDue, computeTaskProgress, flattenVisibleTaskTree, orderForTree } from './tree'
@@ -37,17 +36,6 @@ describe('dates', () => {
 })
 
 describe('the tree', () => {
-  it('goes along into another project, but for what is in one of its own', () => {
-    const tasks = [
-      task('pond', { projectId: null }),
-      task('spade', { parentId: 'pond', projectId: 'shed' }),
-      task('clean', { parentId: 'spade', projectId: null }),
-      task('other', { projectId: null }),
-    ]
-    const moved = upsertTask(tasks, task('pond', { projectId: 'garden' }))
-    expect(moved.map(({ projectId }) => projectId)).toEqual(['garden', 'shed', 'garden', null])
-  })
-
   it('lists every task once, whatever their parents say', () => {
     const tasks = [
       task('a', { parentId: 'b' }),

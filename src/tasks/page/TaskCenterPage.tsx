@@ -220,7 +220,6 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
           isListed={listedTask !== undefined}
           allTasks={tasks}
           dependencies={dependencies}
-          projects={projects.projects}
           onClose={() => setOpenId(null)}
           onUpdate={(id, fields, base) => {
             view.touch(id)

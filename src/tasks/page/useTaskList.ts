@@ -267,10 +267,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         },
       )
     }
-    const patched = (id: string, fields: TaskChange) => (known: readonly Task[]) => {
-      const task = known.find((one) => one.id === id)
-      return task ? upsertTask(known, { ...task, ...fields }) : [...known]
-    }
+    const patched = (id: string, fields: TaskChange) => (known: readonly Task[]) =>
+      known.map((task) => (task.id === id ? { ...task, ...fields } : task))
     const putChanged: typeof put = (next) => {
       counts.current.changes += 1
       put(next)
