@@ -171,30 +171,6 @@ it('deletes no picture out of a note that somebody else has copied it into', asy
   expect(await read(ben)).toBe(404)
 })
 
-it('deletes a file out of the space that one looks at, and leaves other spaces theirs', async () => {
-  const { id: teamId } = (await ann.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } })).body
-  const { code } = (
-    await ann.ask<{ code: string }>(`/workspaces/${teamId}/invites`, { method: 'POST', body: { role: 'viewer' } })
-  ).body
-  await ben.ask('/workspaces/join', { method: 'POST', body: { code } })
-  const read = async (id: string) => (await ben.fetch(`/api/attachments/${id}`)).status
-  const own = (await upload(ann, '/attachments', 'map.png', { noteId: note.id })).file
-  const forAll = (await upload(ann, `/files/upload?workspaceId=${teamId}`, 'logo.png')).file
-  const pictures = `![](/api/attachments/${own.id}) ![](/api/attachments/${forAll.id})`
-  await write(pictures)
-  const copy = { workspaceId: teamId, title: 'Copy', content: pictures, contentText: '', contentFormat: 'markdown' }
-  expect((await ann.ask('/notes', { method: 'POST', body: copy })).status).toBe(200)
-
-  const ids = [own.id, forAll.id]
-  expect((await ann.ask(`/files/${own.id}?workspaceId=personal`, { method: 'DELETE' })).status).toBe(200)
-  await ann.ask('/files/batch-delete?workspaceId=personal', { method: 'POST', body: { ids: [forAll.id] } })
-  expect((await list(ann)).items.filter(({ id }) => ids.includes(id))).toEqual([])
-  expect((await list(ann, `workspaceId=${teamId}`)).total).toBe(2)
-  expect(await Promise.all(ids.map(read))).toEqual([200, 200])
-  for (const id of ids) await ann.ask(`/files/${id}?workspaceId=${teamId}`, { method: 'DELETE' })
-  expect(await Promise.all(ids.map(read))).toEqual([404, 404])
-})
-
 it('gives them a document by no other way either', async () => {
   const { file } = await upload(ann, '/attachments', 'plan.pdf', { noteId: note.id })
   db.prepare("UPDATE attachments SET mimeType = 'application/pdf' WHERE id = ?").run(file.id)

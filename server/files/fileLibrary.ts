@@ -1,9 +1,8 @@
 import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
 import { serverTimestamp } from '../notes/time'
-import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
 import { countOf } from '../requests/input'
 import type { Services } from '../services'
-import type { Asker, Space, Thing } from '../types'
+import type { Asker, Thing } from '../types'
 import { type Attachments, categoryOf } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles, thingsWithFile } from './fileUses'
 import { hasThumbnail } from './thumbnails'
@@ -194,29 +193,23 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
 
   /**
    * Inside a transaction. What others have copied into things that this user doesn't see is theirs from then on, and only goes
-   * from what this user has. With `space`, whose files the user looks at, it goes from there alone: other spaces keep theirs.
-   * true: nobody has it any more, and the file itself may go.
+   * from what this user has. true: nobody has it any more, and the file itself may go.
    */
-  function remove(user: Asker, { id }: StoredFile, space?: Space): boolean {
+  function remove(user: Asker, { id }: StoredFile): boolean {
     const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as Thing[])
-    const isElsewhere = (thing: Space) => space !== undefined && !isSameSpace(thing, space)
-    const others = things.filter((thing) => isElsewhere(thing) || !access.may(user, 'read', thing))
-    const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1').get(id)
-    const home = forAll && isElsewhere(forAll as Space) ? (forAll as Space) : undefined
-    const heir = home ?? others[0]
+    const others = things.filter((thing) => !access.may(user, 'read', thing))
+    const [heir] = others
     if (!heir) {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
       return true
     }
     const kept = JSON.stringify(others.flatMap(({ node }) => (node ? [node.slice('note:'.length)] : [])))
-    const here = { userId: user.id, workspaceId: space?.workspaceId ?? null }
     db.prepare(
       `DELETE FROM file_uses WHERE attachmentId = @id
          AND (noteId NOT IN (SELECT value FROM json_each(@kept))
-           OR taskId IN (SELECT id FROM tasks WHERE ${spaceFilter(here).replace('?', '@here')})
-           OR momentId IN (SELECT id FROM moments WHERE ${spaceFilter(here).replace('?', '@here')}))`,
-    ).run({ id, kept, here: spaceValue(here) })
-    if (home) return false
+           OR taskId IN (SELECT id FROM tasks WHERE userId = @user AND workspaceId IS NULL)
+           OR momentId IN (SELECT id FROM moments WHERE userId = @user AND workspaceId IS NULL))`,
+    ).run({ id, kept, user: user.id })
     db.prepare(
       'UPDATE attachments SET userId = ?, workspaceId = ?, noteId = NULL, folderId = NULL, isDirect = 0 WHERE id = ?',
     ).run(heir.userId, heir.workspaceId, id)

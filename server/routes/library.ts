@@ -11,7 +11,7 @@ import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
 import { amountOf, idOf, inputOf, requiredText, textsOf } from '../requests/input'
 import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Asker, SignedInUser, Space } from '../types'
+import type { Asker, SignedInUser } from '../types'
 
 const maxAtOnce = 1000
 
@@ -101,25 +101,18 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** Whose files the page shows. A page that doesn't say deletes a file wherever its user may see it. */
-  function spaceLookedAt(user: SignedInUser, { workspaceId }: InSpace['Querystring']): Space | undefined {
-    return workspaceId === undefined ? undefined : everywhere.openSpace(user, workspaceId)
-  }
-
-  app.delete<OneThing & InSpace>('/files/:id', async (request) => {
+  app.delete<OneThing>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
-    const space = spaceLookedAt(user, request.query)
     const gone = transaction(() => {
       const file = changeable(user, request.params.id)
-      return library.remove(user, file, space) ? file.id : undefined
+      return library.remove(user, file) ? file.id : undefined
     })
     if (gone) await files.remove(gone)
     return { success: true }
   })
 
-  app.post<InSpace>('/files/batch-delete', async (request) => {
+  app.post('/files/batch-delete', async (request) => {
     const user = auth.requireUser(request)
-    const space = spaceLookedAt(user, request.query)
     const ids = textsOf(inputOf(request.body), 'ids', maxAtOnce)
     if (!ids) throw invalid('Please choose some files.', '请选择文件')
     const chosen = [...new Set(ids)]
@@ -128,7 +121,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       chosen.flatMap((id) => {
         try {
           const file = changeable(user, id)
-          return library.remove(user, file, space) ? file.id : []
+          return library.remove(user, file) ? file.id : []
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
           failed.push({ id, reason: sayTo(request)(error.said) })

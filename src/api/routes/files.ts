@@ -3,7 +3,6 @@ import { registerAccessUrls } from '../attachmentAccess'
 import { changed } from '../changed'
 import type { Attachment, Done, Flag } from '../records'
 import {
-  alwaysWorkspaceQuery,
   getJson,
   getUnlocked,
   readOfflineFirst,
@@ -145,15 +144,10 @@ export const fileRoutes = {
         () => registered(getUnlocked(route`/files/${id}`)),
         () => readKeptFile(id),
       ),
-    /** Out of the current space: what other spaces have copied stays theirs. */
-    remove: (id: string) => sendJson<Done>('DELETE', withQuery(route`/files/${id}`, alwaysWorkspaceQuery())),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
     /** What is not in `failed` is gone. */
     batchRemove: (ids: readonly string[]) =>
-      sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>(
-        'POST',
-        withQuery('/files/batch-delete', alwaysWorkspaceQuery()),
-        { ids },
-      ),
+      sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
     rename: (id: string, filename: string) =>
       sendJson<{ filename: string; unchanged?: boolean }>(
         'PATCH',
