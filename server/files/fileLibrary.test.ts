@@ -156,21 +156,6 @@ it('lets readers without the right to download see pictures, and no more', async
   expect((await server.visitor().fetch(address)).status).toBe(403)
 })
 
-it('deletes no picture out of a note that somebody else has copied it into', async () => {
-  const { file } = await upload(ann, '/attachments', 'bridge.png', { noteId: note.id })
-  const picture = `![](/api/attachments/${file.id})`
-  await write(picture)
-  const notebookId = (await ben.ask<Notebook[]>('/notebooks')).body[0]?.id
-  const copy = { notebookId, title: 'Copy', content: picture, contentText: '', contentFormat: 'markdown' }
-  expect((await ben.ask('/notes', { method: 'POST', body: copy })).status).toBe(200)
-  expect((await ann.ask(`/files/${file.id}`, { method: 'DELETE' })).status).toBe(200)
-  const read = async (by: Visitor) => (await by.fetch(`/api/attachments/${file.id}`)).status
-  expect([await read(ann), await read(ben)]).toEqual([404, 200])
-  expect((await list(ben)).items.map(({ id }) => id)).toContain(file.id)
-  await ben.ask(`/files/${file.id}`, { method: 'DELETE' })
-  expect(await read(ben)).toBe(404)
-})
-
 it('gives them a document by no other way either', async () => {
   const { file } = await upload(ann, '/attachments', 'plan.pdf', { noteId: note.id })
   db.prepare("UPDATE attachments SET mimeType = 'application/pdf' WHERE id = ?").run(file.id)

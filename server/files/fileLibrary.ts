@@ -4,7 +4,7 @@ import { countOf } from '../requests/input'
 import type { Services } from '../services'
 import type { Asker, Thing } from '../types'
 import { type Attachments, categoryOf } from './attachments'
-import { fileHolders, filesOfNote, textsWithFiles, thingsWithFile } from './fileUses'
+import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { hasThumbnail } from './thumbnails'
 
 /** A file as it is stored. */
@@ -191,31 +191,6 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return isOwn || access.may(user, 'manage', { ...thing, node: null })
   }
 
-  /**
-   * Inside a transaction. What others have copied into things that this user doesn't see is theirs from then on, and only goes
-   * from what this user has. true: nobody has it any more, and the file itself may go.
-   */
-  function remove(user: Asker, { id }: StoredFile): boolean {
-    const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as Thing[])
-    const others = things.filter((thing) => !access.may(user, 'read', thing))
-    const [heir] = others
-    if (!heir) {
-      db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
-      return true
-    }
-    const kept = JSON.stringify(others.flatMap(({ node }) => (node ? [node.slice('note:'.length)] : [])))
-    db.prepare(
-      `DELETE FROM file_uses WHERE attachmentId = @id
-         AND (noteId NOT IN (SELECT value FROM json_each(@kept))
-           OR taskId IN (SELECT id FROM tasks WHERE userId = @user AND workspaceId IS NULL)
-           OR momentId IN (SELECT id FROM moments WHERE userId = @user AND workspaceId IS NULL))`,
-    ).run({ id, kept, user: user.id })
-    db.prepare(
-      'UPDATE attachments SET userId = ?, workspaceId = ?, noteId = NULL, folderId = NULL, isDirect = 0 WHERE id = ?',
-    ).run(heir.userId, heir.workspaceId, id)
-    return false
-  }
-
   async function describe(
     user: Asker,
     rows: readonly StoredFile[],
@@ -280,7 +255,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
   }
 
-  return { shownIn, inNote, list, stats, mayChange, remove, describe, describePage, find }
+  return { shownIn, inNote, list, stats, mayChange, describe, describePage, find }
 }
 
 function inNote(user: Asker, noteId: string): Condition {

@@ -21,6 +21,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   const access = everywhere.of('files')
   const attachments = createAttachments(services)
   const library = createFileLibrary(services, attachments)
+  const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
 
   app.get<InSpace & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
     const user = auth.requireUser(request)
@@ -103,11 +104,12 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.delete<OneThing>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
-    const gone = transaction(() => {
+    const { id } = transaction(() => {
       const file = changeable(user, request.params.id)
-      return library.remove(user, file) ? file.id : undefined
+      removeRow.run(file.id)
+      return file
     })
-    if (gone) await files.remove(gone)
+    await files.remove(id)
     return { success: true }
   })
 
@@ -121,7 +123,8 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       chosen.flatMap((id) => {
         try {
           const file = changeable(user, id)
-          return library.remove(user, file) ? file.id : []
+          removeRow.run(file.id)
+          return file.id
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
           failed.push({ id, reason: sayTo(request)(error.said) })
@@ -130,7 +133,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       }),
     )
     await forEachFew(gone, files.remove)
-    return { deleted: chosen.length - failed.length, failed }
+    return { deleted: gone.length, failed }
   })
 
   // Folders, which everybody has for themselves
@@ -220,7 +223,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
           ? freeFiles(user, grace)
           : transaction(() => {
               const free = freeFiles(user, grace)
-              for (const { id } of free) db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
+              for (const { id } of free) removeRow.run(id)
               return free
             })
       if (dryRun !== '1') await removeGoneFiles(services)
