@@ -17,8 +17,6 @@ import { defaultAdminPassword, type OneThing, type RouteFamily, type Services } 
 import type { Database } from '../types'
 
 const ticketSeconds = 5 * 60
-/** No device has had more. */
-const maxAskedAccounts = 50
 /** Little is to be read, and visitors may send it. */
 const small = { bodyLimit: 64 * 2 ** 10 }
 const forVisitors = { ...small, config: { open: true } } as const
@@ -149,13 +147,6 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     const user = auth.requireSession(request)
     auth.setGuestCookie(reply, user)
     return publicUser(auth.userRow(user.id) as UserRow)
-  })
-
-  /** Of these accounts, those that are not there: they may be younger than a backup that came back. */
-  app.get<{ Querystring: { ids?: string } }>('/auth/gone-accounts', (request): { ids: string[] } => {
-    auth.requireSession(request)
-    const ids = String(request.query.ids ?? '').split(',')
-    return { ids: ids.slice(0, maxAskedAccounts).filter((id) => id && !auth.userRow(id)) }
   })
 
   /** Also a success when the session was over before: the client is signed out either way. */

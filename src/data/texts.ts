@@ -224,18 +224,6 @@ const zhCN = {
   dataPage: {
     chooseWorkspace: '选择工作区',
   },
-  leftWords: {
-    title: '有未保存的文字',
-    text: '此设备上有 {{count}} 篇未上传的文字，其账号在服务器上已不存在，可能是因为恢复了较早的备份。是否将其存为你个人空间中的笔记？',
-    name: '“{{name}}”',
-    keep: '存为笔记',
-    drop: '删除',
-    later: '暂不处理',
-    dropTitle: '删除这些文字？',
-    dropText: '这 {{count}} 篇文字只保存在此设备上，删除后无法找回。',
-    kept: '已存为 {{count}} 篇笔记',
-    failed: '未能全部存为笔记，其余文字仍保留在此设备上：{{reason}}',
-  },
   dataManager: {
     tabs: {
       export: '导出',
@@ -876,22 +864,6 @@ const en = {
   },
   dataPage: {
     chooseWorkspace: 'Choose a workspace',
-  },
-  leftWords: {
-    title: 'Words that never arrived',
-    text: 'On this device lie {{count}} texts that never reached the server. Their account is no longer there, perhaps because an older backup came back. Should they become notes in your own space?',
-    text_one:
-      'On this device lies a text that never reached the server. Its account is no longer there, perhaps because an older backup came back. Should it become a note in your own space?',
-    name: '“{{name}}”',
-    keep: 'Make notes',
-    drop: 'Delete',
-    later: 'Not now',
-    dropTitle: 'Delete these words?',
-    dropText: '{{count}} texts lie on this device alone, and can’t be brought back.',
-    dropText_one: 'This text lies on this device alone, and can’t be brought back.',
-    kept: '{{count}} notes were made',
-    kept_one: 'One note was made',
-    failed: 'Not all of them became notes; the others are still on this device: {{reason}}',
   },
   dataManager: {
     tabs: {

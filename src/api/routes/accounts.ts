@@ -185,9 +185,6 @@ export const accountRoutes = {
   updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>, base: Base<WorkspaceFeatures>) =>
     sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, changed(switches, base)),
 
-  /** Those that the server doesn't know. */
-  findGoneAccounts: async (ids: readonly string[]) =>
-    (await getJson<{ ids: string[] }>(withQuery('/auth/gone-accounts', { ids: ids.join(',') }))).ids,
   searchUsers: (q?: string) => getList<User>(withQuery('/users/search', { q })),
   adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
     getList<ManagedUser>(withQuery('/users', { q, role, status })),

@@ -335,13 +335,6 @@ export function loadDraft(noteId: string): NoteDraft | null {
   return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
 }
 
-/** Of whatever account. */
-export const listAllDrafts = (): NoteDraft[] => readDraftIndex().flatMap((slot) => readSlot(slot) ?? [])
-
-export function dropDraftsOf(noteId: string, scope: string): void {
-  for (const { slot } of storedDrafts(noteId, scope)) removeSlot(slot)
-}
-
 /** For notes that were deleted here for good: none of their words come back. */
 export function dropLeftDrafts(noteIds: readonly string[]): void {
   for (const { noteId, page } of listLeftDrafts()) if (noteIds.includes(noteId)) forceClearDraft(noteId, page)

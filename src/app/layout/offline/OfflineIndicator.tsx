@@ -4,7 +4,6 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { hasNoLine } from '@/api/realtime'
-import { GoneAccountWords } from '@/data/GoneAccountWords'
 import { on } from '@/lib/events'
 import { useValue } from '@/lib/value'
 import {
@@ -59,7 +58,6 @@ export function OfflineIndicator() {
   return (
     <NamedSection id="OfflineIndicator">
       <Indicator />
-      <GoneAccountWords />
     </NamedSection>
   )
 }
