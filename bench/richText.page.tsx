@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
-import { tellSearch } from '@/editor/search/replaceMatches'
+import { dispatchSearch } from '@/editor/search/replaceMatches'
 import { startI18n } from '@/i18n'
 import { useHighlights } from '@/share/comments/useHighlights'
 import { AppProvider } from '@/shell/store'
@@ -75,7 +75,7 @@ if (location.search === '?bare') {
   if (wishes.has('search') && !wishes.has('bare')) {
     void window.opened.then(() => {
       const { editor } = document.querySelector('.ProseMirror') as Element & { editor: Editor }
-      tellSearch(editor, { query: 'Line \\d*[05] of', useRegex: true })
+      dispatchSearch(editor, { query: 'Line \\d*[05] of', useRegex: true })
     })
   }
 }

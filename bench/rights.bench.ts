@@ -10,9 +10,9 @@ import { createRealtime } from '../server/realtime'
 import { createAccess } from '../server/rights/access'
 import { createAuth, type UserRow } from '../server/rights/auth'
 import { createSecrets } from '../server/rights/secrets'
+import { createGate } from '../server/scheduling/gate'
+import { createScheduler } from '../server/scheduling/scheduler'
 import { startTestServer, type Visitor } from '../server/tests/testServer'
-import { createGate } from '../server/turns/gate'
-import { createTurns } from '../server/turns/turns'
 import type { BenchRow } from './run'
 
 const noteCount = 10_000
@@ -76,7 +76,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   const secrets = createSecrets(dataFolder)
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
-  const turns = createTurns()
+  const turns = createScheduler()
   const documents = createNoteDocuments({ db, access, transaction: transactionOf(db), gate: createGate(), turns })
   const realtime = createRealtime(auth, access, documents, turns)
   const app = Fastify({ forceCloseConnections: true })

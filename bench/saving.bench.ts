@@ -5,9 +5,9 @@ import { findNote, insertNote, type StoredNote, saveText } from '../server/notes
 import { indexNote } from '../server/notes/searchIndex'
 import { createAccess } from '../server/rights/access'
 import { createSecrets } from '../server/rights/secrets'
+import { createGate } from '../server/scheduling/gate'
+import { createScheduler } from '../server/scheduling/scheduler'
 import { startTestServer } from '../server/tests/testServer'
-import { createGate } from '../server/turns/gate'
-import { createTurns } from '../server/turns/turns'
 import type { BenchRow } from './run'
 
 const size = 2 ** 20
@@ -21,7 +21,7 @@ export async function rows(): Promise<BenchRow[]> {
   try {
     const transaction = transactionOf(db)
     const access = createAccess(db, createSecrets(server.dataFolder))
-    const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), turns: createTurns() })
+    const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), turns: createScheduler() })
     const notes = { db, access, documents }
     const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
     const create = () =>

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Browser, BrowserContext, Page } from 'playwright-core'
 import type { ListingAnswer } from '@/api/listingRecords'
-import type { LongJob, Note, Notebook } from '@/api/records'
+import type { BackgroundJob, Note, Notebook } from '@/api/records'
 import packageInfo from '../package.json' with { type: 'json' }
 import { withClient } from './benchPage'
 import type { BenchRow } from './run'
@@ -344,8 +344,8 @@ async function write(team: Team): Promise<BenchRow> {
     await sleep(minutes * 15_000)
     const { sudoToken } = await team.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body: { password } })
     const order = { method: 'POST', body: { type: 'full' }, headers: { 'X-Sudo-Token': sudoToken } }
-    const { job } = await team.ask<{ job: LongJob }>('/backups', order)
-    const look = () => team.ask<{ job?: LongJob; failed?: unknown }>(`/jobs/${job.id}`)
+    const { job } = await team.ask<{ job: BackgroundJob }>('/backups', order)
+    const look = () => team.ask<{ job?: BackgroundJob; failed?: unknown }>(`/jobs/${job.id}`)
     let last = await look()
     for (; last.job; last = await look()) await sleep(500)
     if (last.failed) throw new Error(`The backup has failed: ${JSON.stringify(last.failed)}`)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
-import { localMoment } from '@/lib/dateKeys'
+import { toLocalDateTime } from '@/lib/dateKeys'
 import { createWorld, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
@@ -193,7 +193,7 @@ it('a reminder comes once to somebody who writes a note, though another window i
   const beside = await world.openBeside(page)
   const lastAsked = () => Object.keys(localStorage).find((key) => key.startsWith('sorna-task-reminders-since:'))
   await page.waitForFunction(lastAsked)
-  const due = localMoment(new Date(Date.now() - 60_000))
+  const due = toLocalDateTime(new Date(Date.now() - 60_000))
   const task = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Take the cake out', dueAt: due } })
   await world.request(`/task-reminders/${task.id}`, { method: 'POST', body: { offsetMinutes: 0 } })
   // As if both had last asked before it came due, and it were time to ask again.
@@ -213,7 +213,7 @@ it('a reminder comes once to somebody who writes a note, though another window i
 })
 
 it('at midnight, lists and habits turn to the new day', async () => {
-  const today = localMoment().slice(0, 10)
+  const today = toLocalDateTime().slice(0, 10)
   await world.request('/tasks', { method: 'POST', body: { title: 'Water the roses', dueDate: today } })
   const { id } = await world.request<{ id: string }>('/habits', { method: 'POST', body: { title: 'Walk' } })
   const page = await world.open()

@@ -4,13 +4,13 @@
  *
  *   export const taskRoutes: RouteFamily = (app, { auth, access: everywhere, db, transaction, realtime }) => {
  *     const access = everywhere.of('tasks')                             // a workspace may have switched them off
- *     app.get<InSpace>('/tasks', (request) => {
+ *     app.get<SpaceQuery>('/tasks', (request) => {
  *       const user = auth.requireUser(request)
  *       const space = access.openSpace(user, request.query.workspaceId) // 403 for a stranger's workspace
  *       const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
  *       return db.prepare(`SELECT … FROM tasks WHERE ${where}`).all(...values)
  *     })
- *     app.put<OneThing>('/tasks/:id', (request) => {
+ *     app.put<IdParams>('/tasks/:id', (request) => {
  *       const user = auth.requireUser(request)                          // 401 without a living session
  *       const title = textOf(inputOf(request.body), 'title')            // whoever sent it: see `input.ts`
  *       const task = access.require(user, 'write', findTask(request.params.id))  // 404 or 403
@@ -35,27 +35,27 @@ import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
 import Fastify, { type FastifyInstance, type FastifyRequest } from 'fastify'
 import { createVectorIndex } from './ai/index/vectorIndex'
-import { keyMark, markOfKey } from './backups/keyMark'
-import { finishChange } from './data/dataFolder'
+import { keyFingerprint, keyFingerprintSetting } from './backups/keyFingerprint'
+import { finishDatabaseSwap } from './data/dataFolder'
 import { openDatabase, transactionOf } from './data/db'
 import { keepDiskReserve, lendDiskReserve } from './data/diskReserve'
 import { writeSetting } from './data/siteSettings'
 import { openWorkFolder } from './exports/workFolder'
 import { dropUnfinishedArrivals } from './files/arrivingFiles'
-import { removeGoneFiles } from './files/attachments'
+import { removeDeletedFiles } from './files/attachments'
 import { createFileStore } from './files/fileStore'
-import { undoUnfinished } from './imports/onTrial'
-import { logStandstills } from './log'
+import { rollBackUnfinished } from './imports/provisionalRecords'
+import { logEventLoopBlocks } from './log'
 import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './network/visitors'
 import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
-import { forgetOldDeletions } from './notes/spaceCopy'
+import { forgetOldDeletions } from './notes/spaceSync'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
-import { answerOnce, markBody } from './requests/answerOnce'
 import { compressAnswers } from './requests/compressAnswers'
+import { installIdempotency, recordBodyHash } from './requests/idempotency'
 import { holdsTooMuch } from './requests/json'
-import { readOnAfterRefusals } from './requests/refusedBodies'
+import { drainRefusedBodies } from './requests/refusedBodies'
 import { createAccess } from './rights/access'
 import { createAuth } from './rights/auth'
 import { createSecrets } from './rights/secrets'
@@ -113,13 +113,13 @@ import { treeRoutes } from './routes/tree'
 import { userRoutes } from './routes/users'
 import { versionRoutes } from './routes/versions'
 import { workspaceRoutes } from './routes/workspaces'
+import { createGate, refuseWhileClosed } from './scheduling/gate'
+import { installLargePayloads } from './scheduling/largePayloads'
+import { createLongWork, recallResult } from './scheduling/longWork'
+import { createScheduler, type Scheduler } from './scheduling/scheduler'
 import { defaultAdminPassword, type RouteFamily, type Services } from './services'
 import { installClientPages } from './site/clientPages'
 import { createReleases } from './site/releases'
-import { createGate, guardWith } from './turns/gate'
-import { installLongLoads } from './turns/longLoads'
-import { createLongWork, recallResult } from './turns/longWork'
-import { createTurns, type Turns } from './turns/turns'
 import type { Settings } from './types'
 
 const families: readonly RouteFamily[] = [
@@ -192,17 +192,17 @@ const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   const reserve = lendDiskReserve(settings.dataFolder)
-  const told = finishChange(settings.dataFolder)
+  const told = finishDatabaseSwap(settings.dataFolder)
   if (told) recallResult(told)
   const services = openServices(settings)
-  writeSetting(services.db, keyMark, markOfKey(services.secrets))
+  writeSetting(services.db, keyFingerprintSetting, keyFingerprint(services.secrets))
   await ensureAdministrator(services)
   // Words that came in the last moments before the server was killed.
   services.documents.settle()
   forgetOldDeletions(services)
-  undoUnfinished(services.db)
+  rollBackUnfinished(services.db)
   dropUnfinishedArrivals(services.db)
-  await removeGoneFiles(services)
+  await removeDeletedFiles(services)
   // Proxies on this machine, and those that are named, tell the visitor's true address.
   const app = Fastify({
     bodyLimit: maxBody,
@@ -224,8 +224,8 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   app.addHook('onRequest', async (_, reply) => {
     reply.header('X-Content-Type-Options', 'nosniff')
   })
-  readOnAfterRefusals(app)
-  logStandstills(app)
+  drainRefusedBodies(app)
+  logEventLoopBlocks(app)
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   warnOfUnnamedProxy(app)
@@ -271,7 +271,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await app.register(
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
-      guardWith(services.gate, scope)
+      refuseWhileClosed(services.gate, scope)
       scope.addHook('onRoute', ({ config }) => {
         if (config?.scope) services.auth.accessTokens.offer(config.scope)
       })
@@ -281,9 +281,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       })
       compressAnswers(scope)
       const answers = openWorkFolder(settings.dataFolder, 'answers')
-      answerOnce(scope, { db: services.db, folder: answers, whoOf: askerOf })
+      installIdempotency(scope, { db: services.db, folder: answers, whoOf: askerOf })
       services.turns.install(scope, askerOf)
-      installLongLoads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: askerOf })
+      installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: askerOf })
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },
@@ -299,7 +299,7 @@ function openServices(settings: Settings): Services {
   const access = createAccess(db, secrets)
   const transaction = transactionOf(db)
   const gate = createGate()
-  const turns = createTurns()
+  const turns = createScheduler()
   const documents = createNoteDocuments({ db, access, transaction, gate, turns })
   const services: Services = {
     settings,
@@ -330,14 +330,14 @@ function openServices(settings: Settings): Services {
 type Done = (error: Error | null, body?: unknown) => void
 
 /** The client names JSON as the type of every request, also of those without a body. */
-function acceptEmptyJson(app: FastifyInstance, turns: Turns, askerOf: (request: FastifyRequest) => string): void {
+function acceptEmptyJson(app: FastifyInstance, turns: Scheduler, askerOf: (request: FastifyRequest) => string): void {
   const parse = app.getDefaultJsonParser('error', 'error')
   const tooMany = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
 
   function readNow(request: FastifyRequest, body: Buffer, done: Done): void {
     if (holdsTooMuch(body)) done(tooMany())
     else {
-      markBody(request, body)
+      recordBodyHash(request, body)
       void parse(request, body.toString(), done)
     }
   }
@@ -346,7 +346,7 @@ function acceptEmptyJson(app: FastifyInstance, turns: Turns, askerOf: (request: 
   async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
     const inTurn = <T>(piece: () => T) => turns.inTurn(askerOf(request), piece)
     if (await inTurn(() => holdsTooMuch(body))) throw tooMany()
-    await inTurn(() => markBody(request, body))
+    await inTurn(() => recordBodyHash(request, body))
     const text = await inTurn(() => body.toString())
     await inTurn(() => void parse(request, text, done))
   }

@@ -1,11 +1,11 @@
 import Fastify from 'fastify'
 import { expect, test, vi } from 'vitest'
-import { logStandstills } from './log'
+import { logEventLoopBlocks } from './log'
 
 test('whoever stops everybody for more than a second stands in the log, and nobody else', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const app = Fastify()
-  logStandstills(app)
+  logEventLoopBlocks(app)
   app.get('/slow/:secret', async () => {
     const end = performance.now() + 1400
     while (performance.now() < end);

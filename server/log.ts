@@ -4,7 +4,7 @@ const lookEvery = 250
 const maxStandstill = 1000
 
 /** Whatever the server says of itself says when. */
-export function timeLog(): void {
+export function addLogTimestamps(): void {
   for (const level of ['warn', 'error'] as const) {
     const say = console[level].bind(console)
     console[level] = (first: unknown, ...rest: unknown[]) => {
@@ -16,7 +16,7 @@ export function timeLog(): void {
 }
 
 /** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
-export function logStandstills(app: FastifyInstance): void {
+export function logEventLoopBlocks(app: FastifyInstance): void {
   /** When each ended; those that go on have no end yet. */
   const underWay = new Map<FastifyRequest, number>()
   let last = performance.now()

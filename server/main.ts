@@ -5,7 +5,7 @@ import type { SiteSettings } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import { freeBytes } from './data/freeBytes'
-import { timeLog } from './log'
+import { addLogTimestamps } from './log'
 import { isNetwork } from './network/visitors'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
@@ -49,7 +49,7 @@ if (publicWebOrigin && !normalizePublicOrigin(publicWebOrigin)) {
 for (const proxy of trustedProxies)
   if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES names no address and no network: ${proxy}`)
 
-timeLog()
+addLogTimestamps()
 
 try {
   const server = await startServer(

@@ -10,8 +10,8 @@ import { isSameSpace, noteKey } from './notes/tree'
 import { Refusal } from './refusal'
 import { parseJson } from './requests/json'
 import type { Auth } from './rights/auth'
-import type { Turns } from './turns/turns'
-import type { Access, SignedInUser, Space, Thing } from './types'
+import type { Scheduler } from './scheduling/scheduler'
+import type { Access, Resource, SignedInUser, Space } from './types'
 
 interface Connection {
   id: string
@@ -29,7 +29,7 @@ interface Connection {
 type Listener = Pick<Connection, 'user' | 'socket'>
 /** Who made a change: the signed-in user of the request. */
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
-type Placed = Thing & { id: string }
+type Placed = Resource & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
 interface WithToken {
   Querystring: { token?: string }
@@ -55,7 +55,7 @@ const refusalDelay = 1000
  * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,
  * the writer's own included, which knows itself by `actorConnectionId`.
  */
-export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, turns: Turns) {
+export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, turns: Scheduler) {
   const connections = new Map<string, Connection>()
   const receiveDocumentFrame = createDocumentFrames(documents)
   /** Notes whose presence was told a moment ago, and whether it has changed since. */
@@ -86,13 +86,13 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     }
   }
 
-  function* readersOf(thing: Thing): Generator<Connection> {
+  function* readersOf(thing: Resource): Generator<Connection> {
     const mayRead = access.readersOf(thing)
     for (const connection of connections.values()) if (mayRead(connection.user.id)) yield connection
   }
 
   /** To everybody who may read the thing. */
-  function publish<T extends keyof RealtimeMessages>(thing: Thing, type: T, message: RealtimeMessages[T]): void {
+  function publish<T extends keyof RealtimeMessages>(thing: Resource, type: T, message: RealtimeMessages[T]): void {
     sendTo(readersOf(thing), type, message)
   }
 
@@ -109,7 +109,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
     },
     /** Anything that a list row shows has changed, or the note is new. */
-    publishListUpdated({ node, ...note }: Thing & ListedNote, actor: Actor) {
+    publishListUpdated({ node, ...note }: Resource & ListedNote, actor: Actor) {
       publish({ ...note, node }, 'note:list-updated', { note, ...actorFields(actor) })
     },
     /** An icon is each reader's own, so nobody else hears of it. */
@@ -133,11 +133,11 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
         }
       }
     },
-    publishNotesDeleted(space: Thing, noteIds: string[], actor: Actor) {
+    publishNotesDeleted(space: Resource, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
     },
     /** Tasks are new, different or gone: lists that show them ask for these. */
-    publishTasks(space: Thing, taskIds: string[], { id, connectionId = null }: Pick<Actor, 'id'> & Partial<Actor>) {
+    publishTasks(space: Resource, taskIds: string[], { id, connectionId = null }: Pick<Actor, 'id'> & Partial<Actor>) {
       const { workspaceId } = space
       publish(space, 'tasks:changed', { workspaceId, taskIds, ...actorFields({ id, connectionId }) })
     },
@@ -146,7 +146,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
     /** Something in a list of the space is new, different or gone: it loads again. */
-    publishList(name: Exclude<FollowedList, 'tasks' | 'plans' | 'reminders'>, space: Thing, actor: Actor) {
+    publishList(name: Exclude<FollowedList, 'tasks' | 'plans' | 'reminders'>, space: Resource, actor: Actor) {
       publish(space, `${name}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
     },
     /** A plan is its writer's own, so nobody else hears of it. */
@@ -159,15 +159,15 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       sendTo(connectionsOf(actor.id), 'reminders:changed', message)
     },
     /** Folders changed, or many notes at once: lists and trees load again. */
-    publishNotesImported(thing: Thing, reason?: string) {
+    publishNotesImported(thing: Resource, reason?: string) {
       publish(thing, 'notes:imported', { reason })
     },
     /** It has another password, or none: pages that had opened it ask anew. */
-    publishFolderClosed(folder: Thing) {
+    publishFolderClosed(folder: Resource) {
       publish(folder, 'notes:imported', { reason: 'tree-changed', closedFolderId: folder.node })
     },
     /** Also to those who saw the node only where it was. `treeParent` names that place. */
-    publishMoved(moved: Thing & { treeParent: Thing['node'] }) {
+    publishMoved(moved: Resource & { treeParent: Resource['node'] }) {
       const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])
       sendTo(pages, 'notes:imported', { reason: 'tree-changed' })
     },
@@ -204,7 +204,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     if (connection.presence.noteId) sharePresence(connection.presence.noteId)
   }
 
-  function present(noteId: string, note: Thing): PresenceUser[] {
+  function present(noteId: string, note: Resource): PresenceUser[] {
     return [...readersOf(note)]
       .filter(({ presence }) => presence.noteId === noteId)
       .map(({ id, user, presence }) => ({
@@ -216,7 +216,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   /** Rooms are only wishes: the right to read is asked whenever something is told. */
-  function inRoom(noteId: string, note: Thing): Connection[] {
+  function inRoom(noteId: string, note: Resource): Connection[] {
     return [...readersOf(note)].filter(
       ({ rooms, presence }) => rooms.has(`note:${noteId}`) || presence.noteId === noteId,
     )

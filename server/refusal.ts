@@ -2,16 +2,16 @@ import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
 import { messageOf } from '@/lib/errors'
 
 /** A sentence for the user, in both languages of the interface. */
-export interface Said {
+export interface LocalizedText {
   en: string
   zh: string
 }
 
 /** Reads a sentence in the language of whoever asked. */
-export type Say = (said: Said) => string
+export type Localize = (said: LocalizedText) => string
 
 /** What people read of a fault of ours. */
-export const serverError: Said = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
+export const serverError: LocalizedText = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
 /**
@@ -22,7 +22,7 @@ export class Refusal extends Error {
   constructor(
     readonly status: number,
     readonly code: string,
-    readonly said: Said,
+    readonly said: LocalizedText,
     readonly details: Record<string, unknown> = {},
   ) {
     super(said.en)
@@ -30,7 +30,7 @@ export class Refusal extends Error {
 }
 
 /** What happened, in its own words: for those who look after the server, or whose own storage it was. */
-export function saidBy(error: unknown): Said {
+export function errorTextOf(error: unknown): LocalizedText {
   const message = messageOf(error)
   return error instanceof Refusal ? error.said : { en: message, zh: message }
 }
@@ -47,7 +47,7 @@ export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST') => new
 
 export const isUuid = (id: unknown): id is string => typeof id === 'string' && uuid.test(id)
 
-export function sayTo(request: FastifyRequest): Say {
+export function localizerFor(request: FastifyRequest): Localize {
   const language = /^\s*zh\b/i.test(request.headers['accept-language'] ?? '') ? 'zh' : 'en'
   return (said) => said[language]
 }
@@ -76,7 +76,7 @@ export function errorAnswer(
   request: FastifyRequest,
 ): { status: number; error: string; code: string } {
   const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
-  return { status, error: sayTo(request)(said), code, ...details }
+  return { status, error: localizerFor(request)(said), code, ...details }
 }
 
 /** The database's own rules refuse such a write every time, so nobody should send it again. */

@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { buildApp } from './app'
-import { findScratchRoom, openDataFolder } from './data/dataFolder'
+import { ensureTempFolder, openDataFolder } from './data/dataFolder'
 import { lockDataFolder } from './data/dataLock'
 import type { Settings } from './types'
 
@@ -12,7 +12,7 @@ export async function startServer(
 ) {
   let { port } = place
   openDataFolder(settings.dataFolder)
-  findScratchRoom(settings.dataFolder)
+  ensureTempFolder(settings.dataFolder)
   const unlock = await lockDataFolder(settings.dataFolder)
   let app = await open().catch((error) => {
     unlock()

@@ -6,8 +6,8 @@ import type { NoteDocuments } from './notes/documents'
 import type { Realtime } from './realtime'
 import type { Auth } from './rights/auth'
 import type { Secrets } from './rights/secrets'
-import type { LongWork } from './turns/longWork'
-import type { Turns } from './turns/turns'
+import type { LongWork } from './scheduling/longWork'
+import type { Scheduler } from './scheduling/scheduler'
 import type { Access, Database, Gate, Settings, Transaction } from './types'
 
 /** What every family of routes is handed. */
@@ -19,7 +19,7 @@ export interface Services {
   auth: Auth
   access: Access
   documents: NoteDocuments
-  turns: Turns
+  turns: Scheduler
   realtime: Realtime
   files: FileStore
   longWork: LongWork
@@ -29,12 +29,12 @@ export interface Services {
 }
 
 /** A question about one space: somebody's own, unless it names a workspace. */
-export interface InSpace {
+export interface SpaceQuery {
   Querystring: { workspaceId?: string }
 }
 
 /** A question about one thing, which the address names: `/tasks/:id`. */
-export interface OneThing {
+export interface IdParams {
   Params: { id: string }
 }
 

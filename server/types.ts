@@ -19,12 +19,12 @@ export interface Space {
 }
 
 /** Anything that rights are asked for. `node` is its place in the tree; null for a space and all that hangs on no node. */
-export interface Thing extends Space {
+export interface Resource extends Space {
   node: NodeKey | null
 }
 
 /** Whoever asks: somebody signed in, one of their access tokens, or a guest of what they have shared or published. */
-export interface Asker {
+export interface Principal {
   id: string
   token?: TokenLimits
   link?: LinkLimits
@@ -52,7 +52,7 @@ export const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as cons
 export type Right = (typeof rights)[number]
 
 /** What somebody holds on a thing, and where it comes from decides all three. */
-export interface Held {
+export interface EffectiveRights {
   right: Right
   mayDownload: boolean
   mayReshare: boolean
@@ -83,7 +83,7 @@ export interface TokenLimits {
 }
 
 /** Who sends a request, and through which of their sessions and sockets. */
-export interface SignedInUser extends Asker {
+export interface SignedInUser extends Principal {
   username: string
   role: User['role']
   /** null: another program, with an access token. */
@@ -133,11 +133,11 @@ export interface Gate {
 
 /** Who may do what in one module, or in all that belongs to none. */
 interface ModuleAccess {
-  heldOn(user: Asker, thing: Thing): Held | undefined
-  may(user: Asker, right: Right, thing: Thing): boolean
-  require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T
-  openSpace(user: Asker, workspaceId: string | null | undefined, right?: Right): Thing
-  mayDownload(user: Asker, thing: Thing): boolean
+  heldOn(user: Principal, thing: Resource): EffectiveRights | undefined
+  may(user: Principal, right: Right, thing: Resource): boolean
+  require<T extends Resource>(user: Principal, right: Right, thing: T | undefined): T
+  openSpace(user: Principal, workspaceId: string | null | undefined, right?: Right): Resource
+  mayDownload(user: Principal, thing: Resource): boolean
 }
 
 /** What a query asks of its rows, and the values for its marks. */
@@ -150,22 +150,27 @@ export interface Condition {
 export interface Access extends ModuleAccess {
   /** The same, for a module that a workspace may do without. */
   of(feature?: Feature): ModuleAccess
-  isOwner(user: Asker, space: Space): boolean
+  isOwner(user: Principal, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]
   isShutOut(userId: string, node: NodeKey): boolean
-  readersOf(thing: Thing): (userId: string) => boolean
-  listed(user: Asker, space: Space, right: Right, within?: { table?: string; locked?: ReadonlySet<string> }): Condition
-  heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined
-  rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string
-  sharedRoot(user: Asker, thing: Thing): NodeKey | null
-  sharedSpaces(user: Asker): Space[]
-  withShared(user: Asker, space: Space, locked: ReadonlySet<string>): Condition
-  listedEverywhere(user: Asker, locked: ReadonlySet<string>): Condition
+  readersOf(thing: Resource): (userId: string) => boolean
+  listed(
+    user: Principal,
+    space: Space,
+    right: Right,
+    within?: { table?: string; locked?: ReadonlySet<string> },
+  ): Condition
+  heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined
+  rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string
+  sharedRoot(user: Principal, thing: Resource): NodeKey | null
+  sharedSpaces(user: Principal): Space[]
+  withShared(user: Principal, space: Space, locked: ReadonlySet<string>): Condition
+  listedEverywhere(user: Principal, locked: ReadonlySet<string>): Condition
   closedFolders(opened?: readonly string[]): ReadonlySet<string>
-  lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string>
-  requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void
-  noteThing(noteId: string): Thing | undefined
+  lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string>
+  requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void
+  noteThing(noteId: string): Resource | undefined
   membersOf(workspaceId: string): string[]
-  heldOnFile(user: Asker, attachmentId: string): 'nothing' | 'sight' | 'download'
-  mayReadFile(user: Asker, attachmentId: string): boolean
+  heldOnFile(user: Principal, attachmentId: string): 'nothing' | 'sight' | 'download'
+  mayReadFile(user: Principal, attachmentId: string): boolean
 }

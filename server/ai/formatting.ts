@@ -1,18 +1,18 @@
+import {
+  addLinkTitles,
+  freezeLinkTitles,
+  removeLinkTitles,
+  restoreAutoTitles,
+  type TitleOfNote,
+  updateAutoTitles,
+} from '@/content/autoTitleLinks'
 import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
 import type { ConvertedText, StoredContent } from '@/content/conversionJobs'
 import type { RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import {
-  followingAgain,
-  nameFollowing,
-  nameLinks,
-  type TitleOfNote,
-  unnameLinks,
-  withOwnWords,
-} from '@/content/namedLinks'
-import { parseOwn } from '../requests/json'
-import { convertText, findLoss } from '../turns/contentWorker'
+import { parseStoredJson } from '../requests/json'
+import { convertText, findLoss } from '../scheduling/contentWorker'
 
 /** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
 const tag = /<[a-z][^<>]*>/i
@@ -21,11 +21,14 @@ const tag = /<[a-z][^<>]*>/i
 export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
   const { content, contentFormat } = note
   if (contentFormat === 'markdown') {
-    return { content: nameLinks(content, ({ noteId }) => titleOf(noteId)), contentFormat }
+    return { content: addLinkTitles(content, ({ noteId }) => titleOf(noteId)), contentFormat }
   }
   const isRich = contentFormat === 'tiptap-json' && content.includes('note:')
   if (!isRich) return { content, contentFormat }
-  return { content: JSON.stringify(withOwnWords(nameFollowing(parseOwn(content), titleOf))), contentFormat }
+  return {
+    content: JSON.stringify(freezeLinkTitles(updateAutoTitles(parseStoredJson(content), titleOf))),
+    contentFormat,
+  }
 }
 
 /** Its new text, with links that follow their titles where they did before. */
@@ -36,10 +39,13 @@ export function followingTitles(
 ): ConvertedText {
   if (!next.content.includes('note:')) return next
   if (next.contentFormat === 'markdown') {
-    const content = unnameLinks(next.content, ({ noteId }) => titleOf(noteId))
+    const content = removeLinkTitles(next.content, ({ noteId }) => titleOf(noteId))
     return { ...next, content, contentText: markdownToPlainText(content) }
   }
-  const content = followingAgain(parseOwn<RichTextNode>(next.content), nameFollowing(parseOwn(before), titleOf))
+  const content = restoreAutoTitles(
+    parseStoredJson<RichTextNode>(next.content),
+    updateAutoTitles(parseStoredJson(before), titleOf),
+  )
   return { ...next, content: JSON.stringify(content) }
 }
 
@@ -51,8 +57,8 @@ export async function plainMarkdown(note: Required<StoredContent>): Promise<stri
   if (note.contentFormat === 'tiptap-json') {
     markdown = (await convertText({ text: note.content, from: 'tiptap-json', to: 'markdown' })).content
     const back = await convertText({ text: markdown, from: 'markdown', to: 'tiptap-json' })
-    const kept = traitsOf(parseOwn(back.content))
-    if ([...traitsOf(parseOwn(note.content))].some((trait) => !kept.has(trait))) return undefined
+    const kept = traitsOf(parseStoredJson(back.content))
+    if ([...traitsOf(parseStoredJson(note.content))].some((trait) => !kept.has(trait))) return undefined
   }
   return tag.test(withoutCode(markdown)) ? undefined : markdown
 }

@@ -1,10 +1,10 @@
+import { addLinkTitles, replaceLinksWithText, type TitleOfNote, updateAutoTitles } from '@/content/autoTitleLinks'
 import { detectFormat, type RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { linksAsWords, nameFollowing, nameLinks, type TitleOfNote } from '@/content/namedLinks'
 import { richTextToPlainText } from '@/content/noteBlocks'
-import { hasFollowing } from '@/content/noteLink'
+import { hasAutoTitleLinks } from '@/content/noteLink'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 
 /*
  * What models and their index read of a note. In place of a link that follows its target's title stands a mark, so that the
@@ -24,18 +24,19 @@ export function textForModels(note: IndexedText): string {
   const contentText = contentFormat === 'tiptap-json' ? withMarks(note) : note.contentText
   if (contentFormat !== 'markdown' && contentText.length <= maxRead && contentText.includes('[[note:')) {
     // Of footnotes, which are Markdown within rich text.
-    return linksAsWords(contentText, ({ noteId }) => markOf(noteId))
+    return replaceLinksWithText(contentText, ({ noteId }) => markOf(noteId))
   }
   if (contentFormat !== 'markdown' || content.length > maxRead || !/\[\[note:[^|\]]*\]\]/i.test(content)) {
     return searchedText({ ...note, contentText })
   }
-  const named = nameLinks(content, ({ noteId }) => markOf(noteId))
+  const named = addLinkTitles(content, ({ noteId }) => markOf(noteId))
   return searchedText({ ...note, contentText: markdownToPlainText(named) })
 }
 
 function withMarks({ content, contentText }: IndexedText): string {
-  if (content.length > maxRead || !hasFollowing(content) || detectFormat(content) !== 'tiptap-json') return contentText
-  return richTextToPlainText(nameFollowing(parseOwn<RichTextNode>(content), markOf))
+  if (content.length > maxRead || !hasAutoTitleLinks(content) || detectFormat(content) !== 'tiptap-json')
+    return contentText
+  return richTextToPlainText(updateAutoTitles(parseStoredJson<RichTextNode>(content), markOf))
 }
 
 export const withTitles = (text: string, titleOf: TitleOfNote) =>

@@ -3,9 +3,9 @@ import { createParser } from 'eventsource-parser'
 import type { AiModel } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
 import { type ForeignAnswer, openForeign } from '../network/fetchForeign'
-import { Refusal, type Said } from '../refusal'
+import { type LocalizedText, Refusal } from '../refusal'
 import { parseJson } from '../requests/json'
-import type { Asker } from '../types'
+import type { Principal } from '../types'
 import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
@@ -37,7 +37,7 @@ export function createProvider(configuration: Configuration) {
    * with 502 for whatever the provider did not do. Leaving the loop ends the provider's request, too.
    */
   async function* askModel(
-    user: Pick<Asker, 'id'>,
+    user: Pick<Principal, 'id'>,
     messages: readonly ModelMessage[],
     { signal }: { signal?: AbortSignal } = {},
   ): AsyncGenerator<string, void, undefined> {
@@ -250,7 +250,7 @@ function failed(
   )
 }
 
-const unheard = (said: Said) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
+const unheard = (said: LocalizedText) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
 
 /** Whether there was more text than the model takes. */
 export function isTooLong(error: unknown): boolean {

@@ -1,6 +1,6 @@
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { LongJob, Note, Notebook } from '@/api/records'
+import type { BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask, Task } from '@/api/routes/tasks'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
@@ -38,11 +38,14 @@ const read = async (id: string) => (await admin.ask<Note>(`/notes/${id}`)).body
 const quoted = (text = '') => /^<[^>]+>\n([\s\S]*)\n<\/[^>]+>$/.exec(text)?.[1] ?? ''
 
 async function format(...notes: Note[]): Promise<BatchCounts> {
-  const { body } = await admin.ask<{ job: LongJob }>('/ai/batch-format', post({ noteIds: notes.map(({ id }) => id) }))
+  const { body } = await admin.ask<{ job: BackgroundJob }>(
+    '/ai/batch-format',
+    post({ noteIds: notes.map(({ id }) => id) }),
+  )
   return resultOf(body.job)
 }
 
-async function resultOf({ id }: LongJob): Promise<BatchCounts> {
+async function resultOf({ id }: BackgroundJob): Promise<BatchCounts> {
   const look = async () => (await admin.ask<{ result?: BatchCounts }>(`/jobs/${id}`)).body.result
   await expect.poll(look, { timeout: 20_000 }).toBeDefined()
   return (await look())!
@@ -229,7 +232,7 @@ it('makes notes of documents, with their pictures as files', async () => {
   form.append('files', new File([`<p>See <img src="data:image/png;base64,${dot}"></p>`], 'page.html'))
   form.append('files', new File(['x'], 'broken.docx'))
   const answer = await admin.fetch('/api/ai/import-to-knowledge', { method: 'POST', body: form })
-  expect(await resultOf(((await answer.json()) as { job: LongJob }).job)).toEqual({
+  expect(await resultOf(((await answer.json()) as { job: BackgroundJob }).job)).toEqual({
     success: 2,
     failed: 1,
     reason: expect.stringContaining('damaged'),

@@ -6,7 +6,7 @@ import SqliteDatabase from 'better-sqlite3'
 import { SMTPServer } from 'smtp-server'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
-import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
+import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { openZip } from '../files/zip'
 import { defaultAdminPassword } from '../services'
@@ -32,11 +32,11 @@ async function sudo(who = admin): Promise<string> {
 /** Follows the work to its end, as the client does. */
 async function work<T>(path: string, body: object = {}, who = admin): Promise<T> {
   const headers = { 'X-Sudo-Token': await sudo(who) }
-  const { body: answer } = await who.ask<{ job: LongJob }>(path, { method: 'POST', body, headers })
+  const { body: answer } = await who.ask<{ job: BackgroundJob }>(path, { method: 'POST', body, headers })
   return finish(answer, who)
 }
 
-async function finish<T>(answer: { job: LongJob }, who = admin): Promise<T> {
+async function finish<T>(answer: { job: BackgroundJob }, who = admin): Promise<T> {
   for (;;) {
     const { body } = await who.ask<{ result?: T; failed?: { code: string } }>(`/jobs/${answer.job.id}`)
     if (body.failed) throw Object.assign(new Error(body.failed.code), body.failed)
@@ -51,7 +51,7 @@ async function upload(path: string, name: string): Promise<BackupEntry> {
   form.append('file', await openAsBlob(path), name)
   const headers = { 'X-Sudo-Token': await sudo() }
   const answer = await admin.fetch('/api/backups/upload', { method: 'POST', body: form, headers })
-  return finish((await answer.json()) as { job: LongJob })
+  return finish((await answer.json()) as { job: BackgroundJob })
 }
 
 async function writeNote(title: string, who = admin): Promise<Note> {

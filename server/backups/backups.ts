@@ -1,4 +1,4 @@
-import { saidBy } from '../refusal'
+import { errorTextOf } from '../refusal'
 import type { Services } from '../services'
 import { createBackupMaker } from './create'
 import { createMailer } from './mail'
@@ -35,7 +35,7 @@ function create(services: Services) {
     ]
     const failed = (await Promise.allSettled(channels)).flatMap((end) => (end.status === 'rejected' ? end.reason : []))
     for (const error of failed) console.error('A backup was not sent:', error)
-    return failed.length > 0 ? saidBy(failed[0]) : null
+    return failed.length > 0 ? errorTextOf(failed[0]) : null
   })
   function restart(): void {
     setTimeout(() => {

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
 import { SMTPServer } from 'smtp-server'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { LongJob } from '@/api/records'
+import type { BackgroundJob } from '@/api/records'
 import type { AttachmentStorageConfig, BackupEntry, BackupStatus, SmtpSettings, WebDavConfig } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
@@ -27,7 +27,7 @@ async function write<T>(path: string, body: object = {}, method = 'POST'): Promi
   const password = { method: 'POST', body: { password: defaultAdminPassword } }
   const { sudoToken } = (await admin.ask<{ sudoToken: string }>('/auth/sudo', password)).body
   const headers = { 'X-Sudo-Token': sudoToken }
-  const { body: answer, status } = await admin.ask<{ job?: LongJob }>(path, { method, body, headers })
+  const { body: answer, status } = await admin.ask<{ job?: BackgroundJob }>(path, { method, body, headers })
   if (!answer.job) {
     if (status >= 400) throw Object.assign(new Error(), answer)
     return answer as T

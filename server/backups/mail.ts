@@ -2,10 +2,10 @@ import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes
 import { formatBytes } from '@/lib/formatBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { isPrivateHost } from '../network/privateNetwork'
-import { invalid, Refusal, type Said } from '../refusal'
+import { invalid, type LocalizedText, Refusal } from '../refusal'
 import type { Input } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { connectionMark, joinConnection } from '../rights/connections'
+import { parseStoredJson } from '../requests/json'
+import { connectionFingerprint, mergeConnection } from '../rights/connections'
 import type { Services } from '../services'
 
 const mailSetting = 'mail.server'
@@ -29,10 +29,14 @@ const usual: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
 /** The outgoing mail of this server, through an account that an administrator has entered. */
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
-    const settings = { ...usual, ...parseOwn<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')) }
+    const settings = { ...usual, ...parseStoredJson<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')) }
     const sealed = readSetting(db, passwordSetting)
     const parts = connectionFields.map((name) => settings[name])
-    return { ...settings, hasPassword: sealed !== '', connection: settings.host && connectionMark(parts, sealed) }
+    return {
+      ...settings,
+      hasPassword: sealed !== '',
+      connection: settings.host && connectionFingerprint(parts, sealed),
+    }
   }
 
   function storedPassword(): string {
@@ -41,7 +45,7 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   const join = (body: Input) =>
-    joinConnection(body, {
+    mergeConnection(body, {
       names: connectionFields,
       secret: 'password',
       now: read(),
@@ -129,7 +133,7 @@ export function createMailer({ db, secrets }: Services) {
 }
 
 /** The server's own words stand behind ours: with them, its handbook can be searched. */
-function reasonFor({ message, code, response }: Error & { code?: string; response?: string }): Said {
+function reasonFor({ message, code, response }: Error & { code?: string; response?: string }): LocalizedText {
   if (code === 'EAUTH') {
     return {
       en: `The mail server does not accept this user name and password (${response ?? message}).`,

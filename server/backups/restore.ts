@@ -8,19 +8,19 @@ import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/ad
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterRestore, countersOnDevices, withoutKey } from '../data/afterRestore'
-import { beginChange, confirmChange, dropChange, nextDatabase, nextKey } from '../data/dataFolder'
+import { beginDatabaseSwap, commitDatabaseSwap, discardDatabaseSwap, nextDatabase, nextKey } from '../data/dataFolder'
 import { migrate } from '../data/db'
 import { freeBytes } from '../data/freeBytes'
 import { migrations } from '../data/migrations'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { removeGoneFiles } from '../files/attachments'
+import { removeDeletedFiles } from '../files/attachments'
 import { type Archive, ArchiveError, openZip } from '../files/zip'
-import { Refusal, type Said, type Say } from '../refusal'
+import { type Localize, type LocalizedText, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Database } from '../types'
 import { type BackupMaker, filesIn } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
-import { keyMark, markOfKey } from './keyMark'
+import { keyFingerprint, keyFingerprintSetting } from './keyFingerprint'
 import {
   type BackupStore,
   databaseInZip,
@@ -109,13 +109,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     if (key) return !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
     const other = new SqliteDatabase(database, { readonly: true })
     try {
-      return readSetting(other, keyMark) !== markOfKey(secrets)
+      return readSetting(other, keyFingerprintSetting) !== keyFingerprint(secrets)
     } finally {
       other.close()
     }
   }
 
-  async function plan(filename: string, say: Say): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
+  async function plan(filename: string, say: Localize): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
     const checked = await check(filename)
     try {
       const { found, database } = checked
@@ -168,7 +168,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
       const result = answerWith(preRestore)
-      confirmChange(settings.dataFolder, {
+      commitDatabaseSwap(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
         bringsKey: checked.isForeign && checked.key !== undefined,
         isReset: false,
@@ -191,14 +191,14 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         zh: '已有其他备份正在恢复',
       })
     }
-    beginChange(settings.dataFolder)
+    beginDatabaseSwap(settings.dataFolder)
     services.gate.close()
     services.documents.settle()
     return true
   }
 
   function giveUp(): void {
-    dropChange(settings.dataFolder)
+    discardDatabaseSwap(settings.dataFolder)
     services.gate.open()
   }
 
@@ -252,7 +252,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       // The backups are all that is left, wherever they lie.
       if (store.chosenFolder()) writeSetting(next, directorySetting, store.chosenFolder())
       next.close()
-      confirmChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
+      commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
       giveUp()
       throw error
@@ -290,7 +290,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       ).run(filename, filename)
       db.prepare('DELETE FROM kept_files WHERE backup = ?').run(filename)
     })
-    if (!maker.isRunning()) await removeGoneFiles(services)
+    if (!maker.isRunning()) await removeDeletedFiles(services)
   }
 
   return { plan, prepare, reset, takeIn, forget }
@@ -314,8 +314,8 @@ function damaged(error: unknown): Error {
   })
 }
 
-function warningsFor(missing: readonly string[], { key, isForeign }: Checked): Said[] {
-  const warnings: Said[] = []
+function warningsFor(missing: readonly string[], { key, isForeign }: Checked): LocalizedText[] {
+  const warnings: LocalizedText[] = []
   if (missing.length > 0) {
     const names = missing.slice(0, maxNamed).join('\n')
     const more = missing.length - maxNamed

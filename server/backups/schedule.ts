@@ -1,16 +1,16 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { type Said, saidBy } from '../refusal'
-import { parseOwn } from '../requests/json'
+import { errorTextOf, type LocalizedText } from '../refusal'
+import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import type { BackupMaker } from './create'
-import { type BackupStore, isAhead } from './store'
+import { type BackupStore, isDatedInFuture } from './store'
 
 interface Failures {
   count: number
-  reason: Said | null
+  reason: LocalizedText | null
   /** The last automatic backup stands, but did not arrive elsewhere. */
-  notSent?: Said | null
+  notSent?: LocalizedText | null
 }
 
 const scheduleSetting = 'backup.schedule'
@@ -37,16 +37,16 @@ export function createSchedule(
   { db }: Services,
   store: BackupStore,
   maker: BackupMaker,
-  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<Said | null>,
+  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<LocalizedText | null>,
 ) {
   function read(): AutoBackupSettings {
     return {
       ...usualSchedule,
-      ...parseOwn<Partial<AutoBackupSettings>>(readSetting(db, scheduleSetting, '{}')),
+      ...parseStoredJson<Partial<AutoBackupSettings>>(readSetting(db, scheduleSetting, '{}')),
     }
   }
 
-  const failures = () => parseOwn<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
+  const failures = () => parseStoredJson<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
   /** After a failure, an hour passes before the next try. */
@@ -65,7 +65,7 @@ export function createSchedule(
   }
 
   async function lastAuto(now: Date): Promise<BackupEntry | undefined> {
-    return (await store.list()).find((backup) => backup.filename.startsWith('auto-') && !isAhead(backup, now))
+    return (await store.list()).find((backup) => backup.filename.startsWith('auto-') && !isDatedInFuture(backup, now))
   }
 
   async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
@@ -90,7 +90,7 @@ export function createSchedule(
     } catch (error) {
       notBefore = now.getTime() + hour
       isOwed = true
-      noteFailures({ count: failures().count + 1, reason: saidBy(error) })
+      noteFailures({ count: failures().count + 1, reason: errorTextOf(error) })
       console.error('The automatic backup failed:', error)
     }
   }

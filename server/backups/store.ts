@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
 import { toDateKey, twoDigits } from '@/lib/dateKeys'
 import { codeOf } from '@/lib/errors'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
 import { notFound, Refusal } from '../refusal'
@@ -64,11 +64,11 @@ export function createBackupStore({ settings, db, files }: Services) {
     const names = await readdir(path).catch(() => [] as string[])
     const entries: BackupEntry[] = []
     // Each database is looked at on a thread of its own: a hundred at once take more memory than small servers have.
-    await forEachFew(names.filter(isBackup), async (name) => {
+    await forEachConcurrent(names.filter(isBackup), async (name) => {
       const entry = await describe(path, name)
       if (entry) entries.push(entry)
     })
-    const age = (backup: BackupEntry) => (isAhead(backup) ? '' : backup.createdAt)
+    const age = (backup: BackupEntry) => (isDatedInFuture(backup) ? '' : backup.createdAt)
     return entries.sort((a, b) => age(b).localeCompare(age(a)) || b.filename.localeCompare(a.filename))
   }
 
@@ -194,7 +194,7 @@ export function createBackupStore({ settings, db, files }: Services) {
 const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
 /** Made by a clock that was ahead. Nobody knows when that was. */
-export function isAhead({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
+export function isDatedInFuture({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
   return Date.parse(createdAt) > now.getTime() + aMoment
 }
 

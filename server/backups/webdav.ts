@@ -2,10 +2,10 @@ import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { invalid, Refusal, type Said } from '../refusal'
+import { invalid, type LocalizedText, Refusal } from '../refusal'
 import type { Input } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { connectionMark, joinConnection } from '../rights/connections'
+import { parseStoredJson } from '../requests/json'
+import { connectionFingerprint, mergeConnection } from '../rights/connections'
 import type { Services } from '../services'
 
 type Status = WebDavConfig['status']
@@ -18,7 +18,7 @@ const usualFolder = 'sorna-note/backups'
 
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {
-  const stored = () => parseOwn<Stored | null>(readSetting(db, webDavSetting, 'null'))
+  const stored = () => parseStoredJson<Stored | null>(readSetting(db, webDavSetting, 'null'))
 
   function status(): Status {
     return {
@@ -26,7 +26,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
       lastUploadAt: null,
       lastFilename: null,
       lastError: null,
-      ...parseOwn<Partial<Status>>(readSetting(db, statusSetting, '{}')),
+      ...parseStoredJson<Partial<Status>>(readSetting(db, statusSetting, '{}')),
     }
   }
 
@@ -41,7 +41,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     const found = stored()
     const sealed = readSetting(db, passwordSetting)
     return {
-      connection: found ? connectionMark([found.endpoint, found.username], sealed) : '',
+      connection: found ? connectionFingerprint([found.endpoint, found.username], sealed) : '',
       enabled: found?.enabled === true,
       configured: found !== null,
       endpoint: found?.endpoint ?? '',
@@ -55,7 +55,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
   }
 
   const join = (body: Input) =>
-    joinConnection(body, {
+    mergeConnection(body, {
       names: ['endpoint', 'username'],
       secret: 'password',
       now: read(),
@@ -152,7 +152,7 @@ function failed(error: unknown, keep: (reason: string) => void): Refusal {
   return new Refusal(502, 'WEBDAV_FAILED', said)
 }
 
-function reasonFor(status: number | undefined, code: string | undefined): Said {
+function reasonFor(status: number | undefined, code: string | undefined): LocalizedText {
   if (status === 401 || status === 403) {
     return {
       en: 'The WebDAV server does not accept this user name and password.',

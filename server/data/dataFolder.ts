@@ -18,7 +18,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 
 /** Other accounts of this machine see nothing of it, also where the folder was there before. */
 export function openDataFolder(dataFolder: string): void {
@@ -37,7 +37,7 @@ export function openDataFolder(dataFolder: string): void {
  * In a container nothing else may be writable, but the database sorts large answers in files of its own. It asks for their
  * place once, when the first one is opened.
  */
-export function findScratchRoom(dataFolder: string): void {
+export function ensureTempFolder(dataFolder: string): void {
   try {
     accessSync(tmpdir(), constants.W_OK)
   } catch {
@@ -59,13 +59,13 @@ const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
 export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
 
 /** An empty place beside the data, in which the next database is prepared. */
-export function beginChange(dataFolder: string): void {
+export function beginDatabaseSwap(dataFolder: string): void {
   rmSync(changeFolder(dataFolder), { recursive: true, force: true })
   mkdirSync(changeFolder(dataFolder), { mode: 0o700 })
 }
 
 /** Of a change that could not be prepared nothing stays, least of all on a full disk. */
-export function dropChange(dataFolder: string): void {
+export function discardDatabaseSwap(dataFolder: string): void {
   rmSync(changeFolder(dataFolder), { recursive: true, force: true })
 }
 
@@ -78,17 +78,17 @@ interface DatabaseChange {
   /** Files go, too. */
   isReset: boolean
   /** What whoever has asked for it hears, also when the server is killed before it could say so. */
-  answer?: ChangeAnswer
+  answer?: DatabaseSwapResult
 }
 
-export interface ChangeAnswer {
+export interface DatabaseSwapResult {
   jobId: string
   userId: string
   result: object
 }
 
 /** From here on the change happens, also when the server is killed: at its next start. */
-export function confirmChange(dataFolder: string, change: DatabaseChange): void {
+export function commitDatabaseSwap(dataFolder: string, change: DatabaseChange): void {
   const mark = join(changeFolder(dataFolder), 'change.json')
   writeFileSync(`${mark}.part`, JSON.stringify(change), { flush: true })
   renameSync(`${mark}.part`, mark)
@@ -98,16 +98,16 @@ export function confirmChange(dataFolder: string, change: DatabaseChange): void 
  * Before the database is opened: a change that was made final is carried out, or carried on where it was cut off; one
  * that was not is dropped. Either the old data are there afterwards or the new ones, whole. Gives what is to be told of it.
  */
-export function finishChange(dataFolder: string): ChangeAnswer | undefined {
+export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | undefined {
   // Copies that a killed server was looking at, or giving out.
   for (const name of existsSync(dataFolder) ? readdirSync(dataFolder) : []) {
     if (/^\.(?:checking|export)-/.test(name)) rmSync(join(dataFolder, name), { recursive: true, force: true })
   }
   const folder = changeFolder(dataFolder)
   const mark = join(folder, 'change.json')
-  let told: ChangeAnswer | undefined
+  let told: DatabaseSwapResult | undefined
   if (existsSync(mark)) {
-    const { oldGoesTo, bringsKey, isReset, answer } = parseOwn<DatabaseChange>(readFileSync(mark, 'utf8'))
+    const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseChange>(readFileSync(mark, 'utf8'))
     told = answer
     const next = nextDatabase(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')

@@ -28,7 +28,7 @@ export function openDatabase(folder: string): Database {
 }
 
 /** What the last writes left beside the database goes into it. A copy may be made just now: nobody waits for its end. */
-export function clearLog(db: Database): void {
+export function checkpointWal(db: Database): void {
   db.pragma('busy_timeout = 0')
   try {
     db.pragma('wal_checkpoint(TRUNCATE)')

@@ -3,16 +3,16 @@ import { rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import type { Turns } from '../turns/turns'
-import type { Asker, Database, Settings, Transaction } from '../types'
-import { clearLog } from './db'
+import type { Scheduler } from '../scheduling/scheduler'
+import type { Database, Principal, Settings, Transaction } from '../types'
+import { checkpointWal } from './db'
 import { freeBytes } from './freeBytes'
 
 /** What deletes texts needs of the server. */
 export interface TextRemoval {
   db: Database
   transaction: Transaction
-  turns: Turns
+  turns: Scheduler
   settings: Settings
 }
 
@@ -76,7 +76,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   function giveBack(): void {
     try {
       db.pragma(`incremental_vacuum(${pagesAtOnce})`)
-      clearLog(db)
+      checkpointWal(db)
     } catch (error) {
       console.warn('The disk is full, and the database could not get smaller:', error)
     }
@@ -111,7 +111,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
  */
 export async function deleteTexts<T extends { size: number }>(
   { db, transaction, turns, settings }: TextRemoval,
-  user: Pick<Asker, 'id'>,
+  user: Pick<Principal, 'id'>,
   texts: readonly T[],
   work: (portion: readonly T[], isLast: boolean) => void,
 ): Promise<void> {
@@ -122,7 +122,7 @@ export async function deleteTexts<T extends { size: number }>(
   async function finish(isLast: boolean): Promise<void> {
     if (isTight) {
       try {
-        clearLog(db)
+        checkpointWal(db)
       } catch (error) {
         // It may still have room of its own.
         console.warn('The log of the database could not be emptied:', error)

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { thingsWithFile } from '../files/fileUses'
+import { resourcesWithFile } from '../files/fileUses'
 import type { Database } from '../types'
 import { openDatabase } from './db'
 import { deleteAccount, deleteWorkspace, ownedTables } from './ownedTables'
@@ -77,7 +77,7 @@ it('names every table that belongs to somebody', () => {
 
 it('knows the owners of all that shows files', () => {
   const columns = db.prepare("SELECT name FROM pragma_table_info('file_uses')").pluck().all() as string[]
-  const missing = columns.filter((name) => !thingsWithFile.some((select) => select.includes(`SELECT ${name} FROM`)))
+  const missing = columns.filter((name) => !resourcesWithFile.some((select) => select.includes(`SELECT ${name} FROM`)))
   expect(missing).toEqual(['attachmentId'])
 })
 

@@ -1,5 +1,5 @@
-import { thingsWithFile } from '../files/fileUses'
-import { closeForReceiver } from '../notes/handOver'
+import { resourcesWithFile } from '../files/fileUses'
+import { revokeSharesBeforeTransfer } from '../notes/ownershipTransfer'
 import { endedPublication } from '../rights/publications'
 import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey, Space } from '../types'
@@ -207,7 +207,7 @@ function leaveFiles(db: Database, { user, receiver }: Parties): void {
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
     const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
     const things = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
-    for (const select of thingsWithFile) things.push(...(db.prepare(select).all({ id }) as Space[]))
+    for (const select of resourcesWithFile) things.push(...(db.prepare(select).all({ id }) as Space[]))
     // Whoever wrote a team's note may have left it.
     const owners = things.map((thing) => (thing.workspaceId ? findOwner.get(thing.workspaceId) : thing.userId))
     const heir = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
@@ -218,14 +218,14 @@ function leaveFiles(db: Database, { user, receiver }: Parties): void {
 
 /**
  * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Files that
- * nothing shows any more are left to `removeGoneFiles`.
+ * nothing shows any more are left to `removeDeletedFiles`.
  */
 export function deleteAccount(db: Database, user: string, receiver?: string): void {
   if (!receiver) {
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
     for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)
   }
-  if (receiver) closeForReceiver(db, db.prepare(ownNodes).pluck().all({ user }) as NodeKey[], receiver)
+  if (receiver) revokeSharesBeforeTransfer(db, db.prepare(ownNodes).pluck().all({ user }) as NodeKey[], receiver)
   const parties = { workspace: '', owner: '', user, receiver: receiver ?? '' }
   for (const fate of Object.values(ownedTables)) run(db, receiver ? fate.handedOver : fate.accountDeleted, parties)
   db.prepare('DELETE FROM users WHERE id = ?').run(user)

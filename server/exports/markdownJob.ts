@@ -13,9 +13,9 @@ import {
   type ArchivedPlace,
   assetName,
   buildFrontMatter,
+  describeMissingFile,
   formatCounter,
   metadataFile,
-  nameMissing,
   noImagesYet,
   warningsFile,
 } from '@/export/archiveForm'
@@ -29,19 +29,19 @@ import {
 } from '@/export/archiveNames'
 import { eachAttachment, isBareAddress } from '@/export/attachmentAddresses'
 import { piecesOf, replaceInSteps } from '@/export/inSteps'
-import { createPauses } from '@/lib/pauses'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { isOnlyNamed } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
 import { writeZip, type ZipPart } from '../files/zip'
 import { findNotebook } from '../notes/folders'
 import { findNote, findNoteHead } from '../notes/notes'
-import { errorAnswer, forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
+import { errorAnswer, forbidden, invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { anyLength, inputOf, listOf, shortName, textOf } from '../requests/input'
-import { createJsonMeter, parseOwn } from '../requests/json'
+import { createJsonMeter, parseStoredJson } from '../requests/json'
+import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
+import { tooMuchOfAll } from '../scheduling/scheduler'
+import { createResponseRetention } from '../scheduling/storedResponses'
 import type { Services } from '../services'
-import { createFairTurns, createPlaces } from '../turns/fairQueue'
-import { createKept } from '../turns/kept'
-import { tooMuchOfAll } from '../turns/turns'
 import type { SignedInUser } from '../types'
 import { openWorkFolder } from './workFolder'
 
@@ -94,9 +94,9 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const folder = openWorkFolder(settings.dataFolder, 'markdown')
   const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
   const jobs = new Map<string, Job>()
-  const keep = createKept(maxKept)
-  const inTurn = createFairTurns(1)
-  const placeFor = createPlaces(1)
+  const keep = createResponseRetention(maxKept)
+  const inTurn = createFairSemaphore(1)
+  const placeFor = createClientSemaphore(1)
   let arriving = 0
 
   async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
@@ -214,7 +214,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     { user, request, source, isFlat, inlineImages, shown }: Job,
     target: string,
   ): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
-    const say = sayTo(request)
+    const say = localizerFor(request)
     const folders = createArchiveFolders()
     const top = createArchiveFolder('')
     const images = noImagesYet()
@@ -225,9 +225,9 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     /** Where each note will stand, in their order, and by its id. */
     const notePlaces: { home: ArchiveFolder; path: string }[] = []
     const linkedNotes = new Map<string, LinkedFile>()
-    const pause = createPauses()
+    const pause = createYieldToMain()
     for await (const line of createInterface({ input: createReadStream(namesBeside(source)) })) {
-      const { id, title, notebookName } = parseOwn<Head>(line)
+      const { id, title, notebookName } = parseStoredJson<Head>(line)
       const home = isFlat ? top : folders.open(notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
       const name = home.nextNote(sanitizeFileName(title, say({ en: 'Untitled note', zh: '无标题笔记' })))
       const path = folderOf(home) + name
@@ -309,7 +309,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
 
     await writeZip(target, parts())
     if (images.failed === 0) return {}
-    const named = images.failures.slice(0, maxNamed).map(nameMissing)
+    const named = images.failures.slice(0, maxNamed).map(describeMissingFile)
     const count = images.failed
     const lead = say({
       en: `${count === 1 ? '1 file is missing; its link was' : `${count} files are missing; their links were`} kept:`,

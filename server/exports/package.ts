@@ -23,14 +23,14 @@ import {
   permissionsFile,
 } from '../packageFormat'
 import { Refusal } from '../refusal'
+import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
-import { createFairTurns, createPlaces } from '../turns/fairQueue'
-import type { Database, NodeKey, SignedInUser, Thing } from '../types'
+import type { Database, NodeKey, Resource, SignedInUser } from '../types'
 import { openWorkFolder } from './workFolder'
 
 interface PackageRequest {
   user: SignedInUser
-  space: Thing
+  space: Resource
   /** Folders that are closed to the user for now. */
   locked: ReadonlySet<string>
   includesPermissions?: boolean
@@ -57,8 +57,8 @@ export function createPackages({ settings, db, access, files, documents, turns }
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
   /** Until it is read to its end, a package keeps its lists on the disk, and files from being removed. */
-  const placeFor = createPlaces(maxOfOne)
-  const inTurn = createFairTurns(maxAtOnce)
+  const placeFor = createClientSemaphore(maxOfOne)
+  const inTurn = createFairSemaphore(maxAtOnce)
 
   async function pack(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     refuseLocked(request)
@@ -258,7 +258,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
   }
 
   /** Only what lets people be recognised elsewhere, and what they were given. */
-  function readPermissions({ workspaceId }: Thing): PackagePermissions {
+  function readPermissions({ workspaceId }: Resource): PackagePermissions {
     function grantsOn(table: 'notebooks' | 'notes', gone: string) {
       return db
         .prepare(

@@ -2,26 +2,26 @@ import { randomUUID } from 'node:crypto'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { replaceIds } from '@/lib/replaceIds'
 import { createArrivals } from '../files/arrivingFiles'
-import { arrivedWith, filesNamedIn, originOf } from '../files/fileUses'
-import { endTrial, putOnTrial, undoAll } from '../imports/onTrial'
-import { repeatedly } from '../imports/repeatedly'
+import { filesNamedIn, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { confirmProvisional, markProvisional, rollBackProvisional } from '../imports/provisionalRecords'
+import { withStatementCache } from '../imports/statementCache'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import type { Library } from '../notes/library'
 import { markMoved } from '../notes/movedNotes'
 import { findNoteHead, firstOrder, insertNote, type NoteHead, noteTags, trashNote } from '../notes/notes'
-import { joinTags } from '../notes/tags'
+import { addTagsByName } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace, noteKey, placeNode } from '../notes/tree'
-import { Refusal, type Said, type Say } from '../refusal'
+import { type Localize, type LocalizedText, Refusal } from '../refusal'
+import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
-import { createFairTurns } from '../turns/fairQueue'
-import type { SignedInUser, Space, Thing } from '../types'
+import type { Resource, SignedInUser, Space } from '../types'
 
 /** Who asks, what is closed to them, and in which language they are told. */
 export interface TransferReader {
   user: SignedInUser
   locked: ReadonlySet<string>
-  say: Say
+  say: Localize
 }
 
 /** All of them together may be longer than there is memory: texts are read when their turn comes. */
@@ -34,7 +34,7 @@ interface Judged {
   notes: Source[]
   target: StoredNotebook | undefined
   files: StoredFile[]
-  blockers: { code: string; said: Said }[]
+  blockers: { code: string; said: LocalizedText }[]
 }
 
 interface StoredFile {
@@ -55,7 +55,7 @@ export function createTransfers(services: Services, library: Library) {
   const { db, files, transaction, turns, realtime } = services
   const { access } = library
   const arrivals = createArrivals(services)
-  const inOrder = createFairTurns(maxAtOnce)
+  const inOrder = createFairSemaphore(maxAtOnce)
   const findSize = db
     .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
     .pluck()
@@ -116,7 +116,7 @@ export function createTransfers(services: Services, library: Library) {
     function collect(portion: readonly Source[]): void {
       for (const { id } of portion) {
         const note = library.find(id)
-        const { shown } = note ? originOf(db, note) : { shown: new Set<string>() }
+        const { shown } = note ? inheritedFilesOf(db, note) : { shown: new Set<string>() }
         for (const id of filesNamedIn(note?.content ?? '')) if (shown.has(id)) named.add(id)
       }
     }
@@ -155,8 +155,12 @@ export function createTransfers(services: Services, library: Library) {
     }
   }
 
-  function warningsOf(user: SignedInUser, { notes, files: shown }: Judged, request: NoteTransferRequest): Said[] {
-    const warnings: Said[] = []
+  function warningsOf(
+    user: SignedInUser,
+    { notes, files: shown }: Judged,
+    request: NoteTransferRequest,
+  ): LocalizedText[] {
+    const warnings: LocalizedText[] = []
     const ids = notes.map(({ id }) => id)
     const outside = db
       .prepare(
@@ -212,7 +216,7 @@ export function createTransfers(services: Services, library: Library) {
          WHERE isTrashed = 0 AND id NOT IN moving
            AND id IN (SELECT sourceNoteId FROM note_links WHERE targetNoteId IN moving)`,
       )
-      .all(JSON.stringify(ids)) as Thing[]
+      .all(JSON.stringify(ids)) as Resource[]
     return linking.filter((note) => access.may(user, 'read', note)).length
   }
 
@@ -283,7 +287,7 @@ export function createTransfers(services: Services, library: Library) {
     for (const { id } of notes) ids.set(id, randomUUID())
     const idOf = ({ id }: Source) => ids.get(id) as string
     const filesThere = new Set(copied.map(({ id }) => ids.get(id) as string))
-    const quick = repeatedly(library)
+    const quick = withStatementCache(library)
     const onTrial: string[] = []
     let first = 0
 
@@ -327,7 +331,7 @@ export function createTransfers(services: Services, library: Library) {
           contentFormat,
           sortOrder: first,
           parent,
-          origin: arrivedWith(content, filesThere),
+          origin: inheritedFilesFrom(content, filesThere),
           ...flags,
           ...times,
           ...place,
@@ -335,10 +339,10 @@ export function createTransfers(services: Services, library: Library) {
         first += 1
         for (const file of filesNamedIn(content)) if (filesThere.has(file)) giveFile.run(id, file)
         copyIcon.run(id, note.id, user.id)
-        if (request.includeTags) joinTags(db, place, id, noteTags(db, note.id))
+        if (request.includeTags) addTagsByName(db, place, id, noteTags(db, note.id))
       }
       const made = [...(isFirst ? [...filesThere].map((id) => `file:${id}`) : []), ...portion.map(idOf).map(noteKey)]
-      putOnTrial(db, made)
+      markProvisional(db, made)
       return made
     }
 
@@ -358,9 +362,9 @@ export function createTransfers(services: Services, library: Library) {
         const changed = portion.find((note) => !isSame(note))
         if (changed) throw changedSince(changed)
       })
-      transaction(() => endTrial(db, onTrial))
+      transaction(() => confirmProvisional(db, onTrial))
     } catch (error) {
-      await undoAll(services, user, onTrial)
+      await rollBackProvisional(services, user, onTrial)
       throw error
     }
     return notes.map((note) => ({ id: idOf(note) }))

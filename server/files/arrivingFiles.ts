@@ -1,4 +1,4 @@
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import type { Services } from '../services'
 import type { Database } from '../types'
 
@@ -25,7 +25,7 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
   }
 
   async function giveUp(ids: Iterable<string>): Promise<void> {
-    await forEachFew([...ids], async (id) => {
+    await forEachConcurrent([...ids], async (id) => {
       // Stored with something that failed later, and in use since.
       if (isStored.get(id)) return
       try {

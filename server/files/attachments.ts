@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Attachment } from '@/api/records'
 import type { LibraryFile } from '@/api/routes/files'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { isInertType } from '@/lib/inertType'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
@@ -13,7 +13,7 @@ import { createPublications, isPublicationScope, type PublicationScope } from '.
 import { areEqual } from '../rights/secrets'
 import { createShareLinks, isShareScope, type ShareScope } from '../rights/shareLinks'
 import type { Services } from '../services'
-import type { Asker } from '../types'
+import type { Principal } from '../types'
 import { isMedia } from './fileUses'
 import { thumbnailPlace } from './thumbnails'
 
@@ -102,7 +102,7 @@ export function createAttachments(services: Services) {
   }
 
   /** Of those files that the user may read, each as far as they may, and only as long. */
-  function addressesFor(user: Asker, ids: readonly string[]): Record<string, string> {
+  function addressesFor(user: Principal, ids: readonly string[]): Record<string, string> {
     const holder = user.token ? `${user.id}.${user.token.id}` : user.id
     const addresses: Record<string, string> = {}
     for (const id of ids) {
@@ -124,7 +124,7 @@ export function createAttachments(services: Services) {
    * For anybody, without an end date: as long as the user who got the link may download the file, and its note belongs to
    * whom it did then.
    */
-  function directUrl(id: string, user: Asker): string {
+  function directUrl(id: string, user: Principal): string {
     return `/api/attachments/${id}?user=${user.id}&sig=${directSignature(id, user.id)}&scope=direct`
   }
 
@@ -160,7 +160,11 @@ export function createAttachments(services: Services) {
    * Receives a form with one file. Once it is here whole, `place` looks at the other fields, in the transaction that
    * stores the record: it asks for rights, and says which note the file is uploaded to. When it refuses, nothing stays.
    */
-  async function receive(request: FastifyRequest, user: Asker, place: (fields: Input) => Place): Promise<LibraryFile> {
+  async function receive(
+    request: FastifyRequest,
+    user: Principal,
+    place: (fields: Input) => Place,
+  ): Promise<LibraryFile> {
     const fields: Input = {}
     let arrived: Arrived | undefined
     try {
@@ -181,7 +185,7 @@ export function createAttachments(services: Services) {
           })
         }
         const { size, hash } = incoming
-        arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size, hash }
+        arrived = { id: randomUUID(), filename, mimeType: resolveMimeType(part.mimetype, filename), size, hash }
         await incoming.keep(arrived.id)
       }
       if (!arrived) throw invalid('The file is missing.', '缺少文件')
@@ -205,14 +209,14 @@ export function createAttachments(services: Services) {
     return {
       ...arrived,
       /** Inside a transaction. */
-      record: (user: Asker, place: Place) => record(user, arrived, place),
+      record: (user: Principal, place: Place) => record(user, arrived, place),
       drop: () => files.remove(arrived.id),
     }
   }
 
   /** A picture that the server itself has fetched. */
   async function keep(
-    user: Asker,
+    user: Principal,
     bytes: Uint8Array,
     file: Pick<Arrived, 'filename' | 'mimeType'>,
     place: Place,
@@ -227,7 +231,7 @@ export function createAttachments(services: Services) {
   }
 
   function record(
-    user: Asker,
+    user: Principal,
     file: Arrived,
     { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: Place,
   ): LibraryFile {
@@ -291,13 +295,13 @@ export function categoryOf(mimeType: string): Attachment['category'] {
  * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be
  * removed now is tried again at the next start; what a database from before a restore needs waits for its end.
  */
-export async function removeGoneFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
+export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
   const gone = db
     .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')
     .pluck()
     .all() as string[]
   const forget = db.prepare('DELETE FROM gone_files WHERE id = ?')
-  await forEachFew(gone, async (id) => {
+  await forEachConcurrent(gone, async (id) => {
     try {
       await files.remove(id)
       forget.run(id)
@@ -313,7 +317,7 @@ export function contentDisposition(filename: string, isDownload: boolean): strin
   return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
 }
 
-export function trueType(declared: string, filename: string): string {
+export function resolveMimeType(declared: string, filename: string): string {
   const isKnown = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
   return isKnown
     ? declared.toLowerCase()

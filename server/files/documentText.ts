@@ -1,7 +1,7 @@
 import { extname } from 'node:path'
 import { Refusal } from '../refusal'
-import { convertText } from '../turns/contentWorker'
-import { createWorkQueue } from '../turns/workQueue'
+import { convertText } from '../scheduling/contentWorker'
+import { createWorkQueue } from '../scheduling/workQueue'
 
 /* What documents say: for search, for notes made of them, and for models. */
 

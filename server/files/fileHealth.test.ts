@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
+import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer } from '../tests/testServer'
@@ -13,7 +13,7 @@ test('only files of this server can be missing, and another one takes their plac
   const { sudoToken } = (await admin.ask<{ sudoToken: string }>('/auth/sudo', password)).body
   const headers = { 'X-Sudo-Token': sudoToken }
   const report = async () => {
-    const { job } = (await admin.ask<{ job: LongJob }>('/attachments/_health/report')).body
+    const { job } = (await admin.ask<{ job: BackgroundJob }>('/attachments/_health/report')).body
     for (;;) {
       const { result } = (await admin.ask<{ result?: AttachmentHealthReport }>(`/jobs/${job.id}`)).body
       if (result) return result

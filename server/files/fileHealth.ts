@@ -5,7 +5,7 @@ import type { RichTextNode } from '@/content/formats'
 import type { Library } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { notFound, Refusal } from '../refusal'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { orphans } from './fileLibrary'
@@ -171,7 +171,7 @@ function withoutFiles(content: string, format: string, isGone: (text: string) =>
         }),
       }
     }
-    return JSON.stringify(clean(parseOwn<RichTextNode>(content)))
+    return JSON.stringify(clean(parseStoredJson<RichTextNode>(content)))
   }
   return content
     .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isGone(tag) ? '' : tag))

@@ -2,7 +2,7 @@ import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/r
 import { serverTimestamp } from '../notes/time'
 import { countOf } from '../requests/input'
 import type { Services } from '../services'
-import type { Asker, Thing } from '../types'
+import type { Principal, Resource } from '../types'
 import { type Attachments, categoryOf } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { hasThumbnail } from './thumbnails'
@@ -75,7 +75,7 @@ interface Use {
 /** The files of a space as one reader sees them. */
 export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
   /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
-  function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
+  function shownIn(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
     const notes = access.listed(user, space, 'read', { locked })
     // Asked for each file that is looked at, and not for all notes first.
     const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
@@ -98,7 +98,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
   }
 
-  function list(user: Asker, shown: Condition, query: FileListQuery) {
+  function list(user: Principal, shown: Condition, query: FileListQuery) {
     const chosen = filters(user, query)
     const pageSize = countOf(query.pageSize, 50, 200)
     const page = countOf(query.page, 1)
@@ -130,7 +130,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return counted.total
   }
 
-  function stats(user: Asker, shown: Condition): Omit<FileStats, 'storage'> {
+  function stats(user: Principal, shown: Condition): Omit<FileStats, 'storage'> {
     const orphan = orphans(usualGrace)
     const count = db
       .prepare(
@@ -155,7 +155,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   }
 
   /** Which notes show these files, the one first that the file was uploaded to. Only what the user may read. */
-  function usesOf(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
+  function usesOf(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
     const ids = JSON.stringify(rows.map(({ id }) => id))
     const found = db
       .prepare(
@@ -184,7 +184,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   }
 
   /** The uploader, while allowed to write there, or whoever manages the space: they rename and delete it. */
-  function mayChange(user: Asker, file: StoredFile): boolean {
+  function mayChange(user: Principal, file: StoredFile): boolean {
     const note = file.noteId ? access.noteThing(file.noteId) : undefined
     const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
     const isOwn = file.userId === user.id && access.may(user, 'write', thing)
@@ -192,7 +192,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   }
 
   async function describe(
-    user: Asker,
+    user: Principal,
     rows: readonly StoredFile[],
     locked: ReadonlySet<string>,
   ): Promise<FileDetails[]> {
@@ -243,7 +243,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   }
 
   /** For lists: the addresses of all files stand beside them, and what shows them is left to the single file. */
-  async function describePage(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
+  async function describePage(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
     const files = await describe(user, rows, locked)
     return {
       items: files.map(({ references: _, accessUrls: __, ...file }): LibraryFile => file),
@@ -258,7 +258,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   return { shownIn, inNote, list, stats, mayChange, describe, describePage, find }
 }
 
-function inNote(user: Asker, noteId: string): Condition {
+function inNote(user: Principal, noteId: string): Condition {
   return {
     sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
       UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
@@ -266,7 +266,7 @@ function inNote(user: Asker, noteId: string): Condition {
   }
 }
 
-function filters(user: Asker, query: FileListQuery): Condition[] {
+function filters(user: Principal, query: FileListQuery): Condition[] {
   const chosen: Condition[] = []
   const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
   const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'

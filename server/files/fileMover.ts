@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { invalid, type Say, saidBy } from '../refusal'
+import { errorTextOf, invalid, type Localize } from '../refusal'
 import type { Services } from '../services'
 import type { StorageEnvironment } from '../types'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
@@ -182,7 +182,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   timer.unref()
 
   /** A sample, since a bucket may hold a hundred thousand files. */
-  async function check(limit: number, say: Say): Promise<RemoteStorageCheck> {
+  async function check(limit: number, say: Localize): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
       storageId: string
@@ -194,7 +194,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       try {
         if ((await (await open(storageId)).sizeOf(path)) === undefined) missing.push({ path })
       } catch (error) {
-        errors.push({ path, error: say(saidBy(error)) })
+        errors.push({ path, error: say(errorTextOf(error)) })
       }
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number

@@ -1,12 +1,12 @@
 import { spaceFilter, spaceValue } from '../notes/tree'
-import { createReading } from '../turns/reading'
-import type { Access, Asker, Database, Space } from '../types'
+import { createIncrementalReader } from '../scheduling/incrementalReader'
+import type { Access, Database, Principal, Space } from '../types'
 
 /**
  * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
  * named there, and those that it showed. Only the latter come along; the writer has put in none of them.
  */
-export interface TextOrigin {
+export interface InheritedFiles {
   named: ReadonlySet<string>
   shown: ReadonlySet<string>
 }
@@ -30,7 +30,7 @@ export const filesOfNote = `
  * One line for each kind of thing that shows files, each with a column of its own in `file_uses`: the things that show
  * the file `@id`. Whoever holds `needed` on one of them may read the file.
  */
-export const thingsWithFile: readonly string[] = [
+export const resourcesWithFile: readonly string[] = [
   `SELECT userId, workspaceId, 'note:' || id AS node, 'read' AS needed FROM notes WHERE id IN (
      SELECT noteId FROM file_uses WHERE attachmentId = @id
      UNION SELECT noteId FROM attachments WHERE id = @id AND isNamed = 0)`,
@@ -64,7 +64,7 @@ export function isFileInUse(db: Database, id: string): boolean {
 }
 
 /** A text may name hundreds of thousands. */
-export const filesNamedIn = createReading<Set<string>>(function* (text) {
+export const filesNamedIn = createIncrementalReader<Set<string>>(function* (text) {
   const ids = new Set<string>()
   for (let from = 0; from < text.length; from += stretch) {
     if (from > 0) yield
@@ -78,7 +78,7 @@ export const filesNamedIn = createReading<Set<string>>(function* (text) {
 interface TextChange {
   before: string
   after: string
-  origin?: TextOrigin
+  origin?: InheritedFiles
 }
 
 interface Judges {
@@ -96,7 +96,7 @@ type Source = Partial<Record<Holder, string>>
  */
 export function recordFileUses(
   { db, access }: Judges,
-  writer: Asker,
+  writer: Principal,
   column: Holder,
   holderId: string,
   { before, after, origin }: TextChange,
@@ -160,9 +160,9 @@ export function shownByTasks(db: Database, space: Space, text: string): string[]
  * For a new task with words of a note or of another task: anybody may have written them. Of their files, it shows those
  * that are shown there, as far as its writer may show them.
  */
-export function takenFrom(judges: Judges, writer: Asker, words: string, from: Source) {
+export function inheritedFilesForTask(judges: Judges, writer: Principal, words: string, from: Source) {
   const shown = filesShownIn(judges.db, from).filter((id) => mayShow(judges, writer, 'taskId', '', id))
-  return arrivedWith(words, shown)
+  return inheritedFilesFrom(words, shown)
 }
 
 /** Also by one that is gone: people may still have its text before them. */
@@ -183,7 +183,13 @@ export function isOnlyNamed(db: Database, column: Holder, holderId: string, id: 
 }
 
 /** false: the writer may not show it there. */
-export function recordFileUse(judges: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
+export function recordFileUse(
+  judges: Judges,
+  writer: Principal,
+  column: Holder,
+  holderId: string,
+  id: string,
+): boolean {
   if (!mayShow(judges, writer, column, holderId, id)) return false
   use(judges.db, column, holderId, id)
   return true
@@ -193,7 +199,7 @@ function use(db: Database, column: Holder, holderId: string, id: string): void {
   db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
 }
 
-function mayShow({ db, access }: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
+function mayShow({ db, access }: Judges, writer: Principal, column: Holder, holderId: string, id: string): boolean {
   const held = access.heldOnFile(writer, id)
   if (held === 'nothing') return false
   if (held === 'download' || isMedia(db, id)) return true
@@ -203,14 +209,14 @@ function mayShow({ db, access }: Judges, writer: Asker, column: Holder, holderId
 }
 
 /** For a copy of a note, or of what it said once. */
-export function originOf(db: Database, { id, content }: { id: string; content: string }): TextOrigin {
+export function inheritedFilesOf(db: Database, { id, content }: { id: string; content: string }): InheritedFiles {
   const refused = db.prepare('SELECT attachmentId FROM refused_files WHERE noteId = ?').pluck().all(id) as string[]
   const shown = db.prepare(filesOfNote).pluck().all({ noteId: id }) as string[]
   return { named: new Set([...filesNamedIn(content), ...refused]), shown: new Set(shown) }
 }
 
 /** For a text from outside, with the files that came with it. */
-export function arrivedWith(text: string, shown: Iterable<string> = []): TextOrigin {
+export function inheritedFilesFrom(text: string, shown: Iterable<string> = []): InheritedFiles {
   return { named: filesNamedIn(text), shown: new Set(shown) }
 }
 

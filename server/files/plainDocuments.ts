@@ -1,6 +1,6 @@
 import { decodeText } from '@/lib/decodeText'
-import { readTable } from '@/lib/readTable'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
+import { parseCsv } from '@/lib/parseCsv'
 
 /* Documents that are texts already, as Markdown. For the other thread of `documentText.ts`. */
 
@@ -25,7 +25,7 @@ export function paragraphs(text: string): string {
 }
 
 function linesOf(text: string): string {
-  return withLineFeeds(text.replace(/^\ufeff/, ''))
+  return normalizeLineEndings(text.replace(/^\ufeff/, ''))
 }
 
 function fenced(text: string, language: string): string {
@@ -35,7 +35,7 @@ function fenced(text: string, language: string): string {
 }
 
 function tableOf(text: string, separator: string): string {
-  const [header, ...rows] = readTable(text, separator) ?? []
+  const [header, ...rows] = parseCsv(text, separator) ?? []
   if (!header) return fenced(linesOf(text), '')
   const width = rows.reduce((most, row) => Math.max(most, row.length), header.length)
   function line(row: readonly string[]): string {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { createKept } from '../turns/kept'
+import { createResponseRetention } from '../scheduling/storedResponses'
 import type { FileStore, IncomingFile } from './fileStore'
 
 interface StagedDownload {
@@ -11,7 +11,7 @@ interface StagedDownload {
 
 /** Of one account: each lies on the disk. */
 const maxStaged = 20
-const keep = createKept(maxStaged)
+const keep = createResponseRetention(maxStaged)
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
 /** Lends a finished export to whoever knows its token, for a while. Browsers save files from an address best. */

@@ -1,8 +1,8 @@
 import type { AttachmentStorageConfig } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
 import { readSetting } from '../data/siteSettings'
-import { parseOwn } from '../requests/json'
-import { connectionMark } from '../rights/connections'
+import { parseStoredJson } from '../requests/json'
+import { connectionFingerprint } from '../rights/connections'
 import type { Services } from '../services'
 
 export const storageConfigSetting = 'storage.bucket'
@@ -12,14 +12,14 @@ export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] 
 
 /** Where files are to lie: as an administrator has entered it, else as the server was started. */
 export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
-  const stored = parseOwn<AttachmentStorageConfig | null>(readSetting(db, storageConfigSetting, 'null'))
+  const stored = parseStoredJson<AttachmentStorageConfig | null>(readSetting(db, storageConfigSetting, 'null'))
   const { storage: environment } = settings
   const source = stored ? 'settings' : environment ? 'env' : 'local'
   const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
   const sealed = readSetting(db, storageSecretSetting)
   return {
     source,
-    connection: stored ? connectionMark([endpoint, region, bucket, accessKeyId], sealed) : '',
+    connection: stored ? connectionFingerprint([endpoint, region, bucket, accessKeyId], sealed) : '',
     endpoint,
     region,
     bucket,

@@ -1,6 +1,6 @@
 import type { SharpConstructor } from 'sharp'
-import { createFairTurns } from '../turns/fairQueue'
-import { asking } from '../turns/turns'
+import { createFairSemaphore } from '../scheduling/fairQueue'
+import { currentClient } from '../scheduling/scheduler'
 import type { FileStore } from './fileStore'
 
 /** Vector pictures are small already, and may hold more than a picture. */
@@ -14,7 +14,7 @@ const maxHeavyPixels = 16_000_000
 const drawTimeout = 30
 const maxAtOnce = 2
 let library: ReturnType<typeof loadSharp> | undefined
-const inTurn = createFairTurns(maxAtOnce)
+const inTurn = createFairSemaphore(maxAtOnce)
 const drawing = new Map<string, Promise<string | undefined>>()
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {
@@ -45,7 +45,7 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   const sharp = await library
   try {
     return await files.small(id, (from, to) =>
-      inTurn(asking.getStore() ?? '', async () => {
+      inTurn(currentClient.getStore() ?? '', async () => {
         if (!sharp) return
         const { format, depth, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
         const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive

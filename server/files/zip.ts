@@ -4,7 +4,7 @@ import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import { Entry, getFileNameLowLevel, openPromise, type ZipFile as ZipSource } from 'yauzl'
 import { ZipFile } from 'yazl'
-import { isShadow, nameReader } from '@/lib/archiveNames'
+import { createArchiveNameDecoder, isMacMetadataFile } from '@/lib/archiveNames'
 import { Refusal } from '../refusal'
 import { parseJson } from '../requests/json'
 
@@ -137,7 +137,7 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   const size = { unpacked: -source.fileSize, room }
   function add(written: string, entry: ZippedFile): void {
     const name = written.replaceAll('\\', '/').normalize('NFC')
-    if (name.endsWith('/') || isShadow(name)) return
+    if (name.endsWith('/') || isMacMetadataFile(name)) return
     if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {
       throw new ArchiveError(`a file leads out of the archive: ${name}`)
     }
@@ -154,7 +154,7 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
     } else if (fileNameRaw.every((sign) => sign < 0x80)) add(fileNameRaw.toString('latin1'), entry)
     else unmarked.push({ name: fileNameRaw, entry })
   }
-  const readName = nameReader(unmarked.map(({ name }) => name))
+  const readName = createArchiveNameDecoder(unmarked.map(({ name }) => name))
   for (const { name, entry } of unmarked) add(readName(name), entry)
   return entries
 }

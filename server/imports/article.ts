@@ -5,20 +5,20 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { fetchForeign } from '../network/fetchForeign'
 import { fetchPicture } from '../network/webPictures'
 import { serverTimestamp } from '../notes/time'
-import { Refusal, type Say } from '../refusal'
-import { convertText } from '../turns/contentWorker'
-import { createFairTurns } from '../turns/fairQueue'
-import type { SignedInUser, Thing } from '../types'
+import { type Localize, Refusal } from '../refusal'
+import { convertText } from '../scheduling/contentWorker'
+import { createFairSemaphore } from '../scheduling/fairQueue'
+import type { Resource, SignedInUser } from '../types'
 import { readArticlePage } from './articlePage'
 import { bringFiles } from './bringFiles'
-import { type Filing, fileNotes } from './notes'
+import { type ImportContext, storeImportedNotes } from './notes'
 import { replacePictures } from './pictureAddresses'
 
 interface ArticleOrder {
   user: SignedInUser
-  space: Thing
+  space: Resource
   notebookId?: string
-  say: Say
+  say: Localize
 }
 
 /** The host shows its articles to browsers. */
@@ -28,11 +28,11 @@ const asBrowser = {
 }
 
 /** Pages at once: each is in memory until it is a note. */
-const inTurn = createFairTurns(4)
+const inTurn = createFairSemaphore(4)
 
 /** A public article becomes a note, its pictures the note's files. */
 export function importArticle(
-  filing: Filing,
+  filing: ImportContext,
   link: string,
   order: ArticleOrder,
   onProgress: OnProgress,
@@ -41,7 +41,7 @@ export function importArticle(
 }
 
 async function importNow(
-  filing: Filing,
+  filing: ImportContext,
   link: string,
   { user, space, notebookId, say }: ArticleOrder,
   onProgress: OnProgress,
@@ -79,7 +79,7 @@ async function importNow(
     })
     const title = article.title || article.account || link
     const createdAt = article.publishedAt && serverTimestamp(article.publishedAt)
-    const { notes } = await fileNotes(filing, user, space, [{ ...note, title, createdAt }], {
+    const { notes } = await storeImportedNotes(filing, user, space, [{ ...note, title, createdAt }], {
       notebookId,
       folder: say({ en: 'Imported Articles', zh: '导入的文章' }),
       files: brought.files,

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@/lib/errors'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { createArrivals } from '../files/arrivingFiles'
 import type { ArrivedFile } from '../files/attachments'
-import type { Filing } from './notes'
+import type { ImportContext } from './notes'
 
 export interface BroughtFile {
   bytes: Uint8Array | Readable
@@ -13,7 +13,7 @@ export interface BroughtFile {
 }
 
 export interface BroughtFiles {
-  /** For `fileNotes`, which takes them over. */
+  /** For `storeImportedNotes`, which takes them over. */
   files: ArrivedFile[]
   /** The address of each file here, by its source. */
   places: Map<string, string>
@@ -24,7 +24,7 @@ export interface BroughtFiles {
 
 /** Gets the files of notes that are about to be stored. What can't be had is told, and stops nothing. */
 export async function bringFiles(
-  { services, attachments }: Pick<Filing, 'services' | 'attachments'>,
+  { services, attachments }: Pick<ImportContext, 'services' | 'attachments'>,
   sources: Iterable<string>,
   open: (source: string) => Promise<BroughtFile>,
   onNext: (done: number, total: number, source: string) => void = () => {},
@@ -41,7 +41,7 @@ export async function bringFiles(
   let done = 0
   let failure: unknown
   try {
-    await forEachFew([...ids], async ([source, id]) => {
+    await forEachConcurrent([...ids], async ([source, id]) => {
       if (failure) return
       onNext(done, ids.size, source)
       try {

@@ -6,20 +6,20 @@ import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
 import { serverTimestamp } from '../notes/time'
-import type { Said } from '../refusal'
+import type { LocalizedText } from '../refusal'
 import { instantOf } from '../requests/clientTime'
 import { anyLength, type Input, shortName, textOf } from '../requests/input'
-import { convertText } from '../turns/contentWorker'
-import { createHeldTexts, type Held } from './heldTexts'
-import { type ArrivingNote, type Filing, fileNotes } from './notes'
+import { convertText } from '../scheduling/contentWorker'
+import { type ArrivingNote, type ImportContext, storeImportedNotes } from './notes'
 import { textTooLong } from './textLimit'
+import { createTextSpool, type SpooledText } from './textSpool'
 import type { CloudOrder } from './xiaomi/jobs'
 
 /** Beside the pictures within it. Turning a longer text into paragraphs would take all memory: it stays as it is. */
 const maxConverted = 4_000_000
 
 interface MemoOrder extends CloudOrder {
-  folder: Said
+  folder: LocalizedText
   /** Some services give HTML where they can, others never do. */
   hasMarkup: boolean
   /** Of the device: the dates come without one. */
@@ -28,19 +28,19 @@ interface MemoOrder extends CloudOrder {
 
 /** Notes as people have copied them from a phone's cloud: plain text, or HTML. */
 export async function importMemos(
-  filing: Filing,
-  memos: readonly Held<Input>[],
+  filing: ImportContext,
+  memos: readonly SpooledText<Input>[],
   { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
 ): Promise<{ success: boolean; count: number }> {
-  const texts = createHeldTexts(filing.services.settings.dataFolder)
+  const texts = createTextSpool(filing.services.settings.dataFolder)
   const ownFolder = say(folder)
   try {
     const notes: ArrivingNote[] = []
     for (const [index, memo] of memos.entries()) {
       notes.push(await read(await memo(), index))
     }
-    const { count } = await fileNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
+    const { count } = await storeImportedNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
     return { success: true, count }
   } finally {
     await texts.drop()

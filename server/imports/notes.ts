@@ -6,13 +6,13 @@ import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { createArrivals } from '../files/arrivingFiles'
 import type { ArrivedFile, Attachments } from '../files/attachments'
-import { arrivedWith, filesNamedIn } from '../files/fileUses'
+import { filesNamedIn, inheritedFilesFrom } from '../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../files/mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library } from '../notes/library'
 import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
-import { joinTags } from '../notes/tags'
+import { addTagsByName } from '../notes/tags'
 import {
   findPlaced,
   isSameSpace,
@@ -25,10 +25,10 @@ import {
   spaceValue,
 } from '../notes/tree'
 import type { Services } from '../services'
-import type { Asker, NodeKey, SignedInUser, Space, Thing } from '../types'
-import { endTrial, putOnTrial, undoAll } from './onTrial'
-import { repeatedly } from './repeatedly'
-import { tellImported } from './tellImported'
+import type { NodeKey, Principal, Resource, SignedInUser, Space } from '../types'
+import { notifyImported } from './notifyImported'
+import { confirmProvisional, markProvisional, rollBackProvisional } from './provisionalRecords'
+import { withStatementCache } from './statementCache'
 import { textTooLong } from './textLimit'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
@@ -61,7 +61,7 @@ interface ImportTarget {
 }
 
 /** What every import works with. */
-export interface Filing {
+export interface ImportContext {
   services: Services
   library: Library
   attachments: Attachments
@@ -93,10 +93,10 @@ const underWay = new Map<string, Promise<unknown>>()
  * in the order of the list: all of them, or none. Long lists are stored in portions, between which everybody else gets
  * their turn. Afterwards the others hear of it.
  */
-export async function fileNotes(
-  { services, library, attachments }: Filing,
+export async function storeImportedNotes(
+  { services, library, attachments }: ImportContext,
   user: SignedInUser,
-  space: Thing,
+  space: Resource,
   notes: readonly ArrivingNote[],
   target: ImportTarget,
 ): Promise<FiledNotes> {
@@ -109,7 +109,7 @@ export async function fileNotes(
   const isIndexedLater = notes.length > maxIndexedAtOnce
   try {
     const fileIds = new Set(target.files?.map(({ id }) => id))
-    const quick = repeatedly(library)
+    const quick = withStatementCache(library)
     let first = 0
     /** Read for a portion that it was too long for. */
     let ahead: ReadText | undefined
@@ -165,7 +165,7 @@ export async function fileNotes(
           id,
           isIndexedLater,
           sortOrder: note.sortOrder ?? first + index,
-          origin: arrivedWith(text.content, fileIds),
+          origin: inheritedFilesFrom(text.content, fileIds),
           parent:
             // Somebody may have deleted it since it came.
             below && findPlaced(db, noteKey(below))?.gone === 0
@@ -179,7 +179,7 @@ export async function fileNotes(
           if (fileIds.has(fileId)) giveFile.run(id, fileId)
         }
         if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
-        joinTags(
+        addTagsByName(
           db,
           place,
           id,
@@ -188,10 +188,10 @@ export async function fileNotes(
         made.push(noteKey(id))
         return head
       })
-      if (to < notes.length) putOnTrial(db, made)
+      if (to < notes.length) markProvisional(db, made)
       else {
         target.alsoStore?.([...stored, ...filed])
-        if (onTrial.length > 0) endTrial(db, onTrial)
+        if (onTrial.length > 0) confirmProvisional(db, onTrial)
       }
       return { filed, made }
     }
@@ -208,7 +208,7 @@ export async function fileNotes(
         const made = transaction(() => {
           const root = targetFolder(library, user, space, target.notebookId)
           const things = recordFiles(portion, library.placeFor(user, root, space.workspaceId))
-          putOnTrial(db, things)
+          markProvisional(db, things)
           return things
         })
         onTrial.push(...made)
@@ -230,8 +230,8 @@ export async function fileNotes(
     } while (stored.length < notes.length)
   } catch (error) {
     if (onTrial.length > 0) {
-      await undoAll(services, user, onTrial)
-      tellImported(realtime, space)
+      await rollBackProvisional(services, user, onTrial)
+      notifyImported(realtime, space)
     }
     const known = new Set(onTrial)
     for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.drop()
@@ -242,11 +242,11 @@ export async function fileNotes(
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
   }
-  tellImported(realtime, space)
+  notifyImported(realtime, space)
   return { ...answerFor(space, stored), stored }
 }
 
-function answerFor(space: Thing, stored: readonly NoteHead[]): ImportBatchResult {
+function answerFor(space: Resource, stored: readonly NoteHead[]): ImportBatchResult {
   const notebookIds = [...new Set(stored.map(listedFolder))]
   return {
     success: true,
@@ -262,10 +262,10 @@ function answerFor(space: Thing, stored: readonly NoteHead[]): ImportBatchResult
  * For senders who try again when an answer got lost: what they have stored under its id already is there once. A list that
  * is still being stored is waited for.
  */
-export function fileNotesOnce(
-  filing: Filing,
+export function storeImportedNotesOnce(
+  filing: ImportContext,
   user: SignedInUser,
-  space: Thing,
+  space: Resource,
   notes: readonly ArrivingNote[],
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
@@ -280,7 +280,7 @@ export function fileNotesOnce(
 
   async function fileMissing(): Promise<ImportBatchResult> {
     await before
-    const { db } = repeatedly(filing.services)
+    const { db } = withStatementCache(filing.services)
     const holders: (NoteHead | undefined)[] = []
     for (const { id } of notes) {
       holders.push(id ? findNoteHead(db, id) : undefined)
@@ -294,7 +294,7 @@ export function fileNotesOnce(
       .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
       .filter((_, index) => !known[index])
     const stored =
-      rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
+      rest.length > 0 || notes.length === 0 ? (await storeImportedNotes(filing, user, space, rest, target)).stored : []
     const fresh = stored.values()
     return answerFor(
       space,
@@ -307,7 +307,7 @@ export function fileNotesOnce(
 export function targetFolder(
   library: Library,
   user: SignedInUser,
-  space: Thing,
+  space: Resource,
   notebookId: string | undefined,
 ): StoredNotebook | undefined {
   if (!notebookId || notebookId === spaceValue(space)) return undefined
@@ -396,7 +396,11 @@ async function withoutData(
 const fingerprint = (data: string) => createHash('sha256').update(data).digest('base64')
 
 /** Whoever may write in the space, as far as imports into it are open. */
-export function importSpace({ access }: Pick<Services, 'access'>, user: Asker, workspaceId?: string): Thing {
+export function requireImportSpace(
+  { access }: Pick<Services, 'access'>,
+  user: Principal,
+  workspaceId?: string,
+): Resource {
   const space = access.of('notes').openSpace(user, workspaceId, 'write')
   access.requireTransfer(user, space, 'import')
   return space

@@ -1,8 +1,8 @@
 import type { ContentFormat } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
 import { unescapeMarkdown } from '@/content/markdownParser'
-import { parseOwn } from '../requests/json'
-import { findPictures } from '../turns/contentWorker'
+import { parseStoredJson } from '../requests/json'
+import { findPictures } from '../scheduling/contentWorker'
 
 /* Where pictures stand in a text. Code is shown as it was written. */
 
@@ -58,7 +58,7 @@ function replaceInNodes(content: string, successor: Successor): string {
       ...(node.content && { content: node.content.map(replace) }),
     }
   }
-  const root = replace(parseOwn<RichTextNode>(content))
+  const root = replace(parseStoredJson<RichTextNode>(content))
   return isChanged ? JSON.stringify(root) : content
 }
 

@@ -6,7 +6,7 @@ import type {
   ImageLocalizationScope,
   NoteSelection,
 } from '@/api/imageLocalization'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { createAttachments } from '../files/attachments'
 import { isFileInUse } from '../files/fileUses'
 import { fetchPicture } from '../network/webPictures'
@@ -15,11 +15,11 @@ import { findNoteHead, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, type Say, serverError } from '../refusal'
-import { parseOwn } from '../requests/json'
+import { invalid, type Localize, notFound, Refusal, serverError } from '../refusal'
+import { parseStoredJson } from '../requests/json'
+import { createLruCache, type LruCache } from '../scheduling/lruCache'
+import { tooMuchAtOnce } from '../scheduling/scheduler'
 import type { Services } from '../services'
-import { createMemory, type Memory } from '../turns/memory'
-import { tooMuchAtOnce } from '../turns/turns'
 import type { SignedInUser } from '../types'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
@@ -27,14 +27,14 @@ import { remotePictures, replacePictures } from './pictureAddresses'
 export interface Order {
   user: SignedInUser
   locked: ReadonlySet<string>
-  say: Say
+  say: Localize
 }
 
 interface ActiveJob {
   job: ImageLocalizationJob
   order: Order
   /** What has been fetched for an earlier note: the file, or why there is none. */
-  fetched: Memory<Promise<Fetched>>
+  fetched: LruCache<Promise<Fetched>>
   /** Files that weren't here before. */
   brought: Set<string>
 }
@@ -186,7 +186,7 @@ export function createImageJobs(services: Services, library: Library) {
       )
       dropOld.run({ id: user.id })
     })
-    const started: ActiveJob = { job, order, fetched: createMemory(maxFetched), brought: new Set() }
+    const started: ActiveJob = { job, order, fetched: createLruCache(maxFetched), brought: new Set() }
     active.set(job.id, started)
     const turn = (lastOf.get(user.id) ?? Promise.resolve())
       .then(() => run(started, selection))
@@ -272,7 +272,7 @@ export function createImageJobs(services: Services, library: Library) {
       return 'parse_error'
     }
     const places = new Map<string, string>()
-    await forEachFew([...new Set(shown)], async (address) => {
+    await forEachConcurrent([...new Set(shown)], async (address) => {
       if (isStopped || job.cancelRequested) return
       job.currentUrl = address
       const known = started.fetched.get(address)
@@ -352,12 +352,12 @@ export function createImageJobs(services: Services, library: Library) {
 
   /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */
   function read({ job: text, selection }: StoredJob): ImageLocalizationJob {
-    const job = parseOwn<ImageLocalizationJob>(text)
+    const job = parseStoredJson<ImageLocalizationJob>(text)
     const running = active.get(job.id)
     if (running) return running.job
     if (job.status !== 'queued' && job.status !== 'running') return job
     const done = new Set(job.noteResults.map(({ noteId }) => noteId))
-    const rest = parseOwn<NoteSelection>(selection).noteIds.filter((id) => !done.has(id))
+    const rest = parseStoredJson<NoteSelection>(selection).noteIds.filter((id) => !done.has(id))
     const left = rest.map((noteId) => ({ noteId, status: 'failed' as const }))
     return { ...job, status: 'failed', noteResults: [...job.noteResults, ...left] }
   }
@@ -404,7 +404,7 @@ async function picturesOf(note: StoredNote): Promise<string[] | undefined> {
   }
 }
 
-function reasonOf(error: unknown, say: Say): { code: string; message: string } {
+function reasonOf(error: unknown, say: Localize): { code: string; message: string } {
   if (error instanceof Refusal) return { code: error.code, message: say(error.said) }
   console.error('A picture from the web could not be kept:', error)
   return { code: 'SERVER_ERROR', message: say(serverError) }

@@ -3,8 +3,8 @@ import type { Flag } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { invalid, notFound } from '../refusal'
 import { anyLength, type Input, idOf, textOf } from '../requests/input'
-import { untilFull } from '../requests/untilFull'
-import { createWritingOrder, isFirstTime, isGoingOn } from '../requests/writingOrder'
+import { limitRowsBySize } from '../requests/limitRowsBySize'
+import { createNewestWriteCheck, isFirstDelivery, isNewerFromSameDevice } from '../requests/newestWriteCheck'
 import type { Database } from '../types'
 import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
@@ -32,7 +32,7 @@ const shown = `
 /** In order. Of more than anybody reads, the latest. */
 export function listComments(db: Database, noteId: string): NoteComment[] {
   const latest = `${shown} WHERE noteId = ? ORDER BY comments.createdAt DESC, comments.rowid DESC`
-  return untilFull(db.prepare(latest).iterate(noteId) as IterableIterator<NoteComment>).reverse()
+  return limitRowsBySize(db.prepare(latest).iterate(noteId) as IterableIterator<NoteComment>).reverse()
 }
 
 export function findComment(db: Database, noteId: string, id: string): NoteComment {
@@ -47,7 +47,7 @@ interface CommentText {
   content: string
   parentId?: string
   anchorData?: string
-  /** Of guests: see `src/api/steps.ts`. */
+  /** Of guests: see `src/api/writeStamps.ts`. */
   step?: string
 }
 
@@ -85,7 +85,7 @@ export function addComment(
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
-  const isDeleted = wanted !== undefined && !known && !isFirstTime(db, `comment ${wanted}`, content)
+  const isDeleted = wanted !== undefined && !known && !isFirstDelivery(db, `comment ${wanted}`, content)
   const isByGuestAgain = 'shareId' in author && isLastByGuest(db, note.id)
   const id = (!known && wanted) || randomUUID()
   db.prepare(
@@ -115,7 +115,7 @@ const placeOf = (commentId: string) => `guest's comment ${commentId}`
 
 /** Who may correct it. Its id tells nothing: everybody can read that. */
 export function keepGuestStep(db: Database, id: string, step: string | undefined): void {
-  if (step) createWritingOrder(db)(placeOf(id), step)
+  if (step) createNewestWriteCheck(db)(placeOf(id), step)
 }
 
 const untouched = {
@@ -137,7 +137,8 @@ export function correctGuestComment(
   const since = serverTimestamp(new Date(Date.now() - correctionTime))
   const where = `id = @id AND content <> @content AND createdAt > @since AND ${untouched[table]}`
   const words = { id, content, since }
-  if (!db.prepare(`SELECT 1 FROM ${table} WHERE ${where}`).get(words) || !isGoingOn(db, placeOf(id), step)) return
+  if (!db.prepare(`SELECT 1 FROM ${table} WHERE ${where}`).get(words) || !isNewerFromSameDevice(db, placeOf(id), step))
+    return
   db.prepare(`UPDATE ${table} SET content = @content WHERE id = @id`).run({ id, content })
 }
 

@@ -1,8 +1,8 @@
 import type { RealtimeMessages } from '@/api/realtime'
-import type { NoteDocuments, Page } from './documents'
+import type { DocumentClient, NoteDocuments } from './documents'
 
 type Message = Record<string, unknown>
-interface FramePage extends Page {
+interface FramePage extends DocumentClient {
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 

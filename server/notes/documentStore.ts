@@ -1,5 +1,5 @@
 import * as Y from 'yjs'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import type { Database } from '../types'
 
 /*
@@ -19,12 +19,12 @@ export const textOf = (doc: Y.Doc) => doc.getText('content')
 /** Which version was brought back last: from then on, pages can't undo what was done to the text before. */
 export const restoredOf = (doc: Y.Doc) => doc.getMap<number>('restored')
 
-export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
+export const hasSingleOrigin = (doc: Y.Doc) => originOf(doc).length === 1
 
 /** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */
 export const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
 
-export const isIncomplete = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
+export const hasMissingUpdates = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
 
 /** What some work has changed in a document, as one update; undefined: nothing. */
 export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined {
@@ -94,7 +94,7 @@ export function createDocumentStore(db: Database) {
     const doc = new Y.Doc()
     doc.transact(() => {
       originOf(doc).push([doc.clientID])
-      textOf(doc).insert(0, withLineFeeds(text))
+      textOf(doc).insert(0, normalizeLineEndings(text))
     })
     insert.run(noteId, Y.encodeStateAsUpdate(doc))
   }

@@ -5,7 +5,7 @@ import * as Y from 'yjs'
 import type { Note } from '@/api/records'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { openNote, slowChange } from '../tests/testSharedNotes'
-import { isQuick } from './documentTrials'
+import { isFastToApply } from './documentTrials'
 
 /** As the server makes it. */
 function makeDocument(text: string): Y.Doc {
@@ -51,7 +51,7 @@ it('knows for quick what people type', () => {
   ]
   for (const work of typed) {
     const update = change(page, work)
-    expect(isQuick(doc, update)).toBe(true)
+    expect(isFastToApply(doc, update)).toBe(true)
     Y.applyUpdate(doc, update)
   }
   expect(doc.getText('content').toString()).toBe('Anew')
@@ -61,7 +61,7 @@ it('has everything else tried: what is no text, what does not fit, and letters t
   const doc = makeDocument('x'.repeat(100))
   const page = copyOf(doc)
   const early = change(copyOf(doc), (text) => text.insert(1, 'late'))
-  expect(isQuick(doc, early)).toBe(true)
+  expect(isFastToApply(doc, early)).toBe(true)
   for (let at = 1; at < 120; at += 2)
     Y.applyUpdate(
       doc,
@@ -78,7 +78,7 @@ it('has everything else tried: what is no text, what does not fit, and letters t
     'of another document': Y.encodeStateAsUpdate(makeDocument('Other')),
     'no update': new Uint8Array([9, 9, 9]),
   }
-  for (const [name, update] of Object.entries(others)) expect(isQuick(doc, update), name).toBe(false)
+  for (const [name, update] of Object.entries(others)) expect(isFastToApply(doc, update), name).toBe(false)
 })
 
 let server: TestServer

@@ -1,6 +1,6 @@
 import * as Y from 'yjs'
 import type { YjsRefusal } from '@/api/realtime'
-import { createWorkQueue, TookTooLongError } from '../turns/workQueue'
+import { createWorkQueue, TookTooLongError } from '../scheduling/workQueue'
 import { originOf, textOf } from './documentStore'
 
 /*
@@ -46,7 +46,7 @@ export async function takesTooLong(updates: readonly Uint8Array[]): Promise<bool
 }
 
 /** Whether a document is sure to be put together at once. */
-export function isLight(updates: readonly Uint8Array[]): boolean {
+export function isFastToLoad(updates: readonly Uint8Array[]): boolean {
   if (updates.reduce((size, { length }) => size + length, 0) > maxLightSize) return false
   return updates.reduce((count, update) => count + partsOf(update), 0) <= maxLightParts
 }
@@ -68,7 +68,7 @@ const rangesOf = ({ ds }: ReturnType<typeof Y.decodeUpdate>) =>
   [...ds.clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })))
 
 /** Whether a change is sure to fit into the document at once: words written where hardly anybody has written since. */
-export function isQuick(doc: Y.Doc, update: Uint8Array): boolean {
+export function isFastToApply(doc: Y.Doc, update: Uint8Array): boolean {
   const decoded = update.length <= maxQuickSize ? decode(update) : null
   if (!decoded) return false
   const { structs } = decoded

@@ -9,15 +9,15 @@ import * as Y from 'yjs'
 import type { RealtimeMessages, YjsRefusal } from '@/api/realtime'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { fitsNote, maxNoteText } from '@/content/noteLimits'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
-import { withLineFeeds } from '@/lib/withLineFeeds'
 import { afterCommit } from '../data/db'
 import { filesNamedIn } from '../files/fileUses'
-import { asking, type Turns } from '../turns/turns'
+import { currentClient, type Scheduler } from '../scheduling/scheduler'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
-import { changesBy, createDocumentStore, isIncomplete, isWhole, restoredOf, textOf } from './documentStore'
-import { isLight, isQuick, takesTooLong, tryChange } from './documentTrials'
+import { changesBy, createDocumentStore, hasMissingUpdates, hasSingleOrigin, restoredOf, textOf } from './documentStore'
+import { isFastToApply, isFastToLoad, takesTooLong, tryChange } from './documentTrials'
 import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
 
@@ -29,7 +29,7 @@ import { findNote, type StoredNote, saveText } from './notes'
  */
 
 /** One connection, as far as shared notes are concerned. */
-export interface Page {
+export interface DocumentClient {
   user: { id: string; username: string }
   /** What plain text calls a link without words of its own. */
   linkLabel?: string
@@ -45,7 +45,7 @@ interface OpenDocument {
   size: number
   awareness: Awareness
   /** Each with the cursors that are its own. */
-  pages: Map<Page, Set<number>>
+  pages: Map<DocumentClient, Set<number>>
   linkLabel?: string
   /** What the row named when it was last written. */
   files: Set<string>
@@ -57,7 +57,7 @@ interface OpenDocument {
 
 interface Waiting {
   noteId: string
-  page: Page
+  page: DocumentClient
   update: Uint8Array
   /** It is known to fit into the document, and to be quick. */
   isTried?: boolean
@@ -95,7 +95,7 @@ export function createNoteDocuments({
   access: Access
   transaction: Transaction
   gate: Gate
-  turns: Turns
+  turns: Scheduler
 }) {
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
@@ -110,7 +110,7 @@ export function createNoteDocuments({
   let tellStored = (_note: StoredNote, _writerId: string) => {}
 
   /** Why somebody can't take part, or write. Locked notes and those in the recycle bin take what was typed before. */
-  function whyNot(noteId: string, user: Page['user'], right: Right): YjsRefusal | undefined {
+  function whyNot(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
     const note = access.noteThing(noteId)
     const { may } = access.of('notes')
@@ -135,7 +135,7 @@ export function createNoteDocuments({
     opened.awareness.setLocalState(null)
     opened.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
       const cursors = [...(added ?? []), ...(updated ?? []), ...(removed ?? [])]
-      const page = origin as Page
+      const page = origin as DocumentClient
       for (const id of cursors) opened.pages.get(page)?.add(id)
       relay(opened, 'y:awareness', encodeAwarenessUpdate(opened.awareness, cursors), page)
     })
@@ -165,7 +165,7 @@ export function createNoteDocuments({
     if (note?.contentFormat !== 'markdown') return
     function write(): void {
       const text = textOf(doc)
-      for (const { from, to, insert } of textChanges(text.toString(), withLineFeeds(note?.content ?? ''))) {
+      for (const { from, to, insert } of textChanges(text.toString(), normalizeLineEndings(note?.content ?? ''))) {
         text.delete(from, to - from)
         text.insert(from, insert)
       }
@@ -200,7 +200,7 @@ export function createNoteDocuments({
     return own === size || (own <= maxOpen.own && all <= maxOpen.all)
   }
 
-  const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isLight(store.updatesOf(noteId))
+  const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isFastToLoad(store.updatesOf(noteId))
 
   /**
    * Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words;
@@ -219,12 +219,12 @@ export function createNoteDocuments({
   /** Work that waits for another thread. Gives why it could not be done, if so. */
   function inOrder(
     opened: OpenDocument,
-    { id }: Page['user'],
+    { id }: DocumentClient['user'],
     work: () => Promise<YjsRefusal | undefined>,
   ): Promise<YjsRefusal | undefined> {
     opened.ahead += 1
     const done = opened.work
-      .then(() => (isClosed ? 'restoring' : asking.run(id, work)))
+      .then(() => (isClosed ? 'restoring' : currentClient.run(id, work)))
       .finally(() => {
         opened.ahead -= 1
         if (!isClosed) closeIfEmpty(opened)
@@ -238,7 +238,12 @@ export function createNoteDocuments({
     return done
   }
 
-  function relay(opened: OpenDocument, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page): void {
+  function relay(
+    opened: OpenDocument,
+    type: 'y:update' | 'y:awareness',
+    update: Uint8Array,
+    except?: DocumentClient,
+  ): void {
     const note = access.noteThing(opened.noteId)
     if (!note || opened.pages.size === 0) return
     const mayRead = access.readersOf(note)
@@ -247,7 +252,7 @@ export function createNoteDocuments({
   }
 
   /** Answers with the whole document as one update, or with why there is none for this user. */
-  function join(noteId: string, page: Page, answer: (joined: Uint8Array | YjsRefusal) => void): void {
+  function join(noteId: string, page: DocumentClient, answer: (joined: Uint8Array | YjsRefusal) => void): void {
     const { user } = page
     const refusal = whyNot(noteId, user, 'read')
     if (refusal) {
@@ -285,7 +290,7 @@ export function createNoteDocuments({
   }
 
   /** What the page lacks, which names what it has. */
-  function missing(noteId: string, page: Page, stateVector: Uint8Array): Uint8Array | undefined {
+  function missing(noteId: string, page: DocumentClient, stateVector: Uint8Array): Uint8Array | undefined {
     const opened = openDocuments.get(noteId)
     if (!opened?.pages.has(page) || !isReady(opened) || whyNot(noteId, page.user, 'read')) return undefined
     const doc = docOf(opened)
@@ -295,7 +300,7 @@ export function createNoteDocuments({
   }
 
   /** From one note, or from all when the line is gone. */
-  function leave(page: Page, noteId?: string): void {
+  function leave(page: DocumentClient, noteId?: string): void {
     for (const opened of [...openDocuments.values()]) {
       if (noteId !== undefined && opened.noteId !== noteId) continue
       const cursors = opened.pages.get(page)
@@ -315,7 +320,7 @@ export function createNoteDocuments({
   }
 
   /** Answers once the change is stored, or with the reason why it never will be. */
-  function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']): void {
+  function applyUpdate(noteId: string, page: DocumentClient, update: Uint8Array, answer: Waiting['answer']): void {
     const refusal = update.length > maxSize ? 'too_large' : whyNot(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)
@@ -328,11 +333,11 @@ export function createNoteDocuments({
   /** For a page whose line is blocked: takes what its document holds, and gives the whole one in return. */
   function exchange(
     noteId: string,
-    user: Page['user'],
+    user: DocumentClient['user'],
     update: Uint8Array,
     linkLabel?: string,
   ): Promise<Uint8Array<ArrayBufferLike> | YjsRefusal> {
-    const page: Page = { user, linkLabel, send() {} }
+    const page: DocumentClient = { user, linkLabel, send() {} }
     return new Promise<Uint8Array | YjsRefusal>((resolve) =>
       applyUpdate(noteId, page, update, (refusal) =>
         resolve(refusal ?? Y.encodeStateAsUpdate(docOf(openedOf(noteId)))),
@@ -382,7 +387,7 @@ export function createNoteDocuments({
     const refusal = await inOrder(opened, page.user, async () => {
       await makeReady(opened)
       if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
-      const isSure = await turns.inTurn(page.user.id, () => isQuick(docOf(opened), update))
+      const isSure = await turns.inTurn(page.user.id, () => isFastToApply(docOf(opened), update))
       const found = isSure ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
       await turns.inTurn(page.user.id, () => {
@@ -402,7 +407,7 @@ export function createNoteDocuments({
     const opened = openedOf(noteId)
     if (!isTried && !isReady(opened)) return 'untried'
     const doc = docOf(opened)
-    if (!isTried && !isQuick(doc, update)) return 'untried'
+    if (!isTried && !isFastToApply(doc, update)) return 'untried'
     const writer = store.writerAhead(noteId)
     if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) settle(noteId)
     let changes: Uint8Array | undefined
@@ -413,9 +418,9 @@ export function createNoteDocuments({
       return 'invalid_update'
     }
     // The document may have begun anew since the change was tried.
-    if (!isWhole(doc) || isIncomplete(doc)) {
+    if (!hasSingleOrigin(doc) || hasMissingUpdates(doc)) {
       opened.doc = undefined
-      return isWhole(doc) ? 'incomplete' : 'other_history'
+      return hasSingleOrigin(doc) ? 'incomplete' : 'other_history'
     }
     if (!changes) return {}
     if (!hasRoomInNote(noteId, doc)) {
@@ -520,7 +525,7 @@ export function createNoteDocuments({
     })
   }
 
-  function shareCursor(noteId: string, page: Page, update: Uint8Array): void {
+  function shareCursor(noteId: string, page: DocumentClient, update: Uint8Array): void {
     const opened = openDocuments.get(noteId)
     const known = opened?.pages.get(page)
     if (!opened || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return

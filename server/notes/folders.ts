@@ -2,17 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type { Notebook } from '@/api/records'
 import { isDataImageIcon, maxIconLength } from '@/lib/noteIcon'
 import { deleteTexts } from '../data/diskReserve'
-import type { Say } from '../refusal'
+import type { Localize } from '../refusal'
 import { shortName } from '../requests/input'
-import { toldRights } from '../rights/access'
+import { noteRightsFieldsOf } from '../rights/access'
 import type { Services } from '../services'
-import type { Asker, Database, NodeKey, Space, Thing } from '../types'
+import type { Database, NodeKey, Principal, Resource, Space } from '../types'
 import { serverTimestamp } from './time'
 import {
+  checkTreeDepth,
   notebookAbove,
   notebookKey,
   promoteChildren,
-  requireRoom,
   spaceFilter,
   spaceValue,
   splitNodeKey,
@@ -26,7 +26,7 @@ const maxIconsOfSpace = 16 * 2 ** 20
 const maxSharedIcons = 2 * 2 ** 20
 export const maxShortIcon = 2 * maxIconLength
 
-export interface StoredNotebook extends Thing {
+export interface StoredNotebook extends Resource {
   node: NodeKey
   id: string
   name: string
@@ -48,7 +48,11 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
 }
 
 /** The folders of a space that the user may read, those at the top first, each with the number of the living notes in it. */
-export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Notebook[] {
+export function listNotebooks(
+  { db, access }: Pick<Services, 'db' | 'access'>,
+  user: Principal,
+  space: Space,
+): Notebook[] {
   const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
   const notes = access.listed(user, space, 'read')
   const held = access.heldInTree(user, space)
@@ -65,7 +69,7 @@ export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, u
     .all(...notes.values, ...notebooks.values) as Notebook[]
   return rows.map((row) => {
     const onFolder = held(`notebook:${row.id}`)
-    const permission = onFolder && toldRights(user, space, onFolder).permission
+    const permission = onFolder && noteRightsFieldsOf(user, space, onFolder).permission
     // Stored when long texts still passed for icons.
     const icon = row.icon.length <= maxShortIcon || row.icon.startsWith('data:image/') ? row.icon : ''
     return { ...row, icon, ...(permission && { permission }) }
@@ -73,7 +77,7 @@ export function listNotebooks({ db, access }: Pick<Services, 'db' | 'access'>, u
 }
 
 /** The folders that others have shared with the user, whoever's space they lie in. */
-export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Asker): Notebook[] {
+export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
   return withFewIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
 }
 
@@ -113,7 +117,7 @@ export function insertNotebook(
   space: Space,
   { id = randomUUID(), name, icon, parent }: NewNotebook,
 ): string {
-  requireRoom(db, parent ?? null)
+  checkTreeDepth(db, parent ?? null)
   const last = db
     .prepare(`SELECT MAX(sortOrder) FROM notebooks WHERE ${spaceFilter(space)} AND treeParent IS ?`)
     .pluck()
@@ -136,12 +140,12 @@ export function insertNotebook(
 }
 
 /** What a new space begins with. */
-export function insertFirstNotebook(db: Database, space: Space, say: Say): string {
+export function insertFirstNotebook(db: Database, space: Space, say: Localize): string {
   return insertNotebook(db, space, { name: say({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
 }
 
 /** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */
-export async function trashBranch(services: Services, user: Asker, keys: readonly NodeKey[]): Promise<string[]> {
+export async function trashBranch(services: Services, user: Principal, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services
   const weigh = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
   const notes = keys.flatMap((key) => {

@@ -3,10 +3,10 @@ import { deflateSync, inflateSync } from 'node:zlib'
 import type { NoteSplitResult } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
-import { originOf } from '../files/fileUses'
-import { invalid, notFound, Refusal, type Say } from '../refusal'
+import { inheritedFilesOf } from '../files/fileUses'
+import { invalid, type Localize, notFound, Refusal } from '../refusal'
 import { type Input, idOf, numberOf, textOf, valuesOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import type { NodeKey, SignedInUser, Space } from '../types'
 import { crossWorkspace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
@@ -41,7 +41,7 @@ interface Split {
   result: Omit<NoteSplitResult, 'sourceNote'>
 }
 
-type SplitReader = Reader & { user: SignedInUser; say: Say }
+type SplitReader = Reader & { user: SignedInUser; say: Localize }
 
 /** The same operation sent again gets the first answer, and cuts nothing a second time. */
 export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
@@ -78,11 +78,11 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   function plainText(content: string): string {
     return contentFormat === 'markdown'
       ? markdownToPlainText(content, reader.linkLabel)
-      : richTextToPlainText(parseOwn(content))
+      : richTextToPlainText(parseStoredJson(content))
   }
 
   // Each new note goes before all others.
-  const origin = originOf(db, source)
+  const origin = inheritedFilesOf(db, source)
   const created = [...texts.chapters]
     .reverse()
     .map(({ place: _, ...chapter }) =>
@@ -151,7 +151,7 @@ export function undoSplit(
   if (!split) throw notFound()
   if (split.isUndone) return { source, trashed: [] }
   requireOpen(source)
-  const created = parseOwn<CreatedNote[]>(split.createdNotes)
+  const created = parseStoredJson<CreatedNote[]>(split.createdNotes)
   const left = created.flatMap(({ id, version, place }) => {
     const note = library.find(id)
     return note ? [{ note, place, isChanged: note.version !== version || hasUploads(library, id) }] : []
@@ -162,7 +162,7 @@ export function undoSplit(
       zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
     })
   }
-  const [content = '', contentText = ''] = parseOwn<string[]>(inflateSync(split.text).toString())
+  const [content = '', contentText = ''] = parseStoredJson<string[]>(inflateSync(split.text).toString())
   store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
   const trashed = left
     .map(({ note }) => access.require(reader.user, 'write', note))
@@ -180,7 +180,7 @@ function findSplit({ db }: Library, noteId: string, operationId: string): Stored
 }
 
 function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWarningCount }: StoredSplit) {
-  const notes = parseOwn<CreatedNote[]>(createdNotes)
+  const notes = parseStoredJson<CreatedNote[]>(createdNotes)
   return {
     operationId,
     createdNotes: notes.map(({ id, title }) => ({ id, title })),
@@ -210,7 +210,7 @@ function placeOf(
   return place
 }
 
-function textsOf(source: StoredNote, input: Input, say: Say): SplitTexts {
+function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
     throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
   }

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { notFound, Refusal, type Said, type Say } from '../refusal'
-import { parseOwn } from '../requests/json'
+import { type Localize, type LocalizedText, notFound, Refusal } from '../refusal'
+import { parseStoredJson } from '../requests/json'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'
@@ -16,7 +16,13 @@ export function findJournal(db: Database, space: Space, day: string): StoredNote
 
 const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
 
-export function createJournal(library: Library, user: SignedInUser, space: Space, day: string, say: Say): StoredNote {
+export function createJournal(
+  library: Library,
+  user: SignedInUser,
+  space: Space,
+  day: string,
+  say: Localize,
+): StoredNote {
   const { db } = library
   const parent = notebookKey(folderFor(db, space, day.slice(0, 7), say))
   const { userId, workspaceId } = space
@@ -35,7 +41,7 @@ export function createJournal(library: Library, user: SignedInUser, space: Space
 const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** The folder of a year or a month, or of the whole archive: "", "2026", "2026-12". It is known by its id. */
-function folderFor(db: Database, space: Space, period: string, say: Say): string {
+function folderFor(db: Database, space: Space, period: string, say: Localize): string {
   const known = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
@@ -55,7 +61,7 @@ function folderFor(db: Database, space: Space, period: string, say: Say): string
   return id
 }
 
-function folderName({ workspaceId }: Space, year: string, month?: string): Said {
+function folderName({ workspaceId }: Space, year: string, month?: string): LocalizedText {
   if (month) return { en: `${year}-${month}`, zh: `${year}年${month}月` }
   if (year) return { en: year, zh: `${year}年` }
   return workspaceId ? { en: 'Workspace journal', zh: '工作区日记' } : { en: 'Personal journal', zh: '个人日记' }
@@ -79,7 +85,7 @@ export function listJournals(db: Database, user: SignedInUser): ListedJournal[] 
 }
 
 /** Personal journals go to the folder of their month. The folders that they leave are remembered. */
-export function organizeJournals(db: Database, user: SignedInUser, say: Say) {
+export function organizeJournals(db: Database, user: SignedInUser, say: Localize) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
   const before = countFolders.get(user.id) as number
@@ -177,7 +183,7 @@ export function undoCleanup(
     .pluck()
     .get(cleanupId, user.id) as string | undefined
   if (!stored) throw notFound()
-  const folders = parseOwn<string[]>(stored).flatMap((id) => findNotebook(db, id) ?? [])
+  const folders = parseStoredJson<string[]>(stored).flatMap((id) => findNotebook(db, id) ?? [])
   if (folders.length === 0) {
     throw new Refusal(410, 'GONE', { en: 'These folders were deleted for good.', zh: '这些目录已被永久删除，无法恢复' })
   }

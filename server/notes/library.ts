@@ -1,9 +1,9 @@
 import type { Note } from '@/api/records'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { type Input, idOf } from '../requests/input'
-import { toldRights } from '../rights/access'
+import { noteRightsFieldsOf } from '../rights/access'
 import type { Services } from '../services'
-import type { NodeKey, Right, SignedInUser, Space, Thing } from '../types'
+import type { NodeKey, Resource, Right, SignedInUser, Space } from '../types'
 import { findNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
 import { isInSubtree, isSameSpace, listedFolder, splitNodeKey, subtree } from './tree'
@@ -44,7 +44,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
    */
   function placeFor(
     user: SignedInUser,
-    parent: Thing | undefined,
+    parent: Resource | undefined,
     workspaceId?: string | null,
   ): Space & { parent: NodeKey | null } {
     if (!parent && user.token?.notebooks) throw forbidden()
@@ -54,7 +54,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 
   /** A node may move wherever its user may write, but never out of the branch that was shared with them. */
-  function checkMove(user: SignedInUser, moved: Thing & { node: NodeKey }, parent: Thing | undefined): void {
+  function checkMove(user: SignedInUser, moved: Resource & { node: NodeKey }, parent: Resource | undefined): void {
     access.require(user, 'maintain', moved)
     if (parent && !isSameSpace(moved, parent)) throw crossWorkspace()
     if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw belowItself()
@@ -89,7 +89,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 
   /** The node and all below it, for what the user may delete in whole. */
-  function wholeBranch(user: SignedInUser, root: Thing & { node: NodeKey }): NodeKey[] {
+  function wholeBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
     const open = (['notebooks', 'notes'] as const).map((table) => {
       const { where, values } = access.listed(user, root, 'maintain', { table })
@@ -116,7 +116,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   /** The note with the reader's right on it, which only those who are alone in their space don't need to be told. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const held = access.heldOn(user, stored)
-    return { ...completeNote(db, stored), ...(held && toldRights(user, stored, held)) }
+    return { ...completeNote(db, stored), ...(held && noteRightsFieldsOf(user, stored, held)) }
   }
 
   function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote): void {

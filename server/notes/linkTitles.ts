@@ -1,8 +1,8 @@
+import { addLinkTitles, type TitleOfNote, updateAutoTitles } from '@/content/autoTitleLinks'
 import { detectFormat, type RichTextNode } from '@/content/formats'
-import { nameFollowing, nameLinks, type TitleOfNote } from '@/content/namedLinks'
-import { hasFollowing } from '@/content/noteLink'
-import { parseOwn } from '../requests/json'
-import type { Access, Asker, Database } from '../types'
+import { hasAutoTitleLinks } from '@/content/noteLink'
+import { parseStoredJson } from '../requests/json'
+import type { Access, Database, Principal } from '../types'
 import type { IndexedText } from './searchIndex'
 
 /* Links without words of their own say the title that their note has now: to each reader those that are for them. */
@@ -13,7 +13,7 @@ const maxRead = 500_000
 /** The titles of notes that somebody may read. Others keep the words that stood there, or `otherwise`. */
 export function titlesFor(
   { db, access }: { db: Database; access: Access },
-  user: Asker,
+  user: Principal,
   locked: ReadonlySet<string>,
   otherwise: string,
 ): TitleOfNote {
@@ -38,7 +38,7 @@ export function titlesFor(
 export function withLinkTitles(note: Omit<IndexedText, 'contentText'>, titleOf: TitleOfNote): string {
   const { content, contentFormat } = note
   if (content.length > maxRead) return content
-  if (contentFormat === 'markdown') return nameLinks(content, ({ noteId }) => titleOf(noteId))
-  const isRich = hasFollowing(content) && detectFormat(content) === 'tiptap-json'
-  return isRich ? JSON.stringify(nameFollowing(parseOwn<RichTextNode>(content), titleOf)) : content
+  if (contentFormat === 'markdown') return addLinkTitles(content, ({ noteId }) => titleOf(noteId))
+  const isRich = hasAutoTitleLinks(content) && detectFormat(content) === 'tiptap-json'
+  return isRich ? JSON.stringify(updateAutoTitles(parseStoredJson<RichTextNode>(content), titleOf)) : content
 }

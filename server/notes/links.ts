@@ -5,9 +5,9 @@ import type { NoteBacklink } from '@/api/routes/notes'
 import { noteLinkLabel } from '@/content/noteLink'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
 import { sliceText } from '@/lib/sliceText'
-import { sayTo } from '../refusal'
+import { localizerFor } from '../refusal'
 import type { Auth } from '../rights/auth'
-import type { Access, Asker, Database, Thing } from '../types'
+import type { Access, Database, Principal, Resource } from '../types'
 import { titlesFor, withLinkTitles } from './linkTitles'
 
 interface LinkedText {
@@ -18,7 +18,7 @@ interface LinkedText {
 
 /** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
 export interface Reader {
-  user: Asker
+  user: Principal
   /** Folders that are closed to them for now. */
   locked: ReadonlySet<string>
   /** What plain text calls a link without words of its own. */
@@ -75,7 +75,7 @@ export function recordAllLinks(db: Database): void {
 }
 
 /** What plain text calls a link that has no text of its own. */
-export const linkLabel = (request: FastifyRequest) => sayTo(request)({ en: 'Linked note', zh: noteLinkLabel })
+export const linkLabel = (request: FastifyRequest) => localizerFor(request)({ en: 'Linked note', zh: noteLinkLabel })
 
 export function readerOf({ auth, access }: { auth: Auth; access: Access }, request: FastifyRequest) {
   const user = auth.requireUser(request)
@@ -116,7 +116,7 @@ export function listBacklinks(
   return backlinks
 }
 
-interface LinkingNote extends Thing {
+interface LinkingNote extends Resource {
   id: string
   title: string
   notebookId: string | null

@@ -1,6 +1,6 @@
 import type { ListedLink } from '@/api/listingRecords'
 import { findListedLinks } from '@/content/listedLinks'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 import type { IndexedText } from './searchIndex'
 
@@ -35,5 +35,5 @@ export function readListedLinks(db: Database, noteIds: readonly string[]): Reado
     .prepare('SELECT noteId, links FROM listed_links WHERE noteId IN (SELECT value FROM json_each(?))')
     .raw()
     .all(JSON.stringify(noteIds)) as [string, string][]
-  return new Map(rows.map(([id, links]) => [id, parseOwn<ListedLink[]>(links)]))
+  return new Map(rows.map(([id, links]) => [id, parseStoredJson<ListedLink[]>(links)]))
 }

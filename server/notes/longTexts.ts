@@ -3,9 +3,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fitsNote } from '@/content/noteLimits'
 import { filesNamedIn } from '../files/fileUses'
 import type { Input } from '../requests/input'
-import type { InTurn } from '../turns/reading'
-import type { Turns } from '../turns/turns'
-import type { Asker, Database } from '../types'
+import type { RunInTimeSlice } from '../scheduling/incrementalReader'
+import type { Scheduler } from '../scheduling/scheduler'
+import type { Database, Principal } from '../types'
 import { noteFieldsOf } from './noteFields'
 import type { NoteFields, StoredNote } from './notes'
 import { readForIndex } from './searchIndex'
@@ -16,7 +16,7 @@ const maxShort = 2 ** 20
 
 interface Services {
   db: Database
-  turns: Turns
+  turns: Scheduler
 }
 
 /** `find`: the note, once its writer may write in it; a new one has none. */
@@ -28,9 +28,9 @@ interface TextSave<T> {
 }
 
 /** For a route that stores the text that it is sent: a long one is read ahead. */
-export function saveAfterReading<T>(
+export function parseLongTextThenSave<T>(
   services: Services,
-  user: Asker,
+  user: Principal,
   { input, id = '', find, save }: TextSave<T>,
 ): T | Promise<T> {
   const isText = ['title', 'content', 'contentText', 'contentFormat'].some((name) => input[name] !== undefined)
@@ -43,7 +43,7 @@ export function saveAfterReading<T>(
     .then(({ content, contentText, contentFormat }) => {
       // Other programs send the text alone.
       const whole = contentText === undefined ? input : { ...input, contentText }
-      return readAhead(services, user, before, { content, contentText, contentFormat }, () => save(whole))
+      return parseThenSave(services, user, before, { content, contentText, contentFormat }, () => save(whole))
     })
 }
 
@@ -51,14 +51,14 @@ export function saveAfterReading<T>(
  * All that follows from a text is stored in one transaction with it, and takes seconds to read out of a long one: that happens
  * here, in turns, so that others are heard meanwhile. `save` finds it done.
  */
-export async function readAhead<T>(
+export async function parseThenSave<T>(
   { db, turns }: Services,
-  user: Asker,
+  user: Principal,
   before: StoredNote | undefined,
   text: Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'>,
   save: () => T,
 ): Promise<T> {
-  const inTurn: InTurn = (piece) => turns.inTurn(user.id, piece)
+  const inTurn: RunInTimeSlice = (piece) => turns.inTurn(user.id, piece)
   // It is for whoever has asked, whosever turn was before.
   const saveInTurn = () => inTurn(AsyncResource.bind(save))
   const after = {

@@ -1,7 +1,7 @@
 import type { NoteListItem } from '@/api/records'
-import { toldRights } from '../rights/access'
-import type { Asker, Space } from '../types'
-import { type Notes, rowColumns } from './notes'
+import { noteRightsFieldsOf } from '../rights/access'
+import type { Principal, Space } from '../types'
+import { type NoteServices, rowColumns } from './notes'
 import { listedFolderColumn, noteKey, spaceValue } from './tree'
 
 export interface NoteQuery {
@@ -21,8 +21,8 @@ const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !
 
 /** Every matching row that the user may read: a client that pulls deletes what is missing here. */
 export function listNotes(
-  { db, access, documents }: Notes,
-  user: Asker,
+  { db, access, documents }: NoteServices,
+  user: Principal,
   space: Space,
   query: NoteQuery,
 ): NoteListItem[] {
@@ -59,7 +59,7 @@ export function listNotes(
     .all(...values) as NoteListItem[]
   for (const row of rows) {
     const onNote = held(noteKey(row.id))
-    if (onNote) Object.assign(row, toldRights(user, space, onNote))
+    if (onNote) Object.assign(row, noteRightsFieldsOf(user, space, onNote))
   }
   return rows
 }

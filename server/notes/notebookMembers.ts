@@ -2,15 +2,15 @@ import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { invalid, notFound, Refusal } from '../refusal'
 import { holds } from '../rights/access'
-import { isMore } from '../rights/accessFields'
+import { isMorePermissive } from '../rights/accessFields'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import type { Services } from '../services'
-import type { NodeKey, Right, SignedInUser, Thing } from '../types'
+import type { NodeKey, Resource, Right, SignedInUser } from '../types'
 import type { StoredNotebook } from './folders'
 import { serverTimestamp } from './time'
 import { subtree } from './tree'
 
-type Shared = Thing & { node: NodeKey }
+type Shared = Resource & { node: NodeKey }
 
 interface Gift {
   kind: 'member' | 'override'
@@ -204,7 +204,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       const grant = { node: notebook.node, userId }
       const before = access.heldOn({ id: userId }, notebook)
       setAway.run({ ...grant, isAway: 1 })
-      if (isMore(access.heldOn({ id: userId }, notebook), before)) {
+      if (isMorePermissive(access.heldOn({ id: userId }, notebook), before)) {
         setAway.run({ ...grant, isAway })
         return []
       }

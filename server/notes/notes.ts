@@ -2,19 +2,20 @@ import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import { fitsNote } from '@/content/noteLimits'
 import { deleteTexts, type TextRemoval } from '../data/diskReserve'
-import { recordFileUses, type TextOrigin } from '../files/fileUses'
-import { repeatedly } from '../imports/repeatedly'
+import { type InheritedFiles, recordFileUses } from '../files/fileUses'
+import { withStatementCache } from '../imports/statementCache'
 import { textTooLong } from '../imports/textLimit'
 import { Refusal } from '../refusal'
 import { shortName } from '../requests/input'
 import { holdsTooMuch } from '../requests/json'
-import type { Access, Asker, Database, NodeKey, Space, Thing } from '../types'
+import type { Access, Database, NodeKey, Principal, Resource, Space } from '../types'
 import { recordLinks } from './links'
 import { recordListedLinks } from './listedLinks'
 import { followPassages } from './passages'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
+  checkTreeDepth,
   findPlaced,
   keepRights,
   listedFolder,
@@ -23,7 +24,6 @@ import {
   pathOf,
   placeNode,
   promoteChildren,
-  requireRoom,
   spaceFilter,
   spaceValue,
   splitNodeKey,
@@ -31,7 +31,7 @@ import {
 import { type ChangeType, recordVersion } from './versions'
 
 /** A note as it is stored; tags and rights are added when it is answered. */
-export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Thing {
+export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Resource {
   /** The nearest folder above; null outside all folders. */
   notebookId: string | null
   node: NodeKey
@@ -58,7 +58,7 @@ export interface NoteFields {
 }
 
 /** What works on notes needs the database, and whoever writes must be asked which files they may read. */
-export interface Notes {
+export interface NoteServices {
   db: Database
   access: Access
   /** Notes that people write together: whatever saves a text, their document says the same. */
@@ -70,7 +70,7 @@ export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
 
 interface TextSource {
   before: string
-  origin?: TextOrigin
+  origin?: InheritedFiles
 }
 
 export const rowColumns = [
@@ -100,7 +100,7 @@ const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
 /** What follows from a note's text beside the search index, in the transaction that stores it. */
-const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote, from: TextSource) => void)[] = [
+const followers: readonly ((notes: NoteServices, writer: Principal, note: StoredNote, from: TextSource) => void)[] = [
   (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
   ({ db }, _, note) => recordListedLinks(db, note),
@@ -131,17 +131,17 @@ export function completeNote(db: Database, stored: StoredNote): Note {
 interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   id?: string
   /** For a text that the writer has not written, such as a copy. */
-  origin?: TextOrigin
+  origin?: InheritedFiles
   parent: NodeKey | null
   /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
   isIndexedLater?: boolean
 }
 
-export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {
+export function insertNote(notes: NoteServices, writer: Principal, note: NewNote): StoredNote {
   const { db } = notes
   const now = serverTimestamp()
   const id = note.id ?? randomUUID()
-  requireRoom(db, note.parent)
+  checkTreeDepth(db, note.parent)
   const notebookId = notebookAbove(db, note.parent)
   const stored: StoredNote = {
     id,
@@ -202,8 +202,8 @@ type TextSave = 'unchanged' | 'stale' | 'saved'
  * `beginVersion` before it keeps the old text, however small the change is.
  */
 export function saveText(
-  notes: Notes,
-  writer: Asker,
+  notes: NoteServices,
+  writer: Principal,
   note: StoredNote,
   { origin, ...fields }: NoteFields & Pick<NewNote, 'origin'>,
   version: number | undefined,
@@ -297,12 +297,12 @@ export function deleteNote(db: Database, id: string): void {
 /** Notes that are locked stay, and so do those in `locked` folders, which nobody can have looked through. */
 export async function emptyTrash(
   services: TextRemoval & { access: Access },
-  user: Asker,
+  user: Principal,
   space: Space,
   locked: ReadonlySet<string>,
 ): Promise<{ noteIds: string[]; skipped: number; freedBytesEstimate: number }> {
   const { access } = services
-  const { db } = repeatedly(services)
+  const { db } = withStatementCache(services)
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(

@@ -1,5 +1,5 @@
 import { type StoredShare, shareColumns } from '../rights/shareLinks'
-import type { Access, Asker, Database } from '../types'
+import type { Access, Database, Principal } from '../types'
 import { noteKey } from './tree'
 
 /** A link with what is left of its note. */
@@ -32,14 +32,14 @@ export function findShares({ db }: Pick<Shares, 'db'>, where: string, values: Re
     .all({ now: new Date().toISOString(), ...values }) as ListedShare[]
 }
 
-export function isShareOpenTo({ access }: Pick<Shares, 'access'>, user: Asker, row: ListedShare): boolean {
+export function isShareOpenTo({ access }: Pick<Shares, 'access'>, user: Principal, row: ListedShare): boolean {
   if (row.noteOwner === null) return row.userId === user.id
   const held = access.heldOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
   return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
 }
 
 /** All links of all spaces that the user sees. */
-export function listShares(shares: Shares, user: Asker): ListedShare[] {
+export function listShares(shares: Shares, user: Principal): ListedShare[] {
   const near = `note_shares.userId = @userId OR notes.userId = @userId
     OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
     OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
@@ -47,7 +47,7 @@ export function listShares(shares: Shares, user: Asker): ListedShare[] {
 }
 
 /** The notes to which a link of theirs still leads. */
-export function listSharedNoteIds(shares: Shares, user: Asker): string[] {
+export function listSharedNoteIds(shares: Shares, user: Principal): string[] {
   const living = listShares(shares, user).filter(
     ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
   )

@@ -1,11 +1,11 @@
 import type { ContentFormat } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
 import { parseRichTextTopLevel } from '@/content/headingSections'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { type CommentAnchor, parseCommentAnchor } from '@/share/comments/anchor'
-import { anchorAt, followPassage, maxPassage, type Passage, readTurn, type TextTurn } from '@/share/comments/passages'
+import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type TextDiff } from '@/share/comments/passages'
 import { type AnchoredText, anchoredText, locateAnchor } from '@/share/comments/relocate'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 
 /*
@@ -45,7 +45,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
   if (rows.length === 0) return
   const [before, after] = [readAnchored(from), readAnchored(to)]
   if (!before || !after) return
-  const turn = before.kind === after.kind ? readTurn(before.text, after.text) : null
+  const turn = before.kind === after.kind ? diffTexts(before.text, after.text) : null
   const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = COALESCE(?, anchorPast) WHERE id = ?')
   let searches = 0
   for (const row of rows) {
@@ -61,7 +61,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
 }
 
 /** Somebody may have remarked on words that were not stored yet: they come with the new text. */
-function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, turn: TextTurn | null): Passage {
+function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, turn: TextDiff | null): Passage {
   const found = turn && now && find(now, before)
   if (found) return followPassage({ now: found, past }, turn)
   const next = now && find(now, after)
@@ -126,7 +126,7 @@ export function bringPassagesBack(db: Database, section: NoteText, to: NoteText,
 /** The same words stand in both texts, but for links that lead elsewhere now. */
 function carrier([before, taken]: [string, Stretch], [after, given]: [string, Stretch]) {
   const words = before.slice(taken.start, taken.end)
-  const turn = readTurn(words, after.slice(given.start, given.end))
+  const turn = diffTexts(words, after.slice(given.start, given.end))
   return (anchor: CommentAnchor): CommentAnchor | null => {
     const start = Math.max(0, anchor.start - taken.start)
     const end = Math.max(start, anchor.start + anchor.quote.length - taken.start)
@@ -143,7 +143,7 @@ function storePassage(db: Database, id: string, { now, past }: Passage): void {
 
 const passageOf = ({ anchorData, anchorNow, anchorPast }: Row): Passage => ({
   now: parseCommentAnchor(anchorNow ?? anchorData, maxPassage),
-  past: parseOwn<CommentAnchor[]>(anchorPast ?? '[]'),
+  past: parseStoredJson<CommentAnchor[]>(anchorPast ?? '[]'),
 })
 
 function find(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null {
@@ -153,7 +153,7 @@ function find(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null {
 
 /** As the editors count it. null: nobody marks passages there. */
 function readAnchored({ content, contentFormat }: Text): AnchoredText | null {
-  if (contentFormat === 'markdown') return anchoredText('markdown', withLineFeeds(content))
+  if (contentFormat === 'markdown') return anchoredText('markdown', normalizeLineEndings(content))
   const nodes = parseRichTextTopLevel(content)
   return nodes && anchoredText('tiptap', nodes.map(wordsOf).join(''))
 }

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
 import { withoutPictureData } from '@/lib/pictureData'
-import { createReading, type InTurn } from '../turns/reading'
+import { createIncrementalReader, type RunInTimeSlice } from '../scheduling/incrementalReader'
 import type { Database } from '../types'
 import { indexText } from './searchText'
 
@@ -76,7 +76,7 @@ export function indexNote(db: Database, note: IndexedNote): void {
 }
 
 /** For a long text that is about to be stored. */
-export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, inTurn: InTurn) =>
+export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, inTurn: RunInTimeSlice) =>
   indexBody.ahead(bodyOf(db, note), inTurn)
 
 function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
@@ -96,7 +96,7 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
 }
 
 /** All of a book, and of larger texts as much as the index takes in within a second: in Chinese, each character is a word. */
-const indexBody = createReading<string>(function* (body) {
+const indexBody = createIncrementalReader<string>(function* (body) {
   // It comes as it is written: an album's addresses would leave no room for its words.
   const isAsWritten = body.length > maxRead
   const parts: string[] = []

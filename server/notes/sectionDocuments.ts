@@ -3,8 +3,8 @@ import * as Y from 'yjs'
 import type { SubdocumentManifest } from '@/api/routes/notes'
 import { assembleWindowedDocument, buildSubdocumentSections, type NoteSection, rootGuidOf } from '@/content/sections'
 import type { Database } from '../types'
-import { isIncomplete, textOf } from './documentStore'
-import { isLight, tryChange } from './documentTrials'
+import { hasMissingUpdates, textOf } from './documentStore'
+import { isFastToLoad, tryChange } from './documentTrials'
 import type { StoredNote } from './notes'
 
 /*
@@ -63,7 +63,7 @@ export function createSectionDocuments(db: Database) {
   async function isBearable(noteId: string, sectionId: string, update: Uint8Array): Promise<boolean> {
     const state = findState.get(noteId, sectionId) as Buffer | undefined
     const updates = state ? [state] : []
-    return isLight([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
+    return isFastToLoad([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
   }
 
   /** The whole note with the change in it, and its section's document; null when that would be no note any more. */
@@ -76,7 +76,7 @@ export function createSectionDocuments(db: Database) {
     }
     const text = textOf(doc).toString()
     const content = assembleWindowedDocument(sections.map((other) => (other === section ? text : other.content)))
-    return content === null || isIncomplete(doc) ? null : { content, doc }
+    return content === null || hasMissingUpdates(doc) ? null : { content, doc }
   }
 
   /**
@@ -87,7 +87,7 @@ export function createSectionDocuments(db: Database) {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
     const state = Y.encodeStateAsUpdate(doc)
-    if (!isSame || !isLight([state])) return { generation: beginAnew(note, before.generation), sections }
+    if (!isSame || !isFastToLoad([state])) return { generation: beginAnew(note, before.generation), sections }
     putState.run(note.id, id, state)
     putSet.run(note.id, before.generation, markOf(note.content))
     return { generation: before.generation, sections }

@@ -8,7 +8,7 @@ import {
 } from '@/content/headingSections'
 import { parseNoteMarkdown } from '@/content/markdownParser'
 import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import type { StoredNote } from './notes'
 import { wordsOf } from './passages'
@@ -122,7 +122,7 @@ function cutMarkdown(
 
 function placesInMarkdown(text: string, chapters: readonly Chapter[]): SectionPlace[] {
   const hasReturns = text.includes('\r')
-  const lengthOf = (part: string) => (hasReturns ? withLineFeeds(part).length : part.length)
+  const lengthOf = (part: string) => (hasReturns ? normalizeLineEndings(part).length : part.length)
   return chapters.map(({ sourceStart, sourceEnd, content }) => {
     const heading = hasReturns ? lengthOf(text.slice(0, sourceStart)) : sourceStart
     const end = heading + lengthOf(text.slice(sourceStart, sourceEnd).trimEnd())

@@ -3,10 +3,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/listingRecords'
 import { readSetting } from '../data/siteSettings'
-import { toldRights } from '../rights/access'
+import { noteRightsFieldsOf } from '../rights/access'
+import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
-import { createFairTurns } from '../turns/fairQueue'
-import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
+import type { EffectiveRights, NodeKey, Principal, SignedInUser, Space } from '../types'
 import { readListedLinks } from './listedLinks'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
@@ -73,12 +73,12 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** Beside the personal space stands what others have shared. */
-  function partsOf(user: Asker, space: Space): Space[] {
+  function partsOf(user: Principal, space: Space): Space[] {
     return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
   }
 
   /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
-  function rightsText(user: Asker, parts: readonly Space[]): string {
+  function rightsText(user: Principal, parts: readonly Space[]): string {
     const told = parts.map((space) => [
       // Devices keep the place of notes outside all folders with each of them.
       describe(space),
@@ -92,7 +92,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   /** Gathers what rows of one part refer to. */
-  function referring(user: Asker, space: Space) {
+  function referring(user: Principal, space: Space) {
     const heldOn = access.heldInTree(user, space)
     const people: ListingPart['people'] = []
     const places = new Map<string, number>()
@@ -107,7 +107,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       return place
     }
 
-    function placeOfRights(held: Held): number {
+    function placeOfRights(held: EffectiveRights): number {
       const key = JSON.stringify(held)
       const place = places.get(key) ?? rights.push(listedRights(user, space, held)) - 1
       places.set(key, place)
@@ -133,7 +133,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as Raw[]
   }
 
-  function readNotes(user: Asker, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
+  function readNotes(user: Principal, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
     const listed = access.listed(user, space, 'read')
     return db
       .prepare(
@@ -155,7 +155,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   /** null: too much has happened, or too long ago. */
-  function changesIn(user: Asker, space: Space, since: number): ListingPart | null {
+  function changesIn(user: Principal, space: Space, since: number): ListingPart | null {
     const value = spaceValue(space)
     const forgotten = (findForgotten.get(value) as number | undefined) ?? 0
     const changed = since < forgotten ? null : (findChanges.all(value, since, maxChanges + 1) as string[])
@@ -179,7 +179,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { ...describe(space), people, rights, folders, notes, gone }
   }
 
-  function changes(user: Asker, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
+  function changes(user: Principal, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
     const mark = newestMark()
     if (since > mark) return null
     const changed: ListingPart[] = []
@@ -193,13 +193,13 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   const kept = new Map<string, Kept>()
   const building = new Map<string, Promise<Buffer | null>>()
-  const inTurn = createFairTurns(maxBuilt)
+  const inTurn = createFairSemaphore(maxBuilt)
 
   /**
    * Packed. Nobody gets what was taken out of the space since it was built: they may have come later. null: the reader's
    * rights have changed on the way.
    */
-  function whole(user: Asker, parts: readonly Space[], rights: string, packing: Packing): Promise<Buffer | null> {
+  function whole(user: Principal, parts: readonly Space[], rights: string, packing: Packing): Promise<Buffer | null> {
     const key = `${packing} ${rights}`
     const known = kept.get(key)
     const since = known && changes(user, parts, known.mark)
@@ -217,7 +217,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   async function buildWhole(
-    user: Asker,
+    user: Principal,
     parts: readonly Space[],
     rights: string,
     packing: Packing,
@@ -297,10 +297,10 @@ function describe(space: Space) {
   }
 }
 
-function listedRights(user: Asker, space: Space, held: Held): ListedRights {
+function listedRights(user: Principal, space: Space, held: EffectiveRights): ListedRights {
   return {
     folder: capabilitiesOf(held, 'notebook'),
     note: capabilitiesOf(held, 'note'),
-    told: toldRights(user, space, held),
+    told: noteRightsFieldsOf(user, space, held),
   }
 }

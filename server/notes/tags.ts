@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
 import { shortName } from '../requests/input'
 import type { Services } from '../services'
-import type { Asker, Database, Space } from '../types'
+import type { Database, Principal, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
@@ -10,7 +10,7 @@ import { spaceFilter, spaceValue } from './tree'
  * The tags of a space, each with the number of living notes that the user sees under it. Those who were let into a part of
  * the space meet the tags that their notes carry. What stands only on notes that are closed to them is told to nobody.
  */
-export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Asker, space: Space): Tag[] {
+export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Principal, space: Space): Tag[] {
   const notes = access.listed(user, space, 'read')
   const isAtHome = access.heldOn(user, { ...space, node: null }) !== undefined
   const tags = isAtHome
@@ -40,7 +40,7 @@ interface NamedTag {
 }
 
 /** Gives a note tags that come from elsewhere. Those of the same name are the space's own. Answers the ids of new ones. */
-export function joinTags(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
+export function addTagsByName(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
   return tags.flatMap((tag) => {
     const { id, isNew } = findOrMakeTag(db, space, tag)
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, id)

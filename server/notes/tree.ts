@@ -75,7 +75,7 @@ export function notebookAbove(db: Database, parent: NodeKey | null): string | nu
 }
 
 /** Before something new hangs on `parent`. Whoever opens a node reads all above it. */
-export function requireRoom(db: Database, parent: NodeKey | null): void {
+export function checkTreeDepth(db: Database, parent: NodeKey | null): void {
   if (pathOf(db, parent).length > maxDepth) throw tooDeep()
 }
 

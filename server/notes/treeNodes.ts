@@ -2,7 +2,7 @@ import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, type NodeCapabilities, withSharedRoots } from '@/tree/model'
 import { holds } from '../rights/access'
 import type { Services } from '../services'
-import type { Asker, Held, NodeKey, Space } from '../types'
+import type { EffectiveRights, NodeKey, Principal, Space } from '../types'
 import { findNotebook } from './folders'
 import { findNote } from './notes'
 import { spaceFilter, spaceValue, splitNodeKey } from './tree'
@@ -25,7 +25,7 @@ const documentRows = `
 /** Every node of a space in one list. What lies below locked folders is in it: the client hides and counts it. */
 export function readTree(
   { db, access }: Pick<Services, 'db' | 'access'>,
-  user: Asker,
+  user: Principal,
   space: Space,
   includeDeleted = false,
 ): KnowledgeTreeNode[] {
@@ -55,7 +55,7 @@ export function readTree(
 }
 
 /** The branches that others shared with somebody, each node with the root that it reached them by. */
-export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: Asker): KnowledgeTreeNode[] {
+export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: Principal): KnowledgeTreeNode[] {
   return services.access.sharedSpaces(user).flatMap((space) => {
     return withSharedRoots(readTree(services, user, space))
   })
@@ -64,7 +64,7 @@ export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: 
 /** A living node by itself; nothing hangs on it yet. */
 export function readNewNode(
   { db, access }: Pick<Services, 'db' | 'access'>,
-  user: Asker,
+  user: Principal,
   key: NodeKey,
 ): KnowledgeTreeNode | undefined {
   const node = splitNodeKey(key)
@@ -76,7 +76,7 @@ export function readNewNode(
   return row && held && nodeOf(row, 0, held)
 }
 
-function nodeOf({ gone, ...row }: StoredTreeNode, childCount: number, held: Held): KnowledgeTreeNode {
+function nodeOf({ gone, ...row }: StoredTreeNode, childCount: number, held: EffectiveRights): KnowledgeTreeNode {
   return {
     ...row,
     isDeleted: gone,
@@ -87,7 +87,10 @@ function nodeOf({ gone, ...row }: StoredTreeNode, childCount: number, held: Held
   }
 }
 
-export function capabilitiesOf({ right, mayDownload, mayReshare }: Held, resourceType: string): NodeCapabilities {
+export function capabilitiesOf(
+  { right, mayDownload, mayReshare }: EffectiveRights,
+  resourceType: string,
+): NodeCapabilities {
   const mayWrite = holds(right, 'write')
   const mayMaintain = holds(right, 'maintain')
   const mayManage = holds(right, 'manage')

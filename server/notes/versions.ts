@@ -5,9 +5,9 @@ import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../files/fileUses'
-import { parseOwn } from '../requests/json'
-import { createFairTurns } from '../turns/fairQueue'
-import { asking } from '../turns/turns'
+import { parseStoredJson } from '../requests/json'
+import { createFairSemaphore } from '../scheduling/fairQueue'
+import { currentClient } from '../scheduling/scheduler'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
@@ -94,7 +94,7 @@ interface PackedText {
 
 const packAside = promisify(deflate)
 /** One long text after the other: passwords are checked on the same threads. */
-const inTurns = createFairTurns(1)
+const inTurns = createFairSemaphore(1)
 const packedAhead = new Map<string, PackedText & { contentText: string }>()
 
 /**
@@ -105,7 +105,7 @@ export async function packAhead(db: Database, before: VersionedNote, after: Note
   const { content, contentText } = before
   if (goesOn(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
   const text = Buffer.from(JSON.stringify([content, contentText]))
-  const packed = await inTurns(asking.getStore() ?? '', async () => {
+  const packed = await inTurns(currentClient.getStore() ?? '', async () => {
     const hash = Buffer.from(await webcrypto.subtle.digest('SHA-256', text)).toString('base64')
     const bytes = await packAside(text, quickly)
     return { hash, pack: () => bytes, contentText }
@@ -260,7 +260,7 @@ function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
 
 function readText(db: Database, noteId: string, hash: string): Pick<VersionedNote, 'content' | 'contentText'> {
   const kept = db.prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?').pluck().get(noteId, hash)
-  const [content, contentText] = parseOwn<[string, string]>(inflateSync(kept as Buffer).toString())
+  const [content, contentText] = parseStoredJson<[string, string]>(inflateSync(kept as Buffer).toString())
   return { content, contentText }
 }
 

@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { expect, it } from 'vitest'
-import { createMemory } from '../turns/memory'
+import { createLruCache } from '../scheduling/lruCache'
 import { instantOf, localTime, requireDay, startOfDay, timeZoneOf } from './clientTime'
 
 const named = (zone: string) => timeZoneOf({ headers: { 'x-time-zone': zone } } as unknown as FastifyRequest)
@@ -13,7 +13,7 @@ it('knows zones in every spelling, and remembers few of them', () => {
     'UTC',
   ])
   expect(localTime('asia/SHANGHAI', new Date('2024-05-06T01:30:00Z'))).toBe('2024-05-06T09:30:00')
-  const memory = createMemory<number>(3)
+  const memory = createLruCache<number>(3)
   for (const [at, name] of ['a', 'b', 'c'].entries()) memory.set(name, at)
   memory.get('a')
   memory.set('d', 3)

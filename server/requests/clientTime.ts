@@ -3,7 +3,7 @@ import { clamp } from '@/lib/clamp'
 import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
-import { createMemory } from '../turns/memory'
+import { createLruCache } from '../scheduling/lruCache'
 
 /*
  * Days and times of tasks, and the days that lists ask for, are those of the user's device. Each request names its time
@@ -11,7 +11,7 @@ import { createMemory } from '../turns/memory'
  */
 
 /** Making one takes longer than asking it. null: there is no such zone. */
-const clocks = createMemory<Intl.DateTimeFormat | null>(200)
+const clocks = createLruCache<Intl.DateTimeFormat | null>(200)
 /** Outside, clocks don't show four digits for the year, and no zone changes. */
 const [firstInstant, lastInstant] = [Date.UTC(1000, 0, 3), Date.UTC(9999, 11, 29)]
 

@@ -2,8 +2,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { constants, gzip, gzipSync } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
-import { createFairTurns } from '../turns/fairQueue'
-import { asking } from '../turns/turns'
+import { createFairSemaphore } from '../scheduling/fairQueue'
+import { currentClient } from '../scheduling/scheduler'
 
 const pack = promisify(gzip)
 const quickly = { level: constants.Z_BEST_SPEED }
@@ -20,7 +20,7 @@ const maxWrittenAtOnce = 2 ** 22
 /** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
 export function compressAnswers(app: FastifyInstance): void {
   // Node does this on the few threads that passwords are checked on, too: one long answer after the other leaves them room.
-  const inTurns = createFairTurns(1)
+  const inTurns = createFairSemaphore(1)
   /** Other bytes are files, which leave as they are. */
   const lists = new WeakSet<Buffer>()
   app.setReplySerializer((answer) => {
@@ -42,7 +42,7 @@ export function compressAnswers(app: FastifyInstance): void {
     const packed =
       bytes.length <= maxPackedAtOnce
         ? gzipSync(bytes, quickly)
-        : await inTurns(asking.getStore() ?? '', () => pack(bytes, quickly))
+        : await inTurns(currentClient.getStore() ?? '', () => pack(bytes, quickly))
     reply.removeHeader('Content-Length')
     reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
     return packed

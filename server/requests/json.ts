@@ -16,7 +16,7 @@ export function parseJson(text: Buffer | string): unknown {
 }
 
 /** What this server has written itself, or let in by a door that looks at its size. */
-export const parseOwn = <T>(text: string): T => JSON.parse(text)
+export const parseStoredJson = <T>(text: string): T => JSON.parse(text)
 
 export function holdsTooMuch(text: Buffer | string): boolean {
   return !createJsonMeter(maxValues).fits(typeof text === 'string' ? Buffer.from(text) : text)

@@ -6,7 +6,7 @@ import type { FastifyInstance } from 'fastify'
  * browsers use each connection again. So what nobody wants is read all the same.
  */
 
-export function readOnAfterRefusals(app: FastifyInstance): void {
+export function drainRefusedBodies(app: FastifyInstance): void {
   app.addHook('onResponse', async ({ raw }) => {
     if (!raw.complete) raw.unpipe().resume()
   })

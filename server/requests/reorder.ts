@@ -1,6 +1,6 @@
-import { joinOrder } from '@/lib/joinOrder'
+import { mergeOrder } from '@/lib/mergeOrder'
 import type { Services } from '../services'
-import type { Asker, Thing } from '../types'
+import type { Principal, Resource } from '../types'
 import { type Input, inputOf, listOf, numberOf, textOf } from './input'
 
 /**
@@ -8,9 +8,9 @@ import { type Input, inputOf, listOf, numberOf, textOf } from './input'
  * places of its list, and in `base` those that it had read: what others have dragged meanwhile stays where they put it.
  * `isJoined`: the list now stands as neither of them has it.
  */
-export async function reorder<Found extends Thing & { id: string }>(
+export async function reorder<Found extends Resource & { id: string }>(
   { db, transaction, turns }: Pick<Services, 'db' | 'transaction' | 'turns'>,
-  user: Pick<Asker, 'id'>,
+  user: Pick<Principal, 'id'>,
   table: 'notes' | 'notebooks' | 'tasks',
   body: Input,
   find: (id: string, sortOrder: number) => Found,
@@ -46,7 +46,7 @@ export async function reorder<Found extends Thing & { id: string }>(
     // What has the same place stands as it was read.
     const now = known.toSorted((a, b) => (stored.get(a) ?? 0) - (stored.get(b) ?? 0))
     const isUntouched = now.every((id, index) => id === known[index])
-    return isUntouched ? own : joinOrder(known, now, own, (id) => wanted.has(id), undefined, 'places')
+    return isUntouched ? own : mergeOrder(known, now, own, (id) => wanted.has(id), undefined, 'places')
   }
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
 import { openDatabase } from '../data/db'
-import type { Access, Asker, Database, NodeKey, Right, Thing, TokenLimits } from '../types'
+import type { Access, Database, NodeKey, Principal, Resource, Right, TokenLimits } from '../types'
 import { createAccess, lockOf } from './access'
 import { createSecrets } from './secrets'
 
@@ -14,7 +14,7 @@ const rights: readonly Right[] = ['read', 'comment', 'write', 'maintain', 'manag
 let db: Database
 let access: Access
 /** Every node with its space. */
-let things: (Thing & { node: NodeKey })[]
+let things: (Resource & { node: NodeKey })[]
 
 /** The same tree each time: four folders, one below the other, a note in each, and a note below that. */
 beforeEach(() => {
@@ -155,7 +155,7 @@ it('says the same of lists, whole trees and single things, whatever was granted 
       ]),
     )
     const token: TokenLimits = { id: 'token', scopes: [], notebooks: pick([notebooks, null]) }
-    const asker: Asker = { id: pick(users), ...(random(2) && { token }) }
+    const asker: Principal = { id: pick(users), ...(random(2) && { token }) }
 
     for (const workspaceId of ['team', null]) {
       const space = { userId: 'owner', workspaceId }

@@ -1,23 +1,23 @@
 import { createHash } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
-import type { NotePermission, ToldRights } from '@/api/records'
+import type { NotePermission, NoteRightsFields } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
-import { thingsWithFile } from '../files/fileUses'
+import { resourcesWithFile } from '../files/fileUses'
 import { selectPath, spaceFilter, spaceValue, splitNodeKey } from '../notes/tree'
 import { forbidden, notFound, Refusal } from '../refusal'
 import {
   type Access,
-  type Asker,
   type Database,
+  type EffectiveRights,
   type Feature,
-  type Held,
   type LinkLimits,
   type NodeKey,
+  type Principal,
   type PublicationLimits,
+  type Resource,
   type Right,
   rights,
   type Space,
-  type Thing,
   type TokenLimits,
 } from '../types'
 import type { Secrets } from './secrets'
@@ -79,7 +79,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
   const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
   const findUploader = db.prepare('SELECT userId, workspaceId, isDirect FROM attachments WHERE id = ?')
-  const findFileThings = thingsWithFile.map((select) => db.prepare(select))
+  const findFileThings = resourcesWithFile.map((select) => db.prepare(select))
   const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
   const findPassword = db.prepare('SELECT passwordHash FROM notebooks WHERE id = ?').pluck()
   const findClosed = db
@@ -125,7 +125,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   /** Said of this very person, here or further up. Links and packages open nothing against it. */
   const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
 
-  function judge(user: Asker, thing: Thing): Held | undefined {
+  function judge(user: Principal, thing: Resource): EffectiveRights | undefined {
     const { workspaceId, node } = thing
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
@@ -136,7 +136,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** What is locked or in the recycle bin is not public, nor is anything below it. */
-  function throughPublication({ right, mayDownload }: Held, publication: PublicationLimits, node: NodeKey | null) {
+  function throughPublication(
+    { right, mayDownload }: EffectiveRights,
+    publication: PublicationLimits,
+    node: NodeKey | null,
+  ) {
     const path = pathOf(node)
     const isPublic =
       path.includes(publication.folder) &&
@@ -149,7 +153,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Who of many may read a thing, such as all who have a page open: everything is looked up once. */
-  function readersOf(thing: Thing): (userId: string) => boolean {
+  function readersOf(thing: Resource): (userId: string) => boolean {
     const { workspaceId, node } = thing
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
     const roles = new Map(members.map(({ userId, role }) => [userId, role]))
@@ -163,7 +167,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Outside the tree, an access token's scope decides, but who belongs to a space is no matter for programs. */
-  function limited(held: Held, rightIn: ReturnType<typeof rightsOfToken>, node: NodeKey | null): Held | undefined {
+  function limited(
+    held: EffectiveRights,
+    rightIn: ReturnType<typeof rightsOfToken>,
+    node: NodeKey | null,
+  ): EffectiveRights | undefined {
     const at = node && splitNodeKey(node)
     const folder = at?.table === 'notes' ? (findFolder.get(at.id) as string | null | undefined) : at?.id
     const most = at ? rightIn(folder ?? null) : 'maintain'
@@ -211,7 +219,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * What the user's unlock tokens leave closed. The screens hide these by themselves; where the server chooses what to
    * hand out, nothing in them goes out. A program for certain folders hears of no others.
    */
-  function lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string> {
+  function lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
     const { token } = user
     if (token) return new Set([...closedFolders()].filter(rightsOfToken(token, new Set())))
     const sent = request.headers['x-folder-unlock-tokens']
@@ -228,7 +236,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Whoever was given a single note or folder has it without the password of a folder above, which they don't even see. */
-  function passwordsNeverAsked(user: Asker): NodeKey[] {
+  function passwordsNeverAsked(user: Principal): NodeKey[] {
     if (!hasGrants.get(user.id)) return []
     const folders = findPasswordsAbove.all(user.id) as (Space & { node: NodeKey })[]
     return folders.flatMap((folder) => (judge(user, folder) ? [] : folder.node))
@@ -239,12 +247,13 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       return feature !== undefined && workspaceId !== null && !!isDisabled.get(workspaceId, feature)
     }
 
-    const heldOn = (user: Asker, thing: Thing): Held | undefined => (isOff(thing) ? undefined : judge(user, thing))
+    const heldOn = (user: Principal, thing: Resource): EffectiveRights | undefined =>
+      isOff(thing) ? undefined : judge(user, thing)
 
-    const may = (user: Asker, right: Right, thing: Thing): boolean => holds(heldOn(user, thing)?.right, right)
+    const may = (user: Principal, right: Right, thing: Resource): boolean => holds(heldOn(user, thing)?.right, right)
 
     /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
-    function require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T {
+    function require<T extends Resource>(user: Principal, right: Right, thing: T | undefined): T {
       const held = thing && judge(user, thing)
       if (!held) throw notFound()
       if (isOff(thing)) throw featureDisabled()
@@ -253,7 +262,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     /** The space that a request's `workspaceId` names; absent, empty or "personal" is the user's own. */
-    function openSpace(user: Asker, workspaceId: string | null | undefined, right: Right = 'read'): Thing {
+    function openSpace(user: Principal, workspaceId: string | null | undefined, right: Right = 'read'): Resource {
       const isPersonal = !workspaceId || workspaceId === 'personal'
       const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
       const held = judge(user, space)
@@ -263,7 +272,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     /** Whoever may read may also download, unless the grant that decides says no. */
-    const mayDownload = (user: Asker, thing: Thing) => heldOn(user, thing)?.mayDownload === true
+    const mayDownload = (user: Principal, thing: Resource) => heldOn(user, thing)?.mayDownload === true
 
     return { heldOn, may, require, openSpace, mayDownload }
   }
@@ -273,7 +282,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * whatever changes many at once. `locked` leaves out what lies in those folders.
    */
   function listed(
-    user: Asker,
+    user: Principal,
     space: Space,
     right: Right,
     { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
@@ -322,7 +331,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { where: where.join(' AND '), values }
   }
 
-  function published(user: Asker, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
+  function published(user: Principal, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
     const tree = treeTables[table]
     if (!tree || !holds(judge(user, { ...space, node: folder })?.right, right)) return { where: '0', values: [] }
     const { where, values } = listed({ id: user.id }, space, 'manage', { table })
@@ -339,12 +348,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
   }
 
-  function isOwner(user: Asker, { userId, workspaceId }: Space): boolean {
+  function isOwner(user: Principal, { userId, workspaceId }: Space): boolean {
     return workspaceId === null ? userId === user.id : findRole.get(workspaceId, user.id) === 'owner'
   }
 
   /** For a whole tree at once: what the user holds on each node of the space. */
-  function heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined {
+  function heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
     const everywhere = judge(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
     const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
@@ -356,7 +365,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * Another text as soon as anything changes that the user may do in the space, or what lies behind a password there. For
    * copies that have to follow.
    */
-  function rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string {
+  function rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string {
     function idsIn(table: string): Set<unknown> {
       return new Set(
         db
@@ -380,7 +389,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
-  function sharedRoot(user: Asker, thing: Thing): NodeKey | null {
+  function sharedRoot(user: Principal, thing: Resource): NodeKey | null {
     const { workspaceId } = thing
     if (judge(user, { ...thing, node: null })) return null
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
@@ -397,7 +406,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Where something was shared with somebody who has no right on the space itself. */
-  function sharedSpaces(user: Asker): Space[] {
+  function sharedSpaces(user: Principal): Space[] {
     if (!hasGrants.get(user.id)) return []
     const spaces = findGrantedSpaces.all({ userId: user.id }) as Space[]
     return spaces.filter(
@@ -406,7 +415,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** For search: the readable notes of a space, and beside the personal one what others shared, as the tree has it. */
-  function withShared(user: Asker, space: Space, locked: ReadonlySet<string>): { where: string; values: string[] } {
+  function withShared(user: Principal, space: Space, locked: ReadonlySet<string>): { where: string; values: string[] } {
     const own = listed(user, space, 'read')
     const shared = space.workspaceId === null ? sharedSpaces(user) : []
     if (shared.length === 0) return own
@@ -414,7 +423,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** The readable notes of all spaces at once. */
-  function listedEverywhere(user: Asker, locked: ReadonlySet<string>): { where: string; values: string[] } {
+  function listedEverywhere(user: Principal, locked: ReadonlySet<string>): { where: string; values: string[] } {
     const workspaces = (findWorkspaces.all(user.id) as string[])
       .filter((workspaceId) => !isDisabled.get(workspaceId, 'notes'))
       .map((workspaceId) => ({ userId: user.id, workspaceId }))
@@ -422,14 +431,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return anyOf(spaces.map((space) => listed(user, space, 'read', { locked })))
   }
 
-  const noteThing = (noteId: string) => findNote.get(noteId) as Thing | undefined
+  const noteThing = (noteId: string) => findNote.get(noteId) as Resource | undefined
 
   function membersOf(workspaceId: string): string[] {
     return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
   }
 
   /** A file is readable for whoever uploaded it, and for whoever may see a thing that shows it. */
-  function heldOnFile(user: Asker, attachmentId: string): 'nothing' | 'sight' | 'download' {
+  function heldOnFile(user: Principal, attachmentId: string): 'nothing' | 'sight' | 'download' {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
     if (uploader === undefined) return 'nothing'
     // Programs and guests come by the things that show it.
@@ -437,7 +446,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (uploader.userId === user.id && isInPerson) return 'download'
     let held: 'nothing' | 'sight' = 'nothing'
     const isForAll = !!uploader.isDirect && uploader.workspaceId !== null && isInPerson
-    const things: (Thing & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
+    const things: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
     for (const thing of things) {
       // A program that may enter certain folders gets nothing that lies beside them, such as a task's picture.
@@ -450,10 +459,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return held
   }
 
-  const mayReadFile = (user: Asker, attachmentId: string) => heldOnFile(user, attachmentId) !== 'nothing'
+  const mayReadFile = (user: Principal, attachmentId: string) => heldOnFile(user, attachmentId) !== 'nothing'
 
   /** An administrator may have taken from somebody the way out of, or into, their personal space. */
-  function requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void {
+  function requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void {
     if (space.workspaceId !== null) return
     const row = findTransfer.get(user.id) as Record<string, unknown>
     const isOn = row[way === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']
@@ -502,7 +511,12 @@ export const lockOf = (passwordHash: string): string =>
   createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
 /** The owner first, then the nearest grant, then the role in the workspace. */
-function decide(userId: string, thing: Space, role: string | undefined, grant: Grant | undefined): Held | undefined {
+function decide(
+  userId: string,
+  thing: Space,
+  role: string | undefined,
+  grant: Grant | undefined,
+): EffectiveRights | undefined {
   const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
   if (grant) return heldThrough(grant, thing.workspaceId !== null)
@@ -514,12 +528,12 @@ const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =
   permission === 'write' ? 'maintain' : 'read'
 
 /** A link ends with its maker's right to hand the note on. */
-function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {
+function throughLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
   if (node !== `note:${link.noteId}` || !mayReshare) return undefined
   return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
 }
 
-function heldThrough({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): Held | undefined {
+function heldThrough({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): EffectiveRights | undefined {
   if (right === 'none') return undefined
   return {
     right,
@@ -551,11 +565,11 @@ function anyOf(conditions: readonly { where: string; values: string[] }[]): { wh
 }
 
 /** What a note says of its reader's rights. Only those who are alone in their space don't need to be told. */
-export function toldRights(
-  user: Asker,
+export function noteRightsFieldsOf(
+  user: Principal,
   { workspaceId, userId }: Space,
-  { right, mayReshare: canReshare, mayDownload }: Held,
-): ToldRights {
+  { right, mayReshare: canReshare, mayDownload }: EffectiveRights,
+): NoteRightsFields {
   if (workspaceId === null && userId === user.id) return {}
   return {
     permission: permissionOf(right),

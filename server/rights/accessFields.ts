@@ -1,10 +1,10 @@
-import { isEqual } from '@/lib/joinChange'
+import { isEqual } from '@/lib/mergeChange'
 import { Refusal } from '../refusal'
 import { type Input, inputOf } from '../requests/input'
-import type { Held } from '../types'
+import type { EffectiveRights } from '../types'
 import { holds } from './access'
-import { connectionMark } from './connections'
-import { isDoorPassword } from './passwords'
+import { connectionFingerprint } from './connections'
+import { isResourcePasswordCorrect } from './passwords'
 
 /*
  * Who may do what, and how one gets in. Where two people have changed the same of it, the second doesn't undo the first
@@ -19,8 +19,8 @@ interface Decided {
   fields: readonly (readonly string[])[]
 }
 
-/** `change`: what its sender has chosen (`joinChange`). What stands there already may come once more. */
-export function isOverruling(change: Input, { base, now, fields }: Decided): boolean {
+/** `change`: what its sender has chosen (`mergeChange`). What stands there already may come once more. */
+export function hasAccessConflict(change: Input, { base, now, fields }: Decided): boolean {
   if (typeof base !== 'object' || base === null) return false
   const stored = now as Input
   const differs = (some: Input, names: readonly string[]) =>
@@ -28,8 +28,8 @@ export function isOverruling(change: Input, { base, now, fields }: Decided): boo
   return fields.some((names) => differs(change, names) && differs(base as Input, names))
 }
 
-export function refuseOverruling(change: Input, decided: Decided): void {
-  if (!isOverruling(change, decided)) return
+export function refuseAccessConflict(change: Input, decided: Decided): void {
+  if (!hasAccessConflict(change, decided)) return
   throw new Refusal(409, 'ACCESS_CHANGED', {
     en: 'Somebody else has changed the access here meanwhile, and theirs stands. If yours should, please choose again.',
     zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',
@@ -43,7 +43,7 @@ export const countingAgain = (isReset: unknown, limit: 'maxUses' | 'maxViews') =
 interface Removal {
   remove(): void
   /** What they may do here, whoever has said so. */
-  heldNow(): Held | undefined
+  heldNow(): EffectiveRights | undefined
   /** What was said of them alone, by the name that it has in `base`. */
   now: Readonly<Record<string, unknown>>
   base: unknown
@@ -53,13 +53,13 @@ interface Removal {
 export function removeDecided({ remove, heldNow, now, base }: Removal): void {
   const before = heldNow()
   remove()
-  if (!isMore(heldNow(), before)) return
+  if (!isMorePermissive(heldNow(), before)) return
   const names = Object.keys(now)
-  refuseOverruling(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
+  refuseAccessConflict(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
 }
 
 /** Whether somebody may do anything that they couldn't before. */
-export function isMore(after: Held | undefined, before: Held | undefined): boolean {
+export function isMorePermissive(after: EffectiveRights | undefined, before: EffectiveRights | undefined): boolean {
   if (!after || !before) return after !== undefined
   const gains = (name: 'mayDownload' | 'mayReshare') => after[name] && !before[name]
   return !holds(before.right, after.right) || gains('mayDownload') || gains('mayReshare')
@@ -72,7 +72,7 @@ function asShown(value: unknown): unknown {
 }
 
 /** Forms never learn a password, so they name the one that they have read of by its mark. */
-export const passwordMark = (hash: string | null | undefined) => (hash ? connectionMark([], hash) : '')
+export const passwordFingerprint = (hash: string | null | undefined) => (hash ? connectionFingerprint([], hash) : '')
 
 interface Typed {
   password: string | undefined
@@ -83,6 +83,6 @@ interface Typed {
 
 /** Whether a form sends the stored password once more, since the first answer was lost. */
 export async function isSentAgain({ password, base, hash, userId }: Typed): Promise<boolean> {
-  if (!password || !hash || !base || inputOf(base).passwordMark === passwordMark(hash)) return false
-  return isDoorPassword(password, hash, userId)
+  if (!password || !hash || !base || inputOf(base).passwordMark === passwordFingerprint(hash)) return false
+  return isResourcePasswordCorrect(password, hash, userId)
 }

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { serverTimestamp } from '../notes/time'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import { type Database, type TokenLimits, type TokenScope, tokenScopes } from '../types'
 
 const prefix = 'sorna_'
@@ -62,7 +62,12 @@ export function createAccessTokens(db: Database) {
         { permission, includeDescendants: !!includeDescendants },
       ]),
     )
-    return { id, userId, scopes: parseOwn(row.scopes), notebooks: resourceMode === 'restricted' ? notebooks : null }
+    return {
+      id,
+      userId,
+      scopes: parseStoredJson(row.scopes),
+      notebooks: resourceMode === 'restricted' ? notebooks : null,
+    }
   }
 
   /** Only what some route asks for can be chosen. */

@@ -6,10 +6,10 @@ import { parseServerTimestamp } from '@/lib/serverTime'
 import { isForeignPage, networkOf } from '../network/visitors'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, Refusal } from '../refusal'
-import { createMemory } from '../turns/memory'
+import { createLruCache } from '../scheduling/lruCache'
 import type { Database, SignedInUser, TokenScope } from '../types'
 import { createAccessTokens, isAccessToken } from './accessTokens'
-import { isPassword } from './passwords'
+import { isPasswordCorrect } from './passwords'
 import type { Secrets } from './secrets'
 import { createThrottle } from './throttle'
 
@@ -60,8 +60,8 @@ export function createAuth(db: Database, secrets: Secrets) {
     .pluck()
   const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
   const keepPlace = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
-  const knownPlaces = createMemory<true>(10_000)
-  const lastingSudo = createMemory<number>(10_000)
+  const knownPlaces = createLruCache<true>(10_000)
+  const lastingSudo = createLruCache<number>(10_000)
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
 
@@ -202,7 +202,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   async function confirmPassword(user: Session, password: string): Promise<UserRow> {
     passwordAttempts.attempt(user.id)
     const row = userRow(user.id)
-    if (!row || !(await isPassword(password, row.passwordHash, user.id))) {
+    if (!row || !(await isPasswordCorrect(password, row.passwordHash, user.id))) {
       throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
     passwordAttempts.succeeded(user.id)

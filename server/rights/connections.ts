@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { isEqual, joinChange } from '@/lib/joinChange'
+import { isEqual, mergeChange } from '@/lib/mergeChange'
 import { Refusal } from '../refusal'
 import { type Input, inputOf } from '../requests/input'
 
@@ -9,7 +9,7 @@ import { type Input, inputOf } from '../requests/input'
  */
 
 /** Another one for each address, account or password that is stored. It tells nothing of them. */
-export function connectionMark(fields: readonly unknown[], sealedSecret: string): string {
+export function connectionFingerprint(fields: readonly unknown[], sealedSecret: string): string {
   return createHash('sha256')
     .update(JSON.stringify([fields, sealedSecret]))
     .digest('base64url')
@@ -24,9 +24,9 @@ interface Connection {
   storedSecret(): string
 }
 
-/** What is left of a save (`joinChange`). Whoever would replace a connection that others have changed is told. */
-export function joinConnection(body: Input, { names, secret, now, storedSecret }: Connection): Input {
-  const change = joinChange(body)
+/** What is left of a save (`mergeChange`). Whoever would replace a connection that others have changed is told. */
+export function mergeConnection(body: Input, { names, secret, now, storedSecret }: Connection): Input {
+  const change = mergeChange(body)
   if (typeof body.base !== 'object' || body.base === null) return change
   const before = inputOf(body.base)
   const stored = now as unknown as Input

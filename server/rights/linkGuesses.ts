@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { networkOf } from '../network/visitors'
-import { createMemory } from '../turns/memory'
-import { isDoorPassword } from './passwords'
+import { createLruCache } from '../scheduling/lruCache'
+import { isResourcePasswordCorrect } from './passwords'
 import { createThrottle } from './throttle'
 
 /**
@@ -11,7 +11,7 @@ import { createThrottle } from './throttle'
 export function createLinkGuesses() {
   const perVisitor = createThrottle(10, 10 * 60)
   const perLink = createThrottle(100, 60 * 60)
-  const welcome = createMemory<true>(10_000)
+  const welcome = createLruCache<true>(10_000)
 
   return async (request: FastifyRequest, linkId: string, typed: string, hash: string): Promise<boolean> => {
     const network = networkOf(request.ip)
@@ -19,7 +19,7 @@ export function createLinkGuesses() {
     const isStranger = !welcome.get(visitor)
     perVisitor.attempt(visitor)
     if (isStranger) perLink.attempt(linkId)
-    if (!(await isDoorPassword(typed, hash, network))) return false
+    if (!(await isResourcePasswordCorrect(typed, hash, network))) return false
     perVisitor.succeeded(visitor)
     if (isStranger) perLink.succeeded(linkId)
     welcome.set(visitor, true)

@@ -1,26 +1,26 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
-import { createFairTurns } from '../turns/fairQueue'
+import { createFairSemaphore } from '../scheduling/fairQueue'
 import { createThrottle } from './throttle'
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
 const newPasswords = createThrottle(60, 10 * 60)
-const forAccounts = createFairTurns(2)
-const forDoors = createFairTurns(2)
+const forAccounts = createFairSemaphore(2)
+const forDoors = createFairSemaphore(2)
 
 /** Of accounts. `who` waits for it: an account, or the network of somebody without one. */
 export const hashPassword = (password: string, who = '') => forAccounts(who, () => hash(password))
 
-export function isPassword(password: string, stored: string, who = ''): Promise<boolean> {
+export function isPasswordCorrect(password: string, stored: string, who = ''): Promise<boolean> {
   return forAccounts(who, () => matches(password, stored))
 }
 
 /** Of links and folders, which anybody may make by the hundred: no sign-in waits for them. */
-export function hashDoorPassword(password: string, userId: string): Promise<string> {
+export function hashResourcePassword(password: string, userId: string): Promise<string> {
   newPasswords.attempt(userId)
   return forDoors(userId, () => hash(password))
 }
 
-export function isDoorPassword(password: string, stored: string, who: string): Promise<boolean> {
+export function isResourcePasswordCorrect(password: string, stored: string, who: string): Promise<boolean> {
   return forDoors(who, () => matches(password, stored))
 }
 

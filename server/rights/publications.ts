@@ -3,9 +3,9 @@ import type { Flag } from '@/api/records'
 import type { NotebookPublication, PublicationPermission } from '@/api/routes/publication'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { notebookKey } from '../notes/tree'
-import { Refusal, type Said } from '../refusal'
+import { type LocalizedText, Refusal } from '../refusal'
 import type { Services } from '../services'
-import type { Asker, Right } from '../types'
+import type { Principal, Right } from '../types'
 
 /** A publication as it is stored. */
 export interface StoredPublication {
@@ -28,7 +28,7 @@ export interface StoredPublication {
 /** A guest behind the door: the publication, and who they are to `access`. */
 export interface PublicationGuest {
   publication: StoredPublication
-  asker: Asker
+  asker: Principal
   notebook: StoredNotebook
 }
 
@@ -36,7 +36,7 @@ export interface PublicationGuest {
 export type PublicationScope = `publication.${string}`
 
 /** What visitors have to know. */
-export const secretLabels: Partial<Record<StoredPublication['accessMode'], Said>> = {
+export const secretLabels: Partial<Record<StoredPublication['accessMode'], LocalizedText>> = {
   code: { en: 'access code', zh: '访问码' },
   password: { en: 'access password', zh: '访问密码' },
 }

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomBytes, timingSafeEqual } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 
 /** What a token is good for; one kind never passes for another. */
 type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
@@ -86,4 +86,4 @@ function readKey(file: string): Buffer {
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-const decode = <T>(text: string) => parseOwn<T>(Buffer.from(text, 'base64url').toString())
+const decode = <T>(text: string) => parseStoredJson<T>(Buffer.from(text, 'base64url').toString())

@@ -4,7 +4,7 @@ import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/shari
 import { findNoteHead, type NoteHead } from '../notes/notes'
 import { Refusal } from '../refusal'
 import type { Services } from '../services'
-import type { Asker, Right } from '../types'
+import type { Principal, Right } from '../types'
 
 /** A link as it is stored, with its state at the moment of reading. */
 export interface StoredShare {
@@ -27,7 +27,7 @@ export interface StoredShare {
 /** A guest behind the door: the link, and who they are to `access`. */
 export interface ShareGuest {
   share: StoredShare
-  asker: Asker & { connectionId: null }
+  asker: Principal & { connectionId: null }
   note: NoteHead
 }
 

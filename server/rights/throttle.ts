@@ -1,5 +1,5 @@
 import { Refusal } from '../refusal'
-import { createMemory } from '../turns/memory'
+import { createLruCache } from '../scheduling/lruCache'
 
 /**
  * Counts attempts before they are judged, so that many at once count too. A success takes back only itself: signing in
@@ -7,7 +7,7 @@ import { createMemory } from '../turns/memory'
  * others' attempts after one's last.
  */
 export function createThrottle(limit: number, seconds: number, refusalOf = tooManyAttempts) {
-  const attempts = createMemory<{ count: number; until: number }>(20_000)
+  const attempts = createLruCache<{ count: number; until: number }>(20_000)
 
   return {
     attempt(key: string) {

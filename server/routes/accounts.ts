@@ -2,18 +2,18 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { RegisterConfig } from '@/api/registration'
 import type { AuthSession } from '@/api/routes/accounts'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { isForeignPage, isForeignWebPage, networkOf } from '../network/visitors'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, inputOf, shortName, textOf, typedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
-import { hashPassword, isPassword } from '../rights/passwords'
+import { hashPassword, isPasswordCorrect } from '../rights/passwords'
 import { acceptSecondFactor } from '../rights/secondFactor'
 import { createThrottle } from '../rights/throttle'
-import { defaultAdminPassword, type OneThing, type RouteFamily, type Services } from '../services'
+import { defaultAdminPassword, type IdParams, type RouteFamily, type Services } from '../services'
 import type { Database } from '../types'
 
 const ticketSeconds = 5 * 60
@@ -40,7 +40,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
       // Read anew: of two first sign-ins at once, one was the second.
       const isFirst = !auth.userRow(user.id)?.lastLoginAt
       db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(serverTimestamp(), user.id)
-      if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, sayTo(request))
+      if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, localizerFor(request))
       db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)').run(
         user.id,
         networkOf(request.ip),
@@ -61,7 +61,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     const user = findByName.get(username) as UserRow | undefined
     const isKnownPlace = user && findPlace.get(user.id, network)
     if (!isKnownPlace) perAccount.attempt(username.toLowerCase())
-    const isRight = await isPassword(password, user?.passwordHash ?? (await nobodysPassword), network)
+    const isRight = await isPasswordCorrect(password, user?.passwordHash ?? (await nobodysPassword), network)
     if (!user || !isRight) {
       throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
@@ -167,7 +167,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.post('/auth/change-password', small, async (request) => {
     const session = auth.requireSession(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const newUsername = textOf(input, 'newUsername')
     const newPassword = textOf(input, 'newPassword')
     await auth.confirmPassword(session, typedText(input, 'currentPassword'))
@@ -208,7 +208,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return { sessions: sessions.map((session) => ({ ...session, current: session.id === sessionId })) }
   })
 
-  app.delete<OneThing>('/auth/sessions/:id', (request) => {
+  app.delete<IdParams>('/auth/sessions/:id', (request) => {
     const user = auth.requireUser(request)
     const ended = db.prepare('DELETE FROM sessions WHERE id = ? AND userId = ?').run(request.params.id, user.id)
     if (ended.changes === 0) throw notFound()

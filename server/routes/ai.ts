@@ -8,7 +8,7 @@ import { withoutQuotation, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
 import { invalid, Refusal } from '../refusal'
 import { anyLength, type Input, inputOf, listOf, textOf } from '../requests/input'
-import type { InSpace, RouteFamily } from '../services'
+import type { RouteFamily, SpaceQuery } from '../services'
 import type { Space } from '../types'
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
@@ -55,7 +55,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post<InSpace>('/ai/ask', (request, reply) => {
+  app.post<SpaceQuery>('/ai/ask', (request, reply) => {
     const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, { mode: 'knowledge', ...readScope(input) })
@@ -71,7 +71,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  app.post<InSpace>('/user-preferences/ai-reliable/ask', (request, reply) => {
+  app.post<SpaceQuery>('/user-preferences/ai-reliable/ask', (request, reply) => {
     const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, {

@@ -4,11 +4,11 @@ import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/a
 import { sliceText } from '@/lib/sliceText'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { anyLength, countOf, type Input, inputOf, requiredText, textOf, textsOf, valuesOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { untilFull } from '../requests/untilFull'
-import type { OneThing, RouteFamily } from '../services'
+import { parseStoredJson } from '../requests/json'
+import { limitRowsBySize } from '../requests/limitRowsBySize'
+import { createSaveMerger } from '../requests/saveMerger'
+import type { IdParams, RouteFamily } from '../services'
 
 interface InConversation {
   Querystring: { conversationId?: string; limit?: string }
@@ -26,7 +26,7 @@ const promptColumns = 'id, name, prompt, usageCount'
 
 /** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
   const isOwn = db.prepare('SELECT 1 FROM ai_conversations WHERE id = ? AND userId = ?')
 
   /** null: the chat that belongs to no conversation. */
@@ -46,12 +46,12 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
          WHERE userId = ? AND conversationId IS ? ORDER BY position DESC LIMIT ?`,
       )
       .iterate(id, conversation, limit) as IterableIterator<StoredMessage>
-    const messages = untilFull(latest)
+    const messages = limitRowsBySize(latest)
       .reverse()
       .map(
         ({ sources, stopped, ...message }): StoredChatMessage => ({
           ...message,
-          ...(sources && { references: parseOwn(sources) }),
+          ...(sources && { references: parseStoredJson(sources) }),
           ...(stopped && { stopped: true }),
         }),
       )
@@ -115,7 +115,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { success: true }
   })
 
-  app.delete<OneThing & InConversation>('/ai/chat-history/:id', (request) => {
+  app.delete<IdParams & InConversation>('/ai/chat-history/:id', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     const { changes } = db
@@ -165,14 +165,14 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { conversation }
   })
 
-  app.patch<OneThing>('/ai/conversations/:id', (request) => {
+  app.patch<IdParams>('/ai/conversations/:id', (request) => {
     const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
     const title = titleOf(request.body)
     db.prepare('UPDATE ai_conversations SET title = ? WHERE id = ?').run(title, conversation)
     return { conversation: { id: conversation, title } }
   })
 
-  app.delete<OneThing>('/ai/conversations/:id', (request) => {
+  app.delete<IdParams>('/ai/conversations/:id', (request) => {
     const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
     db.prepare('DELETE FROM ai_conversations WHERE id = ?').run(conversation)
     return { success: true }
@@ -190,7 +190,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const prompts = db
       .prepare(`SELECT ${promptColumns} FROM ai_prompts WHERE userId = ? ORDER BY usedAt DESC, rowid DESC`)
       .iterate(id) as IterableIterator<AiPrompt>
-    return { items: untilFull(prompts) }
+    return { items: limitRowsBySize(prompts) }
   })
 
   app.post('/ai/prompts', (request) => {
@@ -206,7 +206,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return prompt
   })
 
-  app.put<OneThing>('/ai/prompts/:id', (request): AiPrompt => {
+  app.put<IdParams>('/ai/prompts/:id', (request): AiPrompt => {
     const user = auth.requireSession(request)
     return transaction(() => {
       const known = findPrompt(user.id, request.params.id)
@@ -220,13 +220,13 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     })
   })
 
-  app.delete<OneThing>('/ai/prompts/:id', (request) => {
+  app.delete<IdParams>('/ai/prompts/:id', (request) => {
     const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
     db.prepare('DELETE FROM ai_prompts WHERE id = ?').run(id)
     return { success: true }
   })
 
-  app.post<OneThing>('/ai/prompts/:id/touch', (request) => {
+  app.post<IdParams>('/ai/prompts/:id/touch', (request) => {
     const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
     db.prepare('UPDATE ai_prompts SET usageCount = usageCount + 1, usedAt = ? WHERE id = ?').run(serverTimestamp(), id)
     return { success: true }

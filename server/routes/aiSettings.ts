@@ -13,10 +13,10 @@ import {
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
-import { connectionMark, joinConnection } from '../rights/connections'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
@@ -70,12 +70,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   /** An empty key keeps the stored one, as long as it would go to where it always went. */
-  app.put<OneThing>('/user-preferences/ai-profiles/:id', (request) => {
+  app.put<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const row = transaction(() => {
       const known = requireProfile(user.id, request.params.id)
       const now = shownProfile(known)
-      const change = joinConnection(inputOf(request.body), {
+      const change = mergeConnection(inputOf(request.body), {
         names: ['provider', 'apiUrl'],
         secret: 'apiKey',
         now,
@@ -95,7 +95,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
 
-  app.delete<OneThing>('/user-preferences/ai-profiles/:id', (request) => {
+  app.delete<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = requireProfile(user.id, request.params.id)
     transaction(() => {
@@ -107,7 +107,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { success: true, activeProfileId: activeId(user.id) }
   })
 
-  app.put<OneThing>('/user-preferences/ai-profiles/:id/activate', (request) => {
+  app.put<IdParams>('/user-preferences/ai-profiles/:id/activate', (request) => {
     const user = auth.requireSession(request)
     const { id } = requireProfile(user.id, request.params.id)
     setOwn(user.id, 'activeProfileId', id)
@@ -144,7 +144,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       return { success: true }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      return { success: false, error: sayTo(request)(error.said), ...error.details }
+      return { success: false, error: localizerFor(request)(error.said), ...error.details }
     }
   })
 
@@ -155,7 +155,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       ai_embedding_url: embeddingUrl,
       ai_embedding_model: embeddingModel,
       ai_embedding_key_set: embeddingKey !== null,
-      connection: connectionMark([embeddingProfileId, embeddingUrl], embeddingKey ?? ''),
+      connection: connectionFingerprint([embeddingProfileId, embeddingUrl], embeddingKey ?? ''),
     }
   }
 
@@ -165,7 +165,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const { id } = auth.requireSession(request)
     transaction(() => {
       const known = configuration.settingsOf(id)
-      const input = joinConnection(inputOf(request.body), {
+      const input = mergeConnection(inputOf(request.body), {
         names: ['ai_embedding_profile_id', 'ai_embedding_url'],
         secret: 'ai_embedding_key',
         now: settingsOf(id),
@@ -214,7 +214,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { dimension: vector.length, durationMs: Math.round(performance.now() - start), provider: endpoint.provider }
   })
 
-  app.post<InSpace>('/ai/embeddings/rebuild', async (request) => {
+  app.post<SpaceQuery>('/ai/embeddings/rebuild', async (request) => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     if (!configuration.settingsOf(user.id).isEnabled || !configuration.embeddingModel(user.id)) throw notConfigured()
@@ -223,19 +223,19 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
-    const status = await vectors.status(user, space, sayTo(request))
+    const status = await vectors.status(user, space, localizerFor(request))
     const { where, values } = access.listed(user, space, 'read')
     const files = documents.counts({ where: `${where} AND notes.isTrashed = 0`, values })
     return { ...status, index: { ...status.index, ...files } }
   }
 
-  app.get<InSpace>('/user-preferences/ai-reliable/status', (request, reply) => {
+  app.get<SpaceQuery>('/user-preferences/ai-reliable/status', (request, reply) => {
     reply.header('Cache-Control', 'no-store')
     const user = auth.requireSession(request)
     return statusOf(request, user, access.of('notes').openSpace(user, request.query.workspaceId))
   })
 
-  app.put<InSpace>('/user-preferences/ai-reliable/config-enabled', (request) => {
+  app.put<SpaceQuery>('/user-preferences/ai-reliable/config-enabled', (request) => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     setOwn(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
@@ -243,7 +243,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return statusOf(request, user, space)
   })
 
-  app.get<InSpace>('/ai/knowledge-stats', (request): KnowledgeStats => {
+  app.get<SpaceQuery>('/ai/knowledge-stats', (request): KnowledgeStats => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     function count(table: string, condition: string): number {
@@ -260,7 +260,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 }
 
 function shownProfile({ userId: _, apiKey, ...row }: StoredProfile): AiProfile {
-  const connection = connectionMark([row.provider, row.apiUrl], apiKey ?? '')
+  const connection = connectionFingerprint([row.provider, row.apiUrl], apiKey ?? '')
   return { ...row, apiKey: '', apiKeySet: apiKey !== null, connection }
 }
 

@@ -17,21 +17,21 @@ import { createAttachments } from '../files/attachments'
 import { documentMarkdown, documentWords } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
 import { listOf as recordsOf } from '../imports/looseJson'
-import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
+import { type ArrivingNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { titlesFor } from '../notes/linkTitles'
 import { type StoredNote, saveText } from '../notes/notes'
 import type { IndexedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, type Said, sayTo } from '../refusal'
+import { invalid, type LocalizedText, localizerFor, notFound, Refusal } from '../refusal'
 import { localDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import { parseJson } from '../requests/json'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { convertText } from '../scheduling/contentWorker'
+import { createClientSemaphore } from '../scheduling/fairQueue'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import { convertText } from '../turns/contentWorker'
-import { createPlaces } from '../turns/fairQueue'
 import type { SignedInUser } from '../types'
 
 const maxFormatted = 20
@@ -75,7 +75,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
-  const placeFor = createPlaces(2)
+  const placeFor = createClientSemaphore(2)
 
   function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
     const messages = aboutText(instruction, text)
@@ -128,7 +128,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   })
 
   /** The notes of a folder, each as far as all of them fit. */
-  function textOfFolder(request: FastifyRequest<InSpace>, input: Input) {
+  function textOfFolder(request: FastifyRequest<SpaceQuery>, input: Input) {
     const user = auth.requireSession(request)
     const folder = library.notebook(user, textOf(input, 'notebookId') ?? '', 'read')
     const { where, values } = within(request, user, folder, {
@@ -151,13 +151,13 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return { user, text: texts.join('\n\n') }
   }
 
-  app.post<InSpace>('/ai/notebook-summary', async (request, reply) => {
+  app.post<SpaceQuery>('/ai/notebook-summary', async (request, reply) => {
     const { user, text } = textOfFolder(request, inputOf(request.body))
     const instruction = `Summarise these notes of one folder in ${languageOf(request)}: what they are about, what matters, what is open.`
     return { summary: (await askAbout(reply, user, instruction, text)).trim() }
   })
 
-  app.post<InSpace>('/ai/notebook-mermaid', async (request, reply) => {
+  app.post<SpaceQuery>('/ai/notebook-mermaid', async (request, reply) => {
     const input = inputOf(request.body)
     const type = textOf(input, 'diagramType') ?? 'mindmap'
     const instruction = Object.hasOwn(diagramInstructions, type) ? diagramInstructions[type] : undefined
@@ -167,7 +167,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return { mermaid: answer.replace(/^\s*```\w*\s*|\s*```\s*$/g, '') }
   })
 
-  app.post<OneThing>('/tasks/:id/ai-breakdown', async (request, reply) => {
+  app.post<IdParams>('/tasks/:id/ai-breakdown', async (request, reply) => {
     const user = auth.requireSession(request)
     const task = taskStore.task(user, request.params.id, 'write')
     const language = /^zh/i.test(textOf(inputOf(request.body), 'lang') ?? '') ? 'Chinese' : 'English'
@@ -198,7 +198,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   })
 
   /** One note for each document, with its pictures as files of their own. */
-  app.post<InSpace>('/ai/import-to-knowledge', async (request) => {
+  app.post<SpaceQuery>('/ai/import-to-knowledge', async (request) => {
     const user = auth.requireSession(request)
     const fields: Input = {}
     const documents = await receiveDocuments(request, user.id, maxImported, fields)
@@ -211,7 +211,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   })
 
   function importDocuments(
-    request: FastifyRequest<InSpace>,
+    request: FastifyRequest<SpaceQuery>,
     user: SignedInUser,
     { files, drop }: SentDocuments,
     notebookId: string | undefined,
@@ -219,13 +219,13 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
     // Whoever may write in one folder only has no right on its space.
     const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
-    const space = target ? { ...target, node: null } : importSpace(services, user, request.query.workspaceId)
+    const space = target ? { ...target, node: null } : requireImportSpace(services, user, request.query.workspaceId)
     access.requireTransfer(user, space, 'import')
-    const folder = sayTo(request)({ en: 'Imported documents', zh: '导入的文档' })
+    const folder = localizerFor(request)({ en: 'Imported documents', zh: '导入的文档' })
 
     async function bring(onProgress: OnProgress): Promise<BatchCounts> {
       const notes: ArrivingNote[] = []
-      const reasons = new Set<Said>()
+      const reasons = new Set<LocalizedText>()
       for (const [current, { filename, path }] of files.entries()) {
         onProgress({ phase: 'read', current, total: files.length, message: filename })
         try {
@@ -241,7 +241,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         }
       }
       if (notes.length > 0) {
-        await fileNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
+        await storeImportedNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
       }
       return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
     }
@@ -298,10 +298,10 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
     configuration.chatModel(user.id)
     const locked = access.lockedFor(request, user)
-    const summary = sayTo(request)({ en: 'Formatted by AI', zh: 'AI 格式化' })
+    const summary = localizerFor(request)({ en: 'Formatted by AI', zh: 'AI 格式化' })
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const counts = { success: 0, failed: 0 }
-      const reasons = new Set<Said>()
+      const reasons = new Set<LocalizedText>()
       for (const [done, id] of ids.entries()) {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
         const whyNot = await format(user, id, locked, summary).catch((error: unknown) => {
@@ -324,7 +324,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     id: string,
     locked: ReadonlySet<string>,
     summary: string,
-  ): Promise<Said | undefined> {
+  ): Promise<LocalizedText | undefined> {
     function find(): StoredNote | undefined {
       const note = library.find(id)
       const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
@@ -368,14 +368,14 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
 }
 
 /** Why notes or documents were left as they are. */
-function told(request: FastifyRequest, reasons: ReadonlySet<Said>): { reason?: string } {
+function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { reason?: string } {
   if (reasons.size === 0) return {}
-  const say = sayTo(request)
+  const say = localizerFor(request)
   const sentences = new Set([...reasons].map(say))
   return { reason: [...sentences].slice(0, 3).join(say({ en: ' ', zh: '' })) }
 }
 
-const languageOf = (request: FastifyRequest) => sayTo(request)({ en: 'English', zh: 'Chinese' })
+const languageOf = (request: FastifyRequest) => localizerFor(request)({ en: 'English', zh: 'Chinese' })
 
 /** Ends with whoever asked. */
 function leaving(reply: FastifyReply): AbortSignal {

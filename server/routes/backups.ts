@@ -12,13 +12,13 @@ import type {
   WebDavSettings,
 } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { createBackups } from '../backups/backups'
-import { isAhead } from '../backups/store'
+import { isDatedInFuture } from '../backups/store'
 import { contentDisposition } from '../files/attachments'
-import { invalid, Refusal, type Said, sayTo } from '../refusal'
+import { invalid, type LocalizedText, localizerFor, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
-import { isOverruling } from '../rights/accessFields'
+import { hasAccessConflict } from '../rights/accessFields'
 import type { RouteFamily } from '../services'
 
 interface OneBackup {
@@ -32,7 +32,7 @@ const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 /** Those that are chosen together stand in one group. */
 const scheduleFields = [['keepCount'], ['mode', 'intervalHours', 'dailyAt'], ['emailOnSuccess', 'emailTo']]
 
-const directoryFaults: Record<string, Said> = {
+const directoryFaults: Record<string, LocalizedText> = {
   NOT_ABSOLUTE: { en: 'Please enter an absolute path.', zh: '请输入绝对路径' },
   SERVED: {
     en: 'Uploads and web pages lie here, which others may fetch.',
@@ -57,9 +57,9 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const folder = await store.openFolder().catch(() => store.folder())
     const plan = schedule.read()
     const { count, reason, notSent } = schedule.failures()
-    const say = sayTo(request)
+    const say = localizerFor(request)
     // What was brought here, or kept before a restore, protects nobody's latest words.
-    const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isAhead(one))
+    const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
     const isBackupDirWritable = await store.isWritable(folder)
@@ -100,14 +100,17 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post('/backups/auto', (request) => {
     auth.requireSudoAdmin(request)
     const sent = inputOf(request.body)
-    const input = joinChange(sent)
+    const input = mergeChange(sent)
     transaction(() => {
       const now = schedule.read()
       // Who keeps fewer deletes the older ones, and others may have just asked for them.
-      if (isOverruling(input, { base: sent.base, now, fields: scheduleFields })) throw scheduleChanged()
+      if (hasAccessConflict(input, { base: sent.base, now, fields: scheduleFields })) throw scheduleChanged()
       schedule.write(scheduleOf(input, now))
     })
-    return { success: true, message: sayTo(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
+    return {
+      success: true,
+      message: localizerFor(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }),
+    }
   })
 
   /** As large as the disk allows: it goes straight into the folder of the backups. */
@@ -151,7 +154,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const isDry = request.query.dryRun !== '0'
     const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
-    const say = sayTo(request)
+    const say = localizerFor(request)
     return longWork.start(user, async (onProgress, jobId) => {
       if (isDry) return restorer.plan(filename, say)
       const answerWith = (preRestoreBackup: string) => ({ success: true, preRestoreBackup })
@@ -172,7 +175,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     else auth.requireSudoAdmin(request)
     const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
     const verdict = await (isDry ? store.check(path) : store.choose(path))
-    const message = verdict.reason && sayTo(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
+    const message = verdict.reason && localizerFor(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
     return { ...verdict, ...(message && { message }) }
   })
 
@@ -209,7 +212,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post('/email/smtp/test', (request) => {
     const user = auth.requireSudoAdmin(request)
     const to = recipientOf(inputOf(request.body))
-    const text = sayTo(request)({
+    const text = localizerFor(request)({
       en: 'This server can send mail. Backups will arrive here.',
       zh: '邮件通道可用，备份将发送到此邮箱。',
     })
@@ -238,7 +241,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.post('/backups/webdav/test', (request) => {
     const user = auth.requireSudoAdmin(request)
     const server = webDavOf(inputOf(request.body), webDav.read())
-    const message = sayTo(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
+    const message = localizerFor(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
     return longWork.start(user, async () => {
       await webDav.test(server)
       return { message }
@@ -247,7 +250,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post<OneBackup>('/backups/webdav/upload/:filename', (request) => {
     const user = auth.requireSudoAdmin(request)
-    const say = sayTo(request)
+    const say = localizerFor(request)
     return longWork.start(user, async () => {
       const backup: BackupEntry & { path: string } = await store.find(request.params.filename)
       await webDav.upload(backup)

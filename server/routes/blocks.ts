@@ -10,13 +10,13 @@ import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, listLinkedBlocks, maxBacklinks, readerOf, readGraph } from '../notes/links'
-import { isLongNote, readAhead } from '../notes/longTexts'
+import { isLongNote, parseThenSave } from '../notes/longTexts'
 import { refuseIfMoved } from '../notes/movedNotes'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
 import { countOf, type Input, inputOf, listOf, numberOf, textOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import { forReading, forWriting, type RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
@@ -146,7 +146,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     // Else it is refused, or was done before.
     if (numberOf(input, 'expectedNoteVersion') !== before.version) return save()
     const text = patchText(before, input, label)
-    return readAhead(services, user, before, text, () => save({ version: before.version, text }))
+    return parseThenSave(services, user, before, text, () => save({ version: before.version, text }))
   })
 
   /** The same operation sent again gets the same answer, and changes nothing a second time. */
@@ -159,7 +159,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const earlier = db.prepare('SELECT answer FROM block_patches WHERE operationId = ?').pluck().get(operationKey) as
       | string
       | undefined
-    if (earlier) return { note, answer: parseOwn<object>(earlier), isNew: false }
+    if (earlier) return { note, answer: parseStoredJson<object>(earlier), isNew: false }
     const text = ahead?.version === note.version ? ahead.text : patchText(note, input, linkLabel)
     saveText(services, user, note, text, note.version)
     refuseIfMoved(db, noteId)
@@ -223,7 +223,7 @@ function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {
   if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content, label)
   if (note.contentFormat !== 'tiptap-json' || !note.content) return []
   try {
-    return listRichTextBlocks(withDerivedIds(note.id, parseOwn(note.content)))
+    return listRichTextBlocks(withDerivedIds(note.id, parseStoredJson(note.content)))
   } catch {
     return [] // damaged text has no blocks to point to
   }

@@ -8,7 +8,7 @@ import type { DataFileInfo } from '@/api/routes/admin'
 import { createBackups } from '../backups/backups'
 import { copyDatabase } from '../backups/copyDatabase'
 import { filesBelow } from '../data/dataFolder'
-import { clearLog } from '../data/db'
+import { checkpointWal } from '../data/db'
 import { readSetting } from '../data/siteSettings'
 import { contentDisposition } from '../files/attachments'
 import { createFileHealth } from '../files/fileHealth'
@@ -16,7 +16,7 @@ import { orphans, usualGrace } from '../files/fileLibrary'
 import { createLibrary } from '../notes/library'
 import { invalid } from '../refusal'
 import { amountOf, inputOf, textsOf } from '../requests/input'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 
 /** The database as one file, what it takes, and its upkeep. */
 export const dataFileRoutes: RouteFamily = (app, services) => {
@@ -128,7 +128,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
         db.pragma('auto_vacuum = INCREMENTAL')
         db.exec('VACUUM')
       }
-      clearLog(db)
+      checkpointWal(db)
       const after = filesOnDisk()
       return { before, after, freed: Math.max(0, before.total - after.total) }
     })
@@ -163,7 +163,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.post<OneThing>('/attachments/_repair/missing/:id/upload', async (request) => {
+  app.post<IdParams>('/attachments/_repair/missing/:id/upload', async (request) => {
     auth.requireSudoAdmin(request)
     const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')

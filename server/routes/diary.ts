@@ -5,18 +5,18 @@ import { isFileInUse } from '../files/fileUses'
 import { mediaTypeOf } from '../files/mediaType'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { localDay, startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { createLastSent } from '../requests/lastSent'
-import { isFirstTime } from '../requests/writingOrder'
+import { parseStoredJson } from '../requests/json'
+import { createLastSentMergeBase } from '../requests/lastSentMergeBase'
+import { isFirstDelivery } from '../requests/newestWriteCheck'
+import { createSaveMerger } from '../requests/saveMerger'
 import { permissionOf } from '../rights/access'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { timeOf } from '../tasks/tasks'
-import type { Asker, SignedInUser, Space, Thing } from '../types'
+import type { Principal, Resource, SignedInUser, Space } from '../types'
 
-type Filters = InSpace['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
+type Filters = SpaceQuery['Querystring'] & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
 interface StoredMoment extends Space {
   id: string
@@ -43,23 +43,23 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   const { db, auth, files, transaction, access: everywhere, realtime } = services
   const access = everywhere.of('diaries')
   const attachments = createAttachments(services)
-  const changesOf = createChanges(db)
-  const sinceLastSent = createLastSent(db)
+  const changesOf = createSaveMerger(db)
+  const sinceLastSent = createLastSentMergeBase(db)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
   const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
 
-  function moment(user: Asker, id: string, right: 'read' | 'write' | 'maintain'): StoredMoment {
+  function moment(user: Principal, id: string, right: 'read' | 'write' | 'maintain'): StoredMoment {
     const row = findMoment.get(id) as StoredMoment | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as StoredMoment
   }
 
-  function withAddresses<T extends object>(user: Asker, answer: T, posts: readonly DiaryPost[]) {
+  function withAddresses<T extends object>(user: Principal, answer: T, posts: readonly DiaryPost[]) {
     const ids = posts.flatMap(({ media }) => media.map(({ id }) => id))
     return { ...answer, accessUrls: attachments.addressesFor(user, ids) }
   }
 
-  function chosen(user: Asker, space: Thing, query: Filters, zone: string) {
+  function chosen(user: Principal, space: Resource, query: Filters, zone: string) {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'moments' })
     const conditions = [where]
     const bound: unknown[] = [...values]
@@ -119,7 +119,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   })
 
   /** A moment takes only files that its sender has uploaded, or that it shows already. */
-  function readMedia(user: Asker, input: Input, before?: readonly MomentMedia[]): MomentMedia[] {
+  function readMedia(user: Principal, input: Input, before?: readonly MomentMedia[]): MomentMedia[] {
     const listed = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
     const ids = listed.length > 0 ? listed : (textsOf(input, 'images') ?? [])
     const media = [...new Set(ids)].map((id): MomentMedia => {
@@ -137,8 +137,8 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return media
   }
 
-  function readMoment(user: Asker, input: Input, before?: StoredMoment) {
-    const known = before && parseOwn<MomentMedia[]>(before.media)
+  function readMoment(user: Principal, input: Input, before?: StoredMoment) {
+    const known = before && parseStoredJson<MomentMedia[]>(before.media)
     const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : (known ?? [])
     const contentText = (textOf(input, 'contentText', anyLength) ?? before?.contentText ?? '').trim()
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
@@ -158,7 +158,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function keepFiles(momentId: string, media: string): void {
-    const ids = parseOwn<MomentMedia[]>(media).map(({ id }) => id)
+    const ids = parseStoredJson<MomentMedia[]>(media).map(({ id }) => id)
     db.prepare('DELETE FROM file_uses WHERE momentId = ? AND attachmentId NOT IN (SELECT value FROM json_each(?))').run(
       momentId,
       JSON.stringify(ids),
@@ -168,7 +168,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function answer(user: Asker, id: string) {
+  function answer(user: Principal, id: string) {
     const post = shown(findMoment.get(id) as StoredMoment)
     return withAddresses(user, post, [post])
   }
@@ -178,7 +178,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     realtime.publishList('moments', { userId, workspaceId, node: null }, user)
   }
 
-  app.post<InSpace>('/diary', (request) => {
+  app.post<SpaceQuery>('/diary', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
@@ -200,7 +200,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
         sinceLastSent(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, formFields)
       const stored = answer(user, row.id)
       // Sent again after it was deleted: whoever sends it learns that it has arrived, and finds it gone with the next list.
-      const isDeleted = clientKey && !isFirstTime(db, `moment ${user.id} ${clientKey}`, row.contentText)
+      const isDeleted = clientKey && !isFirstDelivery(db, `moment ${user.id} ${clientKey}`, row.contentText)
       if (isDeleted) db.prepare('DELETE FROM moments WHERE id = ?').run(row.id)
       return stored
     })
@@ -219,7 +219,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.put<OneThing>('/diary/:id', async (request) => {
+  app.put<IdParams>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = moment(user, request.params.id, 'write')
@@ -240,7 +240,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return answer(user, request.params.id)
   })
 
-  app.delete<OneThing>('/diary/:id', async (request) => {
+  app.delete<IdParams>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = moment(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM moments WHERE id = ?').run(stored.id)
@@ -249,7 +249,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<InSpace>('/diary/attachments', async (request) => {
+  app.post<SpaceQuery>('/diary/attachments', async (request) => {
     const user = auth.requireUser(request)
     const file = await attachments.receive(request, user, () => {
       const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
@@ -275,12 +275,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { urls: attachments.addressesFor(user, ids) }
   })
 
-  app.get<OneThing>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
+  app.get<IdParams>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
     attachments.serve(request, reply, request.params.id.toLowerCase()),
   )
 
   /** Another window may still hold the draft that a posted file came from. */
-  app.delete<OneThing>('/diary/attachments/:id', async (request) => {
+  app.delete<IdParams>('/diary/attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const file = findFile.get(id) as { userId: string } | undefined
@@ -294,12 +294,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 }
 
 function shown({ id, userId, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
-  const media = parseOwn<MomentMedia[]>(stored)
+  const media = parseStoredJson<MomentMedia[]>(stored)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName, userId }) }
 }
 
-const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseOwn<MomentMedia[]>(media).map(({ id }) => id)
+const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseStoredJson<MomentMedia[]>(media).map(({ id }) => id)
 
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 

@@ -3,27 +3,27 @@ import { isRecord } from '@/lib/isRecord'
 import { createAttachments } from '../files/attachments'
 import type { IncomingFile } from '../files/fileStore'
 import { importFavorites } from '../imports/favorites'
-import { importSpace } from '../imports/notes'
+import { requireImportSpace } from '../imports/notes'
 import { createLibrary } from '../notes/library'
-import { invalid, sayTo } from '../refusal'
+import { invalid, localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { textOf, textsOf } from '../requests/input'
 import { parseJson } from '../requests/json'
-import type { InSpace, RouteFamily } from '../services'
-import { createPlaces } from '../turns/fairQueue'
+import { createClientSemaphore } from '../scheduling/fairQueue'
+import type { RouteFamily, SpaceQuery } from '../services'
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
-  const placeFor = createPlaces(2)
+  const placeFor = createClientSemaphore(2)
   const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
   /** Taken in as it comes, whatever its size; the work on it goes on after the answer. */
-  app.post<InSpace & { Querystring: { dryRun?: string } }>(
+  app.post<SpaceQuery & { Querystring: { dryRun?: string } }>(
     '/attachments/import-wechat-favorites-package',
     async (request) => {
       const user = auth.requireUser(request)
       const { workspaceId, dryRun } = request.query
-      const space = importSpace(services, user, workspaceId)
+      const space = requireImportSpace(services, user, workspaceId)
       const leave = await placeFor(user.id)
       let archive: IncomingFile | undefined
       let config: WechatImportConfig
@@ -49,7 +49,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         config,
         isDryRun: dryRun === '1',
         zone: timeZoneOf(request),
-        say: sayTo(request),
+        say: localizerFor(request),
       }
       return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress).finally(leave))
     },

@@ -4,7 +4,7 @@ import { filesOfNote, isFileInUse } from '../files/fileUses'
 import { fetchPicture } from '../network/webPictures'
 import { invalid, isUuid, notFound } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 
 interface StoredFile {
   id: string
@@ -40,7 +40,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.get<OneThing>(
+  app.get<IdParams>(
     '/attachments/:id',
     // A signed address is right enough.
     { config: { open: true, scope: 'notes:read' } },
@@ -60,7 +60,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
   })
 
   /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
-  app.delete<OneThing>('/attachments/:id', forWriting, async (request) => {
+  app.delete<IdParams>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as StoredFile | undefined
     if (!file) throw notFound()

@@ -5,21 +5,21 @@ import type { ContentFormat } from '@/api/records'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { createArrivals } from '../files/arrivingFiles'
-import { type ArrivedFile, createAttachments, trueType } from '../files/attachments'
+import { type ArrivedFile, createAttachments, resolveMimeType } from '../files/attachments'
 import { documentWords } from '../files/documentText'
-import { arrivedWith, originOf } from '../files/fileUses'
+import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
-import { joinTags } from '../notes/tags'
+import { addTagsByName } from '../notes/tags'
 import { beginVersion } from '../notes/versions'
-import { errorAnswer, invalid, Refusal, type Say, sayTo } from '../refusal'
+import { errorAnswer, invalid, type Localize, localizerFor, Refusal } from '../refusal'
 import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../requests/input'
+import { convertText } from '../scheduling/contentWorker'
 import type { RouteFamily } from '../services'
-import { convertText } from '../turns/contentWorker'
 import type { SignedInUser } from '../types'
 
 /** What a file of the folder says of itself. */
@@ -31,7 +31,7 @@ interface Source {
   targetNotebookId: string
   existingNoteId: string | undefined
   policy: 'protect' | 'copy' | 'overwrite'
-  say: Say
+  say: Localize
 }
 
 interface StoredSync {
@@ -100,7 +100,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     if (!row) {
       const { attachmentId, sourceText, ...text } = read()
       const place = library.placeFor(user, folder)
-      const origin = arrivedWith(text.content, attachmentId ? [attachmentId] : [])
+      const origin = inheritedFilesFrom(text.content, attachmentId ? [attachmentId] : [])
       const note = insertNote(library, user, { ...text, ...place, title: source.title, origin })
       remember(user, source, note, { attachmentId, sourceText, title: source.title })
       return { note, answer: { created: true, noteId: note.id, attachmentId } }
@@ -128,7 +128,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       else beginVersion(library, note, 'edit', summary)
     }
     const { attachmentId, sourceText, ...text } = read()
-    const origin = arrivedWith(text.content, attachmentId ? [attachmentId] : [])
+    const origin = inheritedFilesFrom(text.content, attachmentId ? [attachmentId] : [])
     saveText(library, user, note, { ...text, title, origin }, note.version, 'edit', summary)
     remember(user, source, note, { attachmentId, sourceText, title: isOwnTitle ? row.title : title })
     const answer = { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id }
@@ -166,9 +166,9 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       contentText,
       contentFormat,
       isTrashed,
-      origin: originOf(db, note),
+      origin: inheritedFilesOf(db, note),
     })
-    joinTags(db, copy, copy.id, noteTags(db, note.id))
+    addTagsByName(db, copy, copy.id, noteTags(db, note.id))
     const source = sourceTextOf(db, note.id)
     if (source) keepSourceText(copy, source.attachmentId, source.text)
     return copy
@@ -186,7 +186,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const source = sourceOf(input, request)
     const isHtml = /^\.html?$/i.test(extname(textOf(input, 'filename') ?? ''))
-    const content = withLineFeeds((textOf(input, 'contentText', anyLength) ?? '').replace(/^\ufeff/, ''))
+    const content = normalizeLineEndings((textOf(input, 'contentText', anyLength) ?? '').replace(/^\ufeff/, ''))
     const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
     const plainText =
       isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''
@@ -215,7 +215,11 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
           continue
         }
         const filename = part.filename?.replace(/%22/g, '"') || 'file'
-        arrived = await attachments.arrive(part.file, { id, filename, mimeType: trueType(part.mimetype, filename) })
+        arrived = await attachments.arrive(part.file, {
+          id,
+          filename,
+          mimeType: resolveMimeType(part.mimetype, filename),
+        })
         if (part.file.truncated) {
           throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large (max 50 MB).', zh: '文件过大 (max 50 MB)' })
         }
@@ -327,7 +331,7 @@ function sourceOf(input: Input, request: FastifyRequest): Source {
     title: filename.replace(/(?<=.)\.[^.]*$/, ''),
     existingNoteId: idOf(input, 'existingNoteId'),
     policy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
-    say: sayTo(request),
+    say: localizerFor(request),
   }
 }
 

@@ -4,13 +4,13 @@ import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
 import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { localDay, timeZoneOf } from '../requests/clientTime'
 import { colorOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
-import type { OneThing, RouteFamily } from '../services'
+import { createSaveMerger } from '../requests/saveMerger'
+import type { IdParams, RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import { requireTextRoom } from '../tasks/textRoom'
-import type { Asker, Right, SignedInUser, Space } from '../types'
+import { requireTextQuota } from '../tasks/textQuota'
+import type { Principal, Right, SignedInUser, Space } from '../types'
 
 interface Query {
   workspaceId?: string
@@ -31,12 +31,12 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
 
   const tellOthers = ({ userId, workspaceId }: Space, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishList('habits', { userId, workspaceId, node: null }, user))
 
-  function habit(user: Asker, id: string, right: Right): Habit & Space {
+  function habit(user: Principal, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as Habit & Space
@@ -99,7 +99,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<OneThing>('/habits/:id', (request) => {
+  app.put<IdParams>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')
@@ -116,7 +116,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneThing>('/habits/:id/archive', (request) => {
+  app.patch<IdParams>('/habits/:id/archive', (request) => {
     const user = auth.requireUser(request)
     const stored = habit(user, request.params.id, 'write')
     const isArchived = inputOf(request.body).archived !== false
@@ -130,7 +130,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return habit(user, stored.id, 'read')
   })
 
-  app.delete<OneThing>('/habits/:id', (request) => {
+  app.delete<IdParams>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     const stored = habit(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
@@ -185,13 +185,13 @@ export const habitRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.get<OneThing & { Querystring: Query }>('/habits/:id/checkins', (request) => {
+  app.get<IdParams & { Querystring: Query }>('/habits/:id/checkins', (request) => {
     const stored = habit(auth.requireUser(request), request.params.id, 'read')
     return checkinsOf([stored.id], request.query)
   })
 
   /** There is one for each day, and several may change its result and write in its note. */
-  app.post<OneThing>('/habits/:id/checkins', (request) => {
+  app.post<IdParams>('/habits/:id/checkins', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')
@@ -206,7 +206,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
       if (!status) throw unknownResult()
       const note = input.note === undefined ? written : noteOf(input)
       if (known?.status === status && written === note) return known
-      requireTextRoom(db, stored, 'habit_checkins', note, written)
+      requireTextQuota(db, stored, 'habit_checkins', note, written)
       const now = serverTimestamp()
       db.prepare(
         `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)

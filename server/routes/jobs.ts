@@ -1,9 +1,9 @@
 import type { FastifyError } from 'fastify'
 import { errorAnswer } from '../refusal'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
-  app.get<OneThing>('/jobs/:id', { config: { scope: 'export:import' } }, async (request, reply) => {
+  app.get<IdParams>('/jobs/:id', { config: { scope: 'export:import' } }, async (request, reply) => {
     const look = longWork.look(auth.requireUser(request), request.params.id)
     if ('result' in look) {
       reply.type('application/json; charset=utf-8')

@@ -10,7 +10,7 @@ import {
   undoCleanup,
 } from '../notes/journals'
 import { createLibrary } from '../notes/library'
-import { invalid, sayTo } from '../refusal'
+import { invalid, localizerFor } from '../refusal'
 import { localDay, requireDay, timeZoneOf } from '../requests/clientTime'
 import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
@@ -34,7 +34,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
       const known = findJournal(db, space, localDate)
       if (known) return { note: access.require(user, 'read', known), existed: true }
       access.openSpace(user, workspaceId, 'write')
-      return { note: createJournal(library, user, space, requireDay(localDate), sayTo(request)), existed: false }
+      return { note: createJournal(library, user, space, requireDay(localDate), localizerFor(request)), existed: false }
     })
     if (!existed) realtime.publishNotesImported(space, 'journal-created')
     const { id, title } = note
@@ -89,7 +89,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.post('/journals/organize', (request) => {
     const user = auth.requireUser(request)
-    const done = transaction(() => organizeJournals(db, user, sayTo(request)))
+    const done = transaction(() => organizeJournals(db, user, localizerFor(request)))
     if (done.moved + done.foldersCreated > 0) tellOfFolders(user)
     return done
   })

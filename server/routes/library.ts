@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { OrphanCleanup } from '@/api/routes/admin'
 import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileStats } from '@/api/routes/files'
-import { forEachFew } from '@/lib/forEachFew'
-import { createAttachments, removeGoneFiles } from '../files/attachments'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
+import { createAttachments, removeDeletedFiles } from '../files/attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../files/fileLibrary'
 import { readStorageConfig, storageInUse } from '../files/storageConfig'
 import { findNotebook } from '../notes/folders'
 import { findNoteHead } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, Refusal, sayTo } from '../refusal'
+import { forbidden, invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { amountOf, idOf, inputOf, requiredText, textsOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Asker, SignedInUser } from '../types'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
+import type { Principal, SignedInUser } from '../types'
 
 const maxAtOnce = 1000
 
@@ -23,7 +23,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   const library = createFileLibrary(services, attachments)
   const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
 
-  app.get<InSpace & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
+  app.get<SpaceQuery & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
     const user = auth.requireUser(request)
     const { noteId, workspaceId } = request.query
     const locked = everywhere.lockedFor(request, user)
@@ -36,7 +36,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { items: items.map((file) => withoutClosed(user, file)), accessUrls, total }
   })
 
-  app.get<InSpace>('/files/stats', (request): FileStats => {
+  app.get<SpaceQuery>('/files/stats', (request): FileStats => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
@@ -44,7 +44,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   })
 
   /** A note may be shared without its folder, whose name is then nobody's business. */
-  function withoutClosed(user: Asker, file: FileDetails): FileDetails {
+  function withoutClosed(user: Principal, file: FileDetails): FileDetails {
     function open<T extends { id: string }>(note: T): T {
       const folder = findNotebook(db, findNoteHead(db, note.id)?.notebookId ?? '')
       const isOpen = !folder || everywhere.may(user, 'read', folder)
@@ -58,26 +58,26 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function readable(user: Asker, id: string): StoredFile {
+  function readable(user: Principal, id: string): StoredFile {
     const file = library.find(id.toLowerCase())
     if (!file || !everywhere.mayReadFile(user, file.id)) throw notFound()
     return file
   }
 
-  function changeable(user: Asker, id: string): StoredFile {
+  function changeable(user: Principal, id: string): StoredFile {
     const file = readable(user, id)
     if (!library.mayChange(user, file)) throw forbidden()
     return file
   }
 
-  app.get<OneThing>('/files/:id', async (request) => {
+  app.get<IdParams>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const file = readable(user, request.params.id)
     const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))
     return withoutClosed(user, details as FileDetails)
   })
 
-  app.post<InSpace>('/files/upload', async (request) => {
+  app.post<SpaceQuery>('/files/upload', async (request) => {
     const user = auth.requireUser(request)
     // Before a gigabyte has come for nothing.
     const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
@@ -91,7 +91,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return withoutClosed(user, details as FileDetails)
   })
 
-  app.patch<OneThing>('/files/:id', (request) => {
+  app.patch<IdParams>('/files/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const file = changeable(user, request.params.id)
@@ -102,7 +102,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/files/:id', async (request) => {
+  app.delete<IdParams>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = transaction(() => {
       const file = changeable(user, request.params.id)
@@ -127,18 +127,18 @@ export const libraryRoutes: RouteFamily = (app, services) => {
           return file.id
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
-          failed.push({ id, reason: sayTo(request)(error.said) })
+          failed.push({ id, reason: localizerFor(request)(error.said) })
           return []
         }
       }),
     )
-    await forEachFew(gone, files.remove)
+    await forEachConcurrent(gone, files.remove)
     return { deleted: gone.length, failed }
   })
 
   // Folders, which everybody has for themselves
 
-  function ownFolder(user: Asker, id: string): AttachmentFolder {
+  function ownFolder(user: Principal, id: string): AttachmentFolder {
     const folder = db
       .prepare('SELECT id, name, parentId FROM attachment_folders WHERE id = ? AND userId = ?')
       .get(id, user.id) as AttachmentFolder | undefined
@@ -175,14 +175,14 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { id, name, parentId, fileCount: 0 }
   })
 
-  app.patch<OneThing>('/attachment-folders/:id', (request) => {
+  app.patch<IdParams>('/attachment-folders/:id', (request) => {
     const folder = ownFolder(auth.requireUser(request), request.params.id)
     const name = requiredText(inputOf(request.body), 'name', 100)
     db.prepare('UPDATE attachment_folders SET name = ? WHERE id = ?').run(name, folder.id)
     return { success: true }
   })
 
-  app.delete<OneThing>('/attachment-folders/:id', (request) => {
+  app.delete<IdParams>('/attachment-folders/:id', (request) => {
     const folder = ownFolder(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM attachment_folders WHERE id = ?').run(folder.id)
     return { success: true }
@@ -204,7 +204,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   async function strayFiles(user: SignedInUser): Promise<number[]> {
     if (user.role !== 'admin') return []
     const sizes: number[] = []
-    await forEachFew(db.prepare('SELECT id FROM gone_files').pluck().all() as string[], async (id) => {
+    await forEachConcurrent(db.prepare('SELECT id FROM gone_files').pluck().all() as string[], async (id) => {
       const size = await files.sizeOf(id)
       if (size > 0) sizes.push(size)
     })
@@ -226,7 +226,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
               for (const { id } of free) removeRow.run(id)
               return free
             })
-      if (dryRun !== '1') await removeGoneFiles(services)
+      if (dryRun !== '1') await removeDeletedFiles(services)
       const ofNotes = found.filter(({ noteId }) => noteId !== null).length
       const bytes = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
       return {

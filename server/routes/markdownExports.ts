@@ -5,8 +5,8 @@ import { createLibrary } from '../notes/library'
 import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
 import { takeFilesAsBodies } from '../requests/refusedBodies'
-import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { NodeKey, Thing } from '../types'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
+import type { NodeKey, Resource } from '../types'
 
 /** Other people's requests get their turn after so many notes. */
 const portion = 50
@@ -30,13 +30,13 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
     `SELECT id, size FROM file_uses JOIN attachments ON attachments.id = attachmentId WHERE file_uses.noteId = ?`,
   )
 
-  app.get<InSpace & { Querystring: { notebookId?: string } }>(
+  app.get<SpaceQuery & { Querystring: { notebookId?: string } }>(
     '/export/notes',
     { config: { scope: 'export:import' } },
     (request, reply) => {
       const user = auth.requireUser(request)
       const { workspaceId, notebookId } = request.query
-      const space: Thing = notebookId
+      const space: Resource = notebookId
         ? library.notebook(user, notebookId, 'read')
         : library.access.openSpace(user, workspaceId)
       access.requireTransfer(user, space, 'export')
@@ -104,7 +104,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get<OneThing>('/export/markdown-package/jobs/:id', (request) => ({
+  app.get<IdParams>('/export/markdown-package/jobs/:id', (request) => ({
     job: jobs.look(auth.requireUser(request), request.params.id),
   }))
 }

@@ -5,12 +5,12 @@ import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../requests/input'
 import { parseJson } from '../requests/json'
+import { createSaveMerger } from '../requests/saveMerger'
 import { permissionOf } from '../rights/access'
-import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Asker, Right, SignedInUser, Space } from '../types'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
+import type { Principal, Right, SignedInUser, Space } from '../types'
 
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
@@ -24,20 +24,20 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
 
-  function requireMap(user: Asker, id: string, right: Right): StoredMap {
+  function requireMap(user: Principal, id: string, right: Right): StoredMap {
     const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
     const map = find.get(id) as StoredMap | undefined
     return access.require(user, right, map && { ...map, node: null })
   }
 
-  function requireFolder(user: Asker, id: string): StoredFolder {
+  function requireFolder(user: Principal, id: string): StoredFolder {
     const folder = db.prepare('SELECT * FROM mindmap_folders WHERE id = ?').get(id) as StoredFolder | undefined
     return access.require(user, 'write', folder && { ...folder, node: null })
   }
 
-  function answer(user: Asker, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
+  function answer(user: Principal, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
     const held = access.heldOn(user, { ...map, node: null })
     const isOwn = map.workspaceId === null && map.userId === user.id
     return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
@@ -48,7 +48,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     realtime.publishList('mindmaps', { userId, workspaceId, node: null }, user)
   }
 
-  app.get<InSpace>('/mindmaps', (request) => {
+  app.get<SpaceQuery>('/mindmaps', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const maps = db
@@ -59,7 +59,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return maps.map((map) => answer(user, map))
   })
 
-  app.post<InSpace>('/mindmaps', (request) => {
+  app.post<SpaceQuery>('/mindmaps', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const input = inputOf(request.body)
@@ -81,12 +81,12 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return answer(user, requireMap(user, map.id, 'read'))
   })
 
-  app.get<OneThing>('/mindmaps/:id', (request) => {
+  app.get<IdParams>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     return answer(user, requireMap(user, request.params.id, 'read'))
   })
 
-  app.put<OneThing>('/mindmaps/:id', (request) => {
+  app.put<IdParams>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     return transaction(() => {
@@ -124,7 +124,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   }
 
   forgetDeleted()
-  app.delete<OneThing>('/mindmaps/:id', (request) => {
+  app.delete<IdParams>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     const map = requireMap(user, request.params.id, 'maintain')
     db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(serverTimestamp(), map.id)
@@ -133,7 +133,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { success: true }
   })
 
-  app.patch<OneThing>('/mindmaps/:id/star', (request) => {
+  app.patch<IdParams>('/mindmaps/:id/star', (request) => {
     const user = auth.requireUser(request)
     const map = requireMap(user, request.params.id, 'write')
     const { id, starred } = map
@@ -142,7 +142,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { starred: starred === 0 }
   })
 
-  app.patch<OneThing>('/mindmaps/:id/move', (request) => {
+  app.patch<IdParams>('/mindmaps/:id/move', (request) => {
     const user = auth.requireUser(request)
     const folderId = idOf(inputOf(request.body), 'folderId') ?? null
     const map = requireMap(user, request.params.id, 'write')
@@ -158,7 +158,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { success: true }
   })
 
-  app.get<InSpace>('/mindmap-folders', (request) => {
+  app.get<SpaceQuery>('/mindmap-folders', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     return db
@@ -166,7 +166,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       .all(spaceValue(space)) as MindMapFolder[]
   })
 
-  app.post<InSpace>('/mindmap-folders', (request): MindMapFolder => {
+  app.post<SpaceQuery>('/mindmap-folders', (request): MindMapFolder => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const folder = { id: randomUUID(), name: requiredText(inputOf(request.body), 'name', 200), parentId: null }
@@ -178,7 +178,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return folder
   })
 
-  app.patch<OneThing>('/mindmap-folders/:id', (request): MindMapFolder => {
+  app.patch<IdParams>('/mindmap-folders/:id', (request): MindMapFolder => {
     const user = auth.requireUser(request)
     const folder = requireFolder(user, request.params.id)
     const { id, parentId } = folder
@@ -189,7 +189,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   })
 
   /** Its maps are without a folder then; folders inside move up by one level. */
-  app.delete<OneThing>('/mindmap-folders/:id', (request) => {
+  app.delete<IdParams>('/mindmap-folders/:id', (request) => {
     const user = auth.requireUser(request)
     const folder = requireFolder(user, request.params.id)
     const { id, parentId } = folder

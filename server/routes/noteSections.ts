@@ -8,8 +8,8 @@ import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
 import { invalid, notFound, Refusal } from '../refusal'
 import { anyLength, inputOf, numberOf, textOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { forReading, forWriting, type OneThing, type RouteFamily } from '../services'
+import { parseStoredJson } from '../requests/json'
+import { forReading, forWriting, type IdParams, type RouteFamily } from '../services'
 
 interface OneSection {
   Params: { id: string; sectionId: string }
@@ -28,7 +28,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     throw new Refusal(409, 'SUBDOCUMENTS_UNAVAILABLE', said)
   }
 
-  app.get<OneThing>('/notes/:id/yjs/subdocuments', forReading, (request) => {
+  app.get<IdParams>('/notes/:id/yjs/subdocuments', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     return transaction(() => manifestOf(note.id, openSections(note)))
   })
@@ -63,7 +63,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
         const changed = documents.change(note.id, set, section, update)
         if (!changed) throw doesNotFit()
         const { content, doc } = changed
-        const contentText = analyzeTiptapDoc(parseOwn(content)).plainText
+        const contentText = analyzeTiptapDoc(parseStoredJson(content)).plainText
         const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
         if (isNew) refuseIfMoved(db, id)
         return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }

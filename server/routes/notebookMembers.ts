@@ -6,17 +6,17 @@ import type {
   OwnershipTransferResult,
 } from '@/api/routes/publication'
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
-import { handOverNotebook } from '../notes/handOver'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
+import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
 import { holds } from '../rights/access'
-import { countingAgain, refuseOverruling, removeDecided } from '../rights/accessFields'
+import { countingAgain, refuseAccessConflict, removeDecided } from '../rights/accessFields'
 import { newShareToken } from '../rights/shareLinks'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser } from '../types'
 import { expiryOf, refuseOther } from './sharing'
 
@@ -80,18 +80,18 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // ---- members ----
 
-  app.get<OneThing>('/notebooks/:id/members', (request) => {
+  app.get<IdParams>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
     return members.list(user, managed(user, request.params.id))
   })
 
-  app.get<OneThing>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
+  app.get<IdParams>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     return { members: members.list(user, notebook), admitted: members.listAdmitted(notebook) }
   })
 
-  app.post<OneThing>('/notebooks/:id/members', (request) => {
+  app.post<IdParams>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -101,7 +101,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const held = heldBy(subject, notebook)
       const now = { role: held ? shownRole(held) : null }
-      refuseOverruling({ role }, { base: input.base, now, fields: [['role']] })
+      refuseAccessConflict({ role }, { base: input.base, now, fields: [['role']] })
       members.letIn(subject, notebook, right)
     })
     members.tell([subject])
@@ -120,7 +120,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const held = heldBy(userId, notebook)
       if (!held) throw notFound()
-      refuseOverruling({ role }, { base: input.base, now: { role: shownRole(held) }, fields: [['role']] })
+      refuseAccessConflict({ role }, { base: input.base, now: { role: shownRole(held) }, fields: [['role']] })
       if (right === 'write' && holds(held, 'write')) return
       const store = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
       members.change(userId, notebook, () => store.run(right, userId, notebook.node))
@@ -151,7 +151,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<OneThing>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
+  app.post<IdParams>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
     const user = auth.requireSession(request)
     const target = textOf(inputOf(request.body), 'targetUserId') ?? ''
     const { before, told } = transaction(() => {
@@ -163,7 +163,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       }
       // Somebody else may have shut them out meanwhile.
       members.requireHeld(target, before, 'read')
-      handOverNotebook(db, before, subjectOf(user, before, target))
+      transferNotebookOwnership(db, before, subjectOf(user, before, target))
       return { before, told }
     })
     members.tell(told)
@@ -185,12 +185,12 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return isLiving ? found : null
   }
 
-  app.get<OneThing>('/notebooks/:id/share-link', (request) => {
+  app.get<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     return shownInvitation(invitationOf(managed(user, request.params.id)))
   })
 
-  app.post<OneThing>('/notebooks/:id/share-link', (request) => {
+  app.post<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
@@ -207,11 +207,11 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneThing>('/notebooks/:id/share-link', (request) => {
+  app.patch<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const sent = inputOf(request.body)
-    const input = joinChange(sent)
+    const input = mergeChange(sent)
     const changes: Partial<StoredInvitation> = invitationSettings(input)
     if (input.resetUses === true) changes.useCount = 0
     if (input.rotateToken === true) changes.token = newShareToken()
@@ -220,7 +220,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       refuseOther(sent, before?.token)
       if (!before) throw notFound()
       const chosen = { ...input, ...countingAgain(input.resetUses, 'maxUses') }
-      refuseOverruling(chosen, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
+      refuseAccessConflict(chosen, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
            expiresAt = @expiresAt WHERE notebookId = @notebookId`,
@@ -229,7 +229,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/notebooks/:id/share-link', (request) => {
+  app.delete<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const gone = transaction(() => {
@@ -297,7 +297,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // ---- rules for single users ----
 
-  app.get<OneThing>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
+  app.get<IdParams>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const rows = db
       .prepare(
@@ -322,7 +322,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const sent = inputOf(request.body)
-    const input = joinChange(sent)
+    const input = mergeChange(sent)
     const subject = subjectOf(user, notebook, request.params.userId)
     transaction(() => {
       const before = ruleOf(subject, notebook)
@@ -339,7 +339,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         })
       }
       const now = { permission: before && shownPermission(before.right) }
-      refuseOverruling(input, { base: sent.base, now, fields: [['permission']] })
+      refuseAccessConflict(input, { base: sent.base, now, fields: [['permission']] })
       const permission = textOf(input, 'permission') as OverridePermission | undefined
       const right = permission ?? before?.right
       if (!right || (permission && !overrides.includes(permission))) {

@@ -1,5 +1,5 @@
 import type { Notebook } from '@/api/records'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import {
   fittingIcon,
   insertNotebook,
@@ -13,7 +13,7 @@ import { notebookKey, placeNode } from '../notes/tree'
 import { forbidden, invalid, notFound } from '../refusal'
 import { anyLength, type Input, idOf, inputOf, maxNameLength, numberOf, requiredText, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 const forWriting = { config: { scope: 'notebooks:write' } } as const
@@ -46,7 +46,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     if (sortOrder !== undefined) db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(sortOrder, id)
   }
 
-  app.get<InSpace>('/notebooks', { config: { scope: 'notebooks:read' } }, (request) => {
+  app.get<SpaceQuery>('/notebooks', { config: { scope: 'notebooks:read' } }, (request) => {
     const user = auth.requireUser(request)
     return listNotebooks(services, user, library.access.openSpace(user, request.query.workspaceId))
   })
@@ -78,10 +78,10 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return tellAndAnswer(user, id)
   })
 
-  app.put<OneThing>('/notebooks/:id', forWriting, (request) => {
+  app.put<IdParams>('/notebooks/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const notebook = library.notebook(user, id, 'write')
     const sortOrder = numberOf(input, 'sortOrder')
     transaction(() => {
@@ -96,7 +96,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return tellAndAnswer(user, id)
   })
 
-  app.put<OneThing>('/notebooks/:id/move', forWriting, (request) => {
+  app.put<IdParams>('/notebooks/:id/move', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const moved = transaction(() =>
@@ -115,7 +115,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return { success: true, isJoined }
   })
 
-  app.delete<OneThing>('/notebooks/:id', forWriting, async (request) => {
+  app.delete<IdParams>('/notebooks/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
     const trashedNoteIds = await trashBranch(services, user, library.wholeBranch(user, notebook))

@@ -2,12 +2,12 @@ import type { NoteSplitResult } from '@/api/records'
 import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { sliceText } from '@/lib/sliceText'
-import { arrivedWith, filesShownIn, originOf, type TextOrigin } from '../files/fileUses'
+import { filesShownIn, type InheritedFiles, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
-import { saveAfterReading } from '../notes/longTexts'
+import { parseLongTextThenSave } from '../notes/longTexts'
 import { refuseIfMoved } from '../notes/movedNotes'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
@@ -23,11 +23,11 @@ import {
   trashNote,
 } from '../notes/notes'
 import { firstOpenFolder, isSameSpace, listedFolder, placeNode, spaceValue } from '../notes/tree'
-import { Refusal, sayTo } from '../refusal'
+import { localizerFor, Refusal } from '../refusal'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
-import { forReading, forWriting, type InSpace, type OneThing, type RouteFamily } from '../services'
+import { forReading, forWriting, type IdParams, type RouteFamily, type SpaceQuery } from '../services'
 import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
@@ -69,7 +69,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.post('/notes', forLargeText, (request) => {
     const user = auth.requireUser(request)
-    return saveAfterReading(services, user, {
+    return parseLongTextThenSave(services, user, {
       input: inputOf(request.body),
       save(input) {
         const note = transaction(() => createNote(library, user, input))
@@ -79,7 +79,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get<InSpace>('/notes/trash/summary', forReading, (request) => {
+  app.get<SpaceQuery>('/notes/trash/summary', forReading, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const { where, values } = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
@@ -91,7 +91,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.delete<InSpace>('/notes/trash/empty', forWriting, async (request): Promise<EmptiedTrash> => {
+  app.delete<SpaceQuery>('/notes/trash/empty', forWriting, async (request): Promise<EmptiedTrash> => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
     const emptied = await emptyTrash(services, user, space, access.lockedFor(request, user))
@@ -110,7 +110,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { success: true, isJoined }
   })
 
-  app.get<OneThing & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
+  app.get<IdParams & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
     const user = auth.requireUser(request)
     const note = library.answer(user, library.note(user, request.params.id, 'read'))
     if (request.query.slim !== '1') return note
@@ -118,7 +118,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return slim
   })
 
-  app.get<OneThing & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
+  app.get<IdParams & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
     library.documents.settle()
@@ -126,17 +126,17 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
 
-  app.get<OneThing>('/notes/:id/headings', forReading, (request) => {
+  app.get<IdParams>('/notes/:id/headings', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     // An outline of more than a book would take seconds, and nobody looks at it.
     const text = note.contentFormat === 'markdown' ? sliceText(note.content, 0, maxOutlined) : note.content
     return listHeadings(text, note.contentFormat).slice(0, maxHeadings)
   })
 
-  app.put<OneThing>('/notes/:id', forLargerNote, (request) => {
+  app.put<IdParams>('/notes/:id', forLargerNote, (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
-    return saveAfterReading(services, user, {
+    return parseLongTextThenSave(services, user, {
       input: inputOf(request.body),
       id,
       find: () => library.note(user, id, 'write'),
@@ -154,14 +154,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 
   /** After a change to another format: nobody writes in the shared text any more. */
-  app.post<OneThing>('/notes/:id/yjs/release-room', forWriting, (request) => {
+  app.post<IdParams>('/notes/:id/yjs/release-room', forWriting, (request) => {
     const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
     library.documents.release(id)
     return { success: true }
   })
 
   /** Words of a shared note whose page gets no line through: here they are the same words, whoever else brings them. */
-  app.post<OneThing>('/notes/:id/yjs/exchange', forWriting, async (request): Promise<YjsExchange> => {
+  app.post<IdParams>('/notes/:id/yjs/exchange', forWriting, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
     const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64', anyLength) ?? '', 'base64')
@@ -176,8 +176,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { note, stateBase64: Buffer.from(state).toString('base64') }
   })
 
-  app.post<OneThing>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
-    const reader = { ...readerOf(services, request), say: sayTo(request) }
+  app.post<IdParams>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
+    const reader = { ...readerOf(services, request), say: localizerFor(request) }
     const { source, created, result } = transaction(() =>
       splitNote(library, reader, request.params.id, inputOf(request.body)),
     )
@@ -193,7 +193,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     '/notes/:id/split/:operationId/undo',
     forWriting,
     (request) => {
-      const reader = { ...readerOf(services, request), say: sayTo(request) }
+      const reader = { ...readerOf(services, request), say: localizerFor(request) }
       const { id, operationId } = request.params
       const { source, trashed } = transaction(() => undoSplit(library, reader, id, operationId))
       realtime.publishNoteUpdated(source, reader.user)
@@ -203,7 +203,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.delete<OneThing>('/notes/:id', forWriting, (request) => {
+  app.delete<IdParams>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.id, 'maintain')
     transaction(() => deleteNote(db, note.id))
@@ -228,11 +228,11 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
 }
 
 /** The note may be gone by now, or closed to whoever copies it: they still have its text, which others may have written. */
-function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): TextOrigin {
+function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): InheritedFiles {
   const copied = find(noteId)
   return copied && access.may(user, 'read', copied)
-    ? originOf(db, copied)
-    : arrivedWith(text, filesShownIn(db, { noteId }))
+    ? inheritedFilesOf(db, copied)
+    : inheritedFilesFrom(text, filesShownIn(db, { noteId }))
 }
 
 /** Everything that one request changes is kept, or nothing of it. */

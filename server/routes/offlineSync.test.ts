@@ -9,7 +9,7 @@ import type {
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
 import { openDatabase, transactionOf } from '../data/db'
-import { forgetOldDeletions } from '../notes/spaceCopy'
+import { forgetOldDeletions } from '../notes/spaceSync'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
 

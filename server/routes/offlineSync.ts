@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { type Copyist, createSpaceCopy } from '../notes/spaceCopy'
+import { createSpaceSync, type SyncClient } from '../notes/spaceSync'
 import { invalid } from '../refusal'
 import { countOf, inputOf, numberOf, textOf } from '../requests/input'
 import type { RouteFamily } from '../services'
@@ -14,9 +14,9 @@ const maxChanges = 500
 /** Copies of whole spaces on devices. A person's own: access tokens and guests have no part in them. */
 export const offlineSyncRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
-  const copy = createSpaceCopy(services)
+  const copy = createSpaceSync(services)
 
-  function copyistOf(request: FastifyRequest, workspaceId: string | undefined): Copyist {
+  function copyistOf(request: FastifyRequest, workspaceId: string | undefined): SyncClient {
     const user = auth.requireUser(request)
     return { user, space: access.openSpace(user, workspaceId), locked: access.lockedFor(request, user) }
   }

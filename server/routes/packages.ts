@@ -4,15 +4,15 @@ import { isRecord } from '@/lib/isRecord'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createPackages } from '../exports/package'
 import { contentDisposition } from '../files/attachments'
-import { importSpace } from '../imports/notes'
+import { requireImportSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
-import { invalid, isUuid, sayTo } from '../refusal'
+import { invalid, isUuid, localizerFor } from '../refusal'
 import { countOf, type Input } from '../requests/input'
 import { parseJson } from '../requests/json'
-import type { OneThing, RouteFamily } from '../services'
-import { createPlaces } from '../turns/fairQueue'
+import { createClientSemaphore } from '../scheduling/fairQueue'
+import type { IdParams, RouteFamily } from '../services'
 
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
 
@@ -25,7 +25,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
-  const placeFor = createPlaces(2)
+  const placeFor = createClientSemaphore(2)
 
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
     const user = auth.requireUser(request)
@@ -60,7 +60,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageOrder {
     const user = auth.requireUser(request)
     const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
-    const space = importSpace(services, user, workspaceId)
+    const space = requireImportSpace(services, user, workspaceId)
     const isTarget = targetNotebookId && importMode !== 'sync'
     const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
     if (target && !isSameSpace(target, space)) throw crossWorkspace()
@@ -70,7 +70,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')
     }
-    const say = sayTo(request)
+    const say = localizerFor(request)
     const locked = access.lockedFor(request, user)
     return { user, space, target, mode, locked, say, dryRun: dryRun === '1' || dryRun === 'true', mappings: undefined }
   }
@@ -130,12 +130,12 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { items: imports.history.list(auth.requireUser(request), limit) }
   })
 
-  app.get<OneThing>('/settings/import-batches/:id', (request) =>
-    imports.history.get(auth.requireUser(request), request.params.id, sayTo(request)),
+  app.get<IdParams>('/settings/import-batches/:id', (request) =>
+    imports.history.get(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 
-  app.post<OneThing>('/settings/import-batches/:id/undo', (request) =>
-    imports.history.undo(auth.requireUser(request), request.params.id, sayTo(request)),
+  app.post<IdParams>('/settings/import-batches/:id/undo', (request) =>
+    imports.history.undo(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 }
 

@@ -4,8 +4,8 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { invalid, notFound, Refusal } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
-import { refuseOverruling, removeDecided } from '../rights/accessFields'
-import type { OneThing, RouteFamily } from '../services'
+import { refuseAccessConflict, removeDecided } from '../rights/accessFields'
+import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 
 interface OneMember {
@@ -44,7 +44,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .all({ sought }) as Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>[]
   })
 
-  app.get<OneThing>('/knowledge-tree/nodes/:id/permissions', (request) => {
+  app.get<IdParams>('/knowledge-tree/nodes/:id/permissions', (request) => {
     const user = auth.requireSession(request)
     const node = library.node(user, request.params.id, 'manage')
     const rows = db
@@ -61,7 +61,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     return { direct, inheritsFromParent: node.treeParent !== null || node.workspaceId !== null }
   })
 
-  app.put<OneThing>('/knowledge-tree/nodes/:id/permissions', (request) => {
+  app.put<IdParams>('/knowledge-tree/nodes/:id/permissions', (request) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const subject = textOf(input, 'subject') ?? ''
@@ -77,7 +77,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       // With a role from before it is a change: whoever was removed since doesn't come back by it.
       if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
       const now = { rolePreset: held ? presetOf(held) : null }
-      refuseOverruling({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
+      refuseAccessConflict({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
       members.letIn(subject, node, right, true)
     })
     realtime.publishRightsChanged(subject)

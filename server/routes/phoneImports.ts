@@ -1,21 +1,21 @@
 import { PassThrough } from 'node:stream'
 import type { FastifyRequest } from 'fastify'
 import { createAttachments } from '../files/attachments'
-import { createHeldTexts, type Held } from '../imports/heldTexts'
 import { importMemos } from '../imports/memos'
-import { importSpace } from '../imports/notes'
+import { requireImportSpace } from '../imports/notes'
+import { createTextSpool, type SpooledText } from '../imports/textSpool'
 import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { isSameSpace } from '../notes/tree'
-import { sayTo } from '../refusal'
+import { localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { type Input, idOf, inputOf, listOf, textOf, textsOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
-import { createPlaces } from '../turns/fairQueue'
-import { tooMuchAtOnce } from '../turns/turns'
+import { createClientSemaphore } from '../scheduling/fairQueue'
+import { tooMuchAtOnce } from '../scheduling/scheduler'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 
 const beatEvery = 15_000
 const lookEvery = 400
@@ -31,20 +31,20 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const filing = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(filing)
-  const placeFor = createPlaces(2)
+  const placeFor = createClientSemaphore(2)
   /** How many pages of each account follow a job. */
   const following = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
+  function orderOf(request: FastifyRequest<SpaceQuery>, input: Input): CloudOrder {
     return orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
   }
 
   function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
     const user = auth.requireUser(request)
-    const space = importSpace(services, user, workspaceId ?? undefined)
+    const space = requireImportSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !isSameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
-    return { user, space, notebookId, say: sayTo(request) }
+    return { user, space, notebookId, say: localizerFor(request) }
   }
 
   app.post('/micloud/verify', async (request) => {
@@ -54,7 +54,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       return { valid: true }
     } catch (error) {
       if (!(error instanceof RefusedCookie)) throw error
-      return { valid: false, error: sayTo(request)(error.said) }
+      return { valid: false, error: localizerFor(request)(error.said) }
     }
   })
 
@@ -72,7 +72,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.post<InSpace>('/micloud/import-jobs', (request, reply) => {
+  app.post<SpaceQuery>('/micloud/import-jobs', (request, reply) => {
     const input = inputOf(request.body)
     const order = orderOf(request, input)
     const ids = (textsOf(input, 'noteIds', maxNotes) ?? []).filter((id) => id.trim() && id.length <= maxIdLength)
@@ -81,13 +81,13 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     return { job }
   })
   app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.active(auth.requireUser(request)) ?? null }))
-  app.get<OneThing>('/micloud/import-jobs/:id', (request) => ({
+  app.get<IdParams>('/micloud/import-jobs/:id', (request) => ({
     job: jobs.find(auth.requireUser(request), request.params.id),
   }))
-  app.post<OneThing>('/micloud/import-jobs/:id/cancel', (request) => ({
+  app.post<IdParams>('/micloud/import-jobs/:id/cancel', (request) => ({
     job: jobs.cancel(auth.requireUser(request), request.params.id),
   }))
-  app.post<OneThing>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
+  app.post<IdParams>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
     const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => orderFor(request, target))
@@ -95,7 +95,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     return { job }
   })
 
-  app.get<OneThing>('/micloud/import-jobs/:id/events', (request, reply) => {
+  app.get<IdParams>('/micloud/import-jobs/:id/events', (request, reply) => {
     const user = auth.requireUser(request)
     const job = jobs.find(user, request.params.id)
     const open = following.get(user.id) ?? 0
@@ -141,15 +141,15 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     ['/oppocloud/import', false, { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
     ['/icloud/import', true, { en: 'iPhone Notes', zh: 'iPhone备忘录' }],
   ] as const) {
-    app.post<InSpace>(path, forLargeText, async (request) => {
+    app.post<SpaceQuery>(path, forLargeText, async (request) => {
       const input = inputOf(request.body)
       const order = orderOf(request, input)
       const sent = listOf(input, 'notes')
       const zone = timeZoneOf(request)
       // Once answered, the request counts for nobody any more: what it has brought waits on the disk.
-      const arrived = createHeldTexts<Input>(services.settings.dataFolder)
+      const arrived = createTextSpool<Input>(services.settings.dataFolder)
       try {
-        const memos: Held<Input>[] = []
+        const memos: SpooledText<Input>[] = []
         for (const memo of sent) memos.push(await arrived.hold(memo))
         return longWork.start(order.user, async (onProgress) => {
           const leave = await placeFor(order.user.id)

@@ -7,9 +7,9 @@ import { listNotes } from '../notes/noteList'
 import { listSharedNoteIds } from '../notes/openShares'
 import { listTags } from '../notes/tags'
 import { invalid, Refusal } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { anyLength, inputOf, textOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
+import { createSaveMerger } from '../requests/saveMerger'
 import type { RouteFamily } from '../services'
 
 interface StoredPreferences {
@@ -27,13 +27,13 @@ const maxAnswer = 32 * 2 ** 20
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
 
   function read(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
       | StoredPreferences
       | undefined
-    const preferences = row ? parseOwn<Partial<UserPreferences>>(row.preferences) : {}
+    const preferences = row ? parseStoredJson<Partial<UserPreferences>>(row.preferences) : {}
     return { userId, hasPreferences: row !== undefined, revision: row?.revision ?? 0, preferences }
   }
 

@@ -12,7 +12,7 @@ import type {
   PublicTreeNote,
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
 import { correctGuestComment, keepGuestStep, maxCommentLength } from '../notes/comments'
@@ -21,13 +21,13 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal, sayTo } from '../refusal'
+import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
-import { untilFull } from '../requests/untilFull'
-import { isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
+import { limitRowsBySize } from '../requests/limitRowsBySize'
+import { isSentAgain, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
 import { createCommentPace } from '../rights/commentPace'
 import { createLinkGuesses } from '../rights/linkGuesses'
-import { hashDoorPassword } from '../rights/passwords'
+import { hashResourcePassword } from '../rights/passwords'
 import {
   createPublications,
   joinedRight,
@@ -37,8 +37,8 @@ import {
   secretLabels,
 } from '../rights/publications'
 import { createShareLinks, newSeal, newShareToken } from '../rights/shareLinks'
-import { forVisitors, type OneThing, type RouteFamily } from '../services'
-import { asking } from '../turns/turns'
+import { currentClient } from '../scheduling/scheduler'
+import { forVisitors, type IdParams, type RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 import { expiryOf, minPasswordLength, refuseOther } from './sharing'
 
@@ -104,17 +104,17 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const { allowDownload, allowComment, allowEdit, allowReshare } = publication
     const isActive = publications.guestOf(publication) !== undefined
     const switches = { allowDownload, allowComment, allowEdit, allowReshare }
-    const secret = { hasSecret: secretHash !== null, passwordMark: passwordMark(secretHash) }
+    const secret = { hasSecret: secretHash !== null, passwordMark: passwordFingerprint(secretHash) }
     return { token, isActive, accessMode, permission, expiresAt, ...secret, ...switches }
   }
 
   // ---- its settings ----
 
-  app.get<OneThing>('/notebooks/:id/publication', (request) =>
+  app.get<IdParams>('/notebooks/:id/publication', (request) =>
     shown(managed(auth.requireUser(request), request.params.id)),
   )
 
-  app.put<OneThing>('/notebooks/:id/publication', async (request) => {
+  app.put<IdParams>('/notebooks/:id/publication', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const knownHash = stored(managed(user, id))?.secretHash
@@ -128,7 +128,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         `访问码或密码至少 ${minPasswordLength} 个字符`,
       )
     }
-    const typedHash = secret ? await hashDoorPassword(secret, user.id) : undefined
+    const typedHash = secret ? await hashResourcePassword(secret, user.id) : undefined
     const isKnown = await isSentAgain({ password: secret, base: sent.base, hash: knownHash, userId: user.id })
     return transaction(() => {
       const notebook = managed(user, id)
@@ -139,11 +139,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       // null: whoever sends it has seen no open one, and opens it as their form shows it, unless others have done so.
       if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
-        const now = { ...before, passwordMark: passwordMark(before.secretHash) }
+        const now = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
         // Who has seen none open has chosen all of it.
         const [chosen, base] =
-          sent.token === null ? [joinChange({ ...sent, base: undefined }), nothing] : [changes, sent.base]
-        refuseOverruling(isThere ? { ...chosen, secret: undefined } : chosen, { base, now, fields: accessFields })
+          sent.token === null ? [mergeChange({ ...sent, base: undefined }), nothing] : [changes, sent.base]
+        refuseAccessConflict(isThere ? { ...chosen, secret: undefined } : chosen, { base, now, fields: accessFields })
       }
       const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
@@ -181,7 +181,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/notebooks/:id/publication', (request) => {
+  app.delete<IdParams>('/notebooks/:id/publication', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
     const gone = transaction(() => {
       db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
@@ -194,7 +194,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<OneThing>('/notebooks/:id/publication/comments', (request) => {
+  app.get<IdParams>('/notebooks/:id/publication/comments', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const { where, values } = library.access.listed(user, notebook, 'read')
@@ -205,7 +205,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
          WHERE comments.notebookId = ? AND ${where} ORDER BY comments.createdAt DESC, comments.rowid DESC`,
       )
       .iterate(notebook.id, ...values) as IterableIterator<ManagedPublicationComment>
-    return untilFull(latest)
+    return limitRowsBySize(latest)
   })
 
   app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
@@ -256,7 +256,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const guest = publications.open(request.params.token)
     const { accessMode, allowEdit } = guest.publication
     const label = secretLabels[accessMode]
-    const secretLabel = label && sayTo(request)(label)
+    const secretLabel = label && localizerFor(request)(label)
     const needSecret = needsSecret(guest.publication)
     return { ...headOf(guest), accessMode, needSecret, allowEdit: allowEdit === 1, ...(secretLabel && { secretLabel }) }
   })
@@ -280,7 +280,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   }
 
   /** Each text has a turn of its own: nobody else waits for all that a notebook holds. */
-  const inTurn = <T>(work: () => T) => turns.inTurn(asking.getStore() ?? '', work)
+  const inTurn = <T>(work: () => T) => turns.inTurn(currentClient.getStore() ?? '', work)
   const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
   const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
 
@@ -359,7 +359,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
          ORDER BY createdAt DESC, rowid DESC`,
       )
       .iterate(notebookId, id) as IterableIterator<PublicationComment>
-    return untilFull(latest).reverse()
+    return limitRowsBySize(latest).reverse()
   })
 
   app.post<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
@@ -426,7 +426,7 @@ function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree
 
 /** A new secret is meant for the way in that it was typed for. Beside another way in, it was left over in the form. */
 function changesOf(sent: Input): Input {
-  const changes = joinChange(sent)
+  const changes = mergeChange(sent)
   const accessMode = sent.accessMode as PublicationMode | undefined
   if (!sent.base || !changes.secret || !accessMode) return changes
   return needsSecret({ accessMode }) ? { ...changes, accessMode } : { ...changes, secret: undefined }

@@ -2,9 +2,9 @@ import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
 import { createImageJobs, type Order } from '../imports/remoteImages'
 import { createLibrary } from '../notes/library'
-import { invalid, isUuid, sayTo } from '../refusal'
+import { invalid, isUuid, localizerFor } from '../refusal'
 import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 
 const base = '/attachments/remote-image-localization'
 const maxListed = 50
@@ -16,7 +16,7 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
 
   function orderOf(request: FastifyRequest): Order {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), say: sayTo(request) }
+    return { user, locked: access.lockedFor(request, user), say: localizerFor(request) }
   }
 
   app.post(`${base}/scan`, (request) => jobs.scan(orderOf(request), scopeOf(request.body)))
@@ -25,9 +25,9 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
     const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
-  app.get<OneThing>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
-  app.post<OneThing>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
-  app.post<OneThing>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
+  app.get<IdParams>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
 }
 
 function scopeOf(body: unknown): ImageLocalizationScope {

@@ -13,8 +13,8 @@ import {
   queryTerms,
 } from '../notes/searchText'
 import { isSameSpace, listedFolder, listedFolderColumn, notebookKey } from '../notes/tree'
-import { forReading, type InSpace, type RouteFamily } from '../services'
-import type { SignedInUser, Space, Thing } from '../types'
+import { forReading, type RouteFamily, type SpaceQuery } from '../services'
+import type { Resource, SignedInUser, Space } from '../types'
 
 interface FoundNote extends SearchHit, Space {
   workspaceId: string | null
@@ -23,7 +23,7 @@ interface FoundNote extends SearchHit, Space {
   size: number
 }
 
-type SearchQuery = InSpace['Querystring'] & { q?: string; noteId?: string }
+type SearchQuery = SpaceQuery['Querystring'] & { q?: string; noteId?: string }
 
 const maxHits = 200
 /** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
@@ -71,7 +71,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   }
 
   /** The space that is named, or the one of a note: whoever writes in that links what lies beside it. */
-  function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Thing; isOthers: boolean } {
+  function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Resource; isOthers: boolean } {
     const note = noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteThing(noteId))
     const isOthers = note !== undefined && !access.heldOn(user, { ...note, node: null })
     if (isOthers) return { space: { ...note, node: null }, isOthers }

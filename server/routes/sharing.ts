@@ -2,17 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
-import { countingAgain, isSentAgain, passwordMark, refuseOverruling } from '../rights/accessFields'
-import { hashDoorPassword } from '../rights/passwords'
+import { countingAgain, isSentAgain, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
+import { hashResourcePassword } from '../rights/passwords'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../rights/shareLinks'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 import { isBehindPassword } from './tree'
 
@@ -71,7 +71,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
 
-  app.get<OneThing>('/shares/note/:id', (request) => {
+  app.get<IdParams>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
     const noteId = request.params.id
     const open = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
@@ -82,7 +82,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return open.map(shown)
   })
 
-  app.get<OneThing>('/shares/:id', (request) => shown(share(auth.requireUser(request), request.params.id)))
+  app.get<IdParams>('/shares/:id', (request) => shown(share(auth.requireUser(request), request.params.id)))
 
   app.post('/shares', async (request) => {
     const user = auth.requireUser(request)
@@ -121,10 +121,10 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return shown(share(user, id))
   })
 
-  app.put<OneThing>('/shares/:id', async (request) => {
+  app.put<IdParams>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
-    const input = joinChange(sent)
+    const input = mergeChange(sent)
     const { passwordHash: hash } = share(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const password = textOf(input, 'password')?.trim()
@@ -140,9 +140,9 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         delete input.password
         delete settings.passwordHash
       }
-      const now = { ...before, passwordMark: passwordMark(before.passwordHash) }
+      const now = { ...before, passwordMark: passwordFingerprint(before.passwordHash) }
       const chosen = { ...input, ...countingAgain(input.resetViews, 'maxViews') }
-      refuseOverruling(chosen, { base: sent.base, now, fields: accessFields })
+      refuseAccessConflict(chosen, { base: sent.base, now, fields: accessFields })
       // Whatever ended stays ended, also when the link comes back.
       const ends =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
@@ -158,14 +158,14 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return shown(share(user, request.params.id))
   })
 
-  app.delete<OneThing>('/shares/:id', (request) => {
+  app.delete<IdParams>('/shares/:id', (request) => {
     const { id } = share(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
     return { success: true }
   })
 }
 
-const shown = (row: StoredShare) => ({ ...shownShare(row), passwordMark: passwordMark(row.passwordHash) })
+const shown = (row: StoredShare) => ({ ...shownShare(row), passwordMark: passwordFingerprint(row.passwordHash) })
 
 /** What lies in a locked folder stays hidden, but not that a link still leads there. Its token would open the text. */
 const withoutNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
@@ -243,7 +243,7 @@ async function settingsOf(input: Input, userId: string): Promise<Settings> {
         `密码至少 ${minPasswordLength} 个字符`,
       )
     }
-    settings.passwordHash = await hashDoorPassword(password, userId)
+    settings.passwordHash = await hashResourcePassword(password, userId)
   }
   return settings
 }

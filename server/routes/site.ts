@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
 import type { EditorFont } from '@/api/routes/site'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, sayTo } from '../refusal'
+import { forbidden, invalid, localizerFor, notFound } from '../refusal'
 import { anyLength, inputOf, textOf } from '../requests/input'
-import { forVisitors, type OneThing, type RouteFamily } from '../services'
+import { forVisitors, type IdParams, type RouteFamily } from '../services'
 import { readBuildId } from '../site/clientPages'
 
 interface StoredFont {
@@ -82,7 +82,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/settings', forVisitors, siteSettings)
   app.put('/settings', (request) => {
     auth.requireAdmin(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     transaction(() => {
       for (const [key, form] of Object.entries(changeable)) {
         if (input[key] === undefined) continue
@@ -107,7 +107,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/fonts', forVisitors, () => {
     return db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all() as EditorFont[]
   })
-  app.get<OneThing>('/fonts/file/:id', forVisitors, (request, reply) => {
+  app.get<IdParams>('/fonts/file/:id', forVisitors, (request, reply) => {
     const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()
     reply.headers({
@@ -131,7 +131,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
         const fault = isFont
           ? { en: 'is larger than 64 MB', zh: '超过 64 MB' }
           : { en: 'is not a font', zh: '不是有效的字体文件' }
-        errors.push(`${filename} ${sayTo(request)(fault)}`)
+        errors.push(`${filename} ${localizerFor(request)(fault)}`)
         continue
       }
       const font = { id: randomUUID(), name: filename.slice(0, -format.length - 1), format }
@@ -144,7 +144,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     return { uploaded, errors }
   })
 
-  app.delete<OneThing>('/fonts/:id', async (request) => {
+  app.delete<IdParams>('/fonts/:id', async (request) => {
     const user = auth.requireUser(request)
     const font = findFont.get(request.params.id) as StoredFont | undefined
     if (!font) throw notFound()

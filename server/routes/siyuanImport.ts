@@ -1,19 +1,19 @@
 import { createAttachments } from '../files/attachments'
-import { importSpace } from '../imports/notes'
+import { requireImportSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
-import { invalid, sayTo } from '../refusal'
+import { invalid, localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
+import { createClientSemaphore } from '../scheduling/fairQueue'
 import type { RouteFamily } from '../services'
-import { createPlaces } from '../turns/fairQueue'
 
 type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentFormat', string>>
 
 export const siyuanImportRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
   const library = createLibrary(services)
-  const placeFor = createPlaces(2)
+  const placeFor = createClientSemaphore(2)
   const filing = { services, library, attachments: createAttachments(services) }
 
   /** The archive is taken in as it comes, whatever its size; the work on it goes on after the answer. */
@@ -23,7 +23,7 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
     async (request) => {
       const user = auth.requireUser(request)
       const { workspaceId, targetNotebookId, contentFormat = 'tiptap-json' } = request.query
-      const space = importSpace(services, user, workspaceId)
+      const space = requireImportSpace(services, user, workspaceId)
       const target = targetNotebookId ? library.notebook(user, targetNotebookId, 'write') : undefined
       if (target && !isSameSpace(target, space)) throw crossWorkspace()
       if (contentFormat !== 'markdown' && contentFormat !== 'tiptap-json') {
@@ -35,7 +35,7 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
         targetNotebookId: target?.id,
         contentFormat,
         zone: timeZoneOf(request),
-        say: sayTo(request),
+        say: localizerFor(request),
       }
       const leave = await placeFor(user.id)
       try {

@@ -4,9 +4,9 @@ import { filesBelow } from '../data/dataFolder'
 import { readSetting } from '../data/siteSettings'
 import { createFileMover } from '../files/fileMover'
 import { connectionFields, storageSecretSetting } from '../files/storageConfig'
-import { errorAnswer, invalid, sayTo } from '../refusal'
+import { errorAnswer, invalid, localizerFor } from '../refusal'
 import { countOf, flagOf, inputOf, textOf } from '../requests/input'
-import { joinConnection } from '../rights/connections'
+import { mergeConnection } from '../rights/connections'
 import type { RouteFamily } from '../services'
 
 /** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
@@ -44,7 +44,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
     auth.requireSudoAdmin(request)
     return transaction(() => {
       const now = mover.config()
-      const input = joinConnection(inputOf(request.body), {
+      const input = mergeConnection(inputOf(request.body), {
         names: connectionFields,
         secret: 'secretAccessKey',
         now,
@@ -90,6 +90,6 @@ export const storageRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: { limit?: string } }>('/attachments/_storage/remote-check', (request) => {
     auth.requireAdmin(request)
-    return mover.check(countOf(request.query.limit, 50, 500), sayTo(request))
+    return mover.check(countOf(request.query.limit, 50, 500), localizerFor(request))
   })
 }

@@ -1,7 +1,7 @@
 import type { SystemUpdateStatus } from '@/api/systemUpdate'
 import { compareVersions } from '@/lib/compareVersions'
 import packageInfo from '../../package.json' with { type: 'json' }
-import { notFound, Refusal, sayTo } from '../refusal'
+import { localizerFor, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { findInstallation, missingSecrets, upgradeSteps } from '../site/upgradeGuide'
 
@@ -9,7 +9,7 @@ import { findInstallation, missingSecrets, upgradeSteps } from '../site/upgradeG
 export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRelease }) => {
   app.get('/settings/system-update/status', async (request): Promise<SystemUpdateStatus> => {
     auth.requireAdmin(request)
-    const say = sayTo(request)
+    const say = localizerFor(request)
     const [release, installation] = await Promise.all([latestRelease(), findInstallation(settings.dataFolder)])
     const { version, sourceUrl } = release
     const isUpdateAvailable = version !== undefined && compareVersions(packageInfo.version, version) < 0

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import type { StoredNote } from '../notes/notes'
 import { findOrMakeTag, listTags } from '../notes/tags'
@@ -8,14 +8,14 @@ import { serverTimestamp } from '../notes/time'
 import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
 import { forbidden, notFound } from '../refusal'
 import { colorOf, inputOf, requiredText, textOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
-import type { Right, SignedInUser, Thing } from '../types'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
+import type { Resource, Right, SignedInUser } from '../types'
 
 interface TagOnNote {
   Params: { noteId: string; tagId: string }
 }
 
-type StoredTag = Omit<Tag, 'workspaceId'> & Thing
+type StoredTag = Omit<Tag, 'workspaceId'> & Resource
 
 /** New tags take these in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
@@ -51,7 +51,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   }
 
   /** A note takes the tags of its own space, wherever its reader stands. */
-  app.get<{ Querystring: InSpace['Querystring'] & { noteId?: string } }>('/tags', forReading, (request) => {
+  app.get<{ Querystring: SpaceQuery['Querystring'] & { noteId?: string } }>('/tags', forReading, (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, noteId } = request.query
     const space = noteId ? library.note(user, noteId, 'read') : access.openSpace(user, workspaceId)
@@ -59,7 +59,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
-  app.post<InSpace>('/tags', forWriting, (request) => {
+  app.post<SpaceQuery>('/tags', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const name = requiredText(input, 'name', 100)
@@ -102,11 +102,11 @@ export const tagRoutes: RouteFamily = (app, services) => {
   const putOn = (noteId: string, tagId: string) =>
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, tagId)
 
-  app.put<OneThing>('/tags/:id', forWriting, (request): Tag => {
+  app.put<IdParams>('/tags/:id', forWriting, (request): Tag => {
     const user = auth.requireUser(request)
     const stored = ownTag(user, request.params.id, 'write')
     const { node: _, ...tag } = stored
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
     db.prepare('UPDATE tags SET name = ?, color = ? WHERE id = ?').run(name, color, tag.id)
@@ -114,7 +114,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return { ...tag, name, color }
   })
 
-  app.delete<OneThing>('/tags/:id', forWriting, (request) => {
+  app.delete<IdParams>('/tags/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const tag = ownTag(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)

@@ -2,14 +2,14 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { type ObjectStorage, openObjectStorage } from '../files/objectStorage'
-import { invalid, notFound, type Said, saidBy, sayTo } from '../refusal'
+import { errorTextOf, invalid, type LocalizedText, localizerFor, notFound } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { connectionMark, joinConnection } from '../rights/connections'
-import type { OneThing, RouteFamily } from '../services'
+import { parseStoredJson } from '../requests/json'
+import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import type { IdParams, RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
 
@@ -101,7 +101,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
   app.patch('/task-calendar/feed', (request) => {
     const feed = ownFeed(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const minutes = numberOf(input, 'defaultAlarmMinutes') ?? feed.defaultAlarmMinutes
     if (!alarms.includes(minutes)) throw invalid('This alarm is not offered.', '不支持该提醒时间')
     db.prepare(
@@ -154,7 +154,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return writeTaskCalendar(
       tasks.map(({ description, reminders, ...task }) => {
         room -= description.length
-        return { ...task, description: room > 0 ? description : '', reminders: parseOwn(reminders) }
+        return { ...task, description: room > 0 ? description : '', reminders: parseStoredJson(reminders) }
       }),
       { ...feed, includeDescription: feed.includeDescription === 1 },
     )
@@ -176,7 +176,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return isKnown ? reply.status(304).send() : reply.send(file)
   })
 
-  function target(request: FastifyRequest<OneThing>): StoredTarget {
+  function target(request: FastifyRequest<IdParams>): StoredTarget {
     const user = auth.requireUser(request)
     const found = db
       .prepare('SELECT * FROM task_calendar_copies WHERE id = ? AND userId = ?')
@@ -241,9 +241,9 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.put<OneThing>('/task-calendar/export-targets/:id', async (request) => {
+  app.put<IdParams>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
-    const input = joinConnection(inputOf(request.body), {
+    const input = mergeConnection(inputOf(request.body), {
       names: connectionFields,
       secret: 'secretAccessKey',
       now: targetShown(stored, request),
@@ -269,14 +269,14 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   /** The target goes whatever its storage says. */
-  app.delete<OneThing>('/task-calendar/export-targets/:id', async (request) => {
+  app.delete<IdParams>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
     const isGone = await removeFile(stored)
     db.prepare('DELETE FROM task_calendar_copies WHERE id = ?').run(stored.id)
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  app.post<OneThing>('/task-calendar/export-targets/:id/test', async (request) => {
+  app.post<IdParams>('/task-calendar/export-targets/:id/test', async (request) => {
     const stored = target(request)
     try {
       await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
@@ -301,12 +301,17 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
-      ).run(JSON.stringify(saidBy(error)), now.toISOString(), new Date(now.getTime() + delay).toISOString(), stored.id)
+      ).run(
+        JSON.stringify(errorTextOf(error)),
+        now.toISOString(),
+        new Date(now.getTime() + delay).toISOString(),
+        stored.id,
+      )
       return error
     }
   }
 
-  app.post<OneThing>('/task-calendar/export-targets/:id/export-now', async (request) => {
+  app.post<IdParams>('/task-calendar/export-targets/:id/export-now', async (request) => {
     const stored = target(request)
     const error = await copy(stored, fileOf(ownFeed(request)))
     return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }
@@ -348,23 +353,23 @@ function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExp
   const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
   return {
     ...rest,
-    connection: connectionMark(
+    connection: connectionFingerprint(
       connectionFields.map((name) => target[name]),
       sealedSecret,
     ),
     enabled: enabled === 1,
     usePathStyle: usePathStyle === 1,
-    lastError: lastError && sayTo(request)(readSaid(lastError)),
+    lastError: lastError && localizerFor(request)(readSaid(lastError)),
     publicUrl,
   }
 }
 
 /** Stored in both languages, since nobody asks while a copy is made. Earlier ones are plain text. */
-function readSaid(text: string): Said {
-  return text.startsWith('{"en":') ? parseOwn<Said>(text) : { en: text, zh: text }
+function readSaid(text: string): LocalizedText {
+  return text.startsWith('{"en":') ? parseStoredJson<LocalizedText>(text) : { en: text, zh: text }
 }
 
-const reasonOf = (error: unknown, request: FastifyRequest) => sayTo(request)(saidBy(error))
+const reasonOf = (error: unknown, request: FastifyRequest) => localizerFor(request)(errorTextOf(error))
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 

@@ -3,7 +3,7 @@ import { createAttachments } from '../files/attachments'
 import { isOnlyNamed, recordFileUse } from '../files/fileUses'
 import { forbidden, invalid, notFound } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 
 const maxPictureSize = 50 * 2 ** 20
@@ -16,7 +16,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
   const bind = db.prepare('INSERT OR IGNORE INTO file_uses (taskId, attachmentId) VALUES (?, ?)')
 
-  app.post<InSpace>('/task-attachments', async (request): Promise<TaskAttachmentUpload> => {
+  app.post<SpaceQuery>('/task-attachments', async (request): Promise<TaskAttachmentUpload> => {
     const user = auth.requireUser(request)
     let taskId: string | undefined
     const { id, filename, size, mimeType } = await attachments.receive(request, user, (fields) => {
@@ -35,7 +35,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { id, url: `/api/task-attachments/${id}`, filename }
   })
 
-  app.get<OneThing & { Querystring: { taskId?: string } }>('/task-attachments/:id', (request, reply) => {
+  app.get<IdParams & { Querystring: { taskId?: string } }>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const { taskId } = request.query
@@ -43,7 +43,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return attachments.serve(request, reply, id)
   })
 
-  app.patch<OneThing>('/task-attachments/:id/bind', (request) => {
+  app.patch<IdParams>('/task-attachments/:id/bind', (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const task = store.task(user, textOf(inputOf(request.body), 'taskId') ?? '', 'write')
@@ -53,7 +53,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   })
 
   /** Only its uploader, and only while nothing else shows it. */
-  app.delete<OneThing>('/task-attachments/:id', async (request) => {
+  app.delete<IdParams>('/task-attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     if (!access.mayReadFile(user, id)) throw notFound()

@@ -1,9 +1,9 @@
-import { takenFrom } from '../files/fileUses'
+import { inheritedFilesForTask } from '../files/fileUses'
 import { serverTimestamp } from '../notes/time'
 import { anyLength, inputOf, textOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
-import type { Asker, Space } from '../types'
+import type { Principal, Space } from '../types'
 
 const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
 
@@ -13,7 +13,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  function count(user: Asker, space: Space): unknown {
+  function count(user: Principal, space: Space): unknown {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(`SELECT COUNT(*) FROM tasks WHERE ${where} AND ${isWaiting}`)
@@ -21,7 +21,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
       .get(...values)
   }
 
-  app.get<InSpace>('/user-preferences/task-inbox', (request) => {
+  app.get<SpaceQuery>('/user-preferences/task-inbox', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
@@ -46,13 +46,15 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
       captureSourceId: short('sourceId', 500),
       captureExcerpt: short('excerpt', 8000),
     }
-    const origin = takenFrom(services, user, capture.captureExcerpt ?? '', { noteId: textOf(input, 'noteId') ?? '' })
+    const origin = inheritedFilesForTask(services, user, capture.captureExcerpt ?? '', {
+      noteId: textOf(input, 'noteId') ?? '',
+    })
     const { id } = transaction(() => store.create(user, space, input, capture, origin))
     return { task: store.answer(user, id), count: count(user, space) }
   })
 
   /** Out of the inbox; the task itself stays. */
-  app.delete<OneThing>('/user-preferences/task-inbox/:id', (request) => {
+  app.delete<IdParams>('/user-preferences/task-inbox/:id', (request) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.id, 'write')
     db.prepare('UPDATE tasks SET inboxAt = NULL WHERE id = ?').run(task.id)

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import { colorOf, type Input, inputOf, textOf, textsOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { parseStoredJson } from '../requests/json'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import type { Asker, Right, SignedInUser, Space } from '../types'
+import type { Principal, Right, SignedInUser, Space } from '../types'
 
 interface StoredView {
   id: string
@@ -27,7 +27,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     realtime.publishList('taskLabels', { userId, workspaceId, node: null }, user)
   }
 
-  app.get<InSpace>(at, (request) => {
+  app.get<SpaceQuery>(at, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const labels = store.list<{ id: string }>(
@@ -58,7 +58,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  function label(user: Asker, id: string, right: Right): Space & { id: string; name: string; color: string } {
+  function label(user: Principal, id: string, right: Right): Space & { id: string; name: string; color: string } {
     const row = db.prepare('SELECT * FROM task_labels WHERE id = ?').get(id) as ReturnType<typeof label> | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as ReturnType<typeof label>
@@ -76,9 +76,9 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { label: { ...row, taskCount: 0 } }
   })
 
-  app.put<OneThing>(`${at}/labels/:id`, (request) => {
+  app.put<IdParams>(`${at}/labels/:id`, (request) => {
     const user = auth.requireUser(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const stored = label(user, request.params.id, 'write')
     db.prepare('UPDATE task_labels SET name = ?, color = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
@@ -89,7 +89,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneThing>(`${at}/labels/:id`, (request) => {
+  app.delete<IdParams>(`${at}/labels/:id`, (request) => {
     const user = auth.requireUser(request)
     const stored = label(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM task_labels WHERE id = ?').run(stored.id)
@@ -97,14 +97,14 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.put<OneThing>(`${at}/tasks/:id/labels`, (request) => {
+  app.put<IdParams>(`${at}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
     const task = transaction(() => {
       const task = store.task(user, request.params.id, 'write')
       if (!textsOf(sent, 'labelIds')) throw invalid('The labels are missing.', '缺少标签')
       const now = db.prepare('SELECT labelId FROM task_label_uses WHERE taskId = ?').pluck().all(task.id)
-      const labelIds = textsOf(joinChange(sent, { labelIds: now }), 'labelIds')
+      const labelIds = textsOf(mergeChange(sent, { labelIds: now }), 'labelIds')
       if (!labelIds) return task
       db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
       for (const id of new Set(labelIds)) {
@@ -117,7 +117,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  function view(user: Asker, id: string): StoredView & Space {
+  function view(user: Principal, id: string): StoredView & Space {
     const row = db.prepare('SELECT * FROM task_views WHERE id = ? AND userId = ?').get(id, user.id)
     if (!row) throw notFound()
     return row as StoredView & Space
@@ -135,12 +135,13 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { view: shownView(row) }
   })
 
-  app.put<OneThing>(`${at}/views/:id`, (request) => {
+  app.put<IdParams>(`${at}/views/:id`, (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
-    const input = joinChange(sent)
+    const input = mergeChange(sent)
     const stored = view(user, request.params.id)
-    const join = (own: string) => joinFilters(parseOwn(own), inputOf(sent.base).filters, parseOwn(stored.filters))
+    const join = (own: string) =>
+      joinFilters(parseStoredJson(own), inputOf(sent.base).filters, parseStoredJson(stored.filters))
     db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
       input.filters === undefined ? stored.filters : filtersOf(join(filtersOf(input.filters))),
@@ -150,7 +151,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneThing>(`${at}/views/:id`, (request) => {
+  app.delete<IdParams>(`${at}/views/:id`, (request) => {
     const user = auth.requireUser(request)
     const stored = view(user, request.params.id)
     db.prepare('DELETE FROM task_views WHERE id = ?').run(stored.id)
@@ -159,15 +160,15 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   })
 }
 
-const shownView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseOwn(filters) })
+const shownView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseStoredJson(filters) })
 
 /** Each filter counts by itself. */
 function joinFilters(own: Input, base: unknown, now: Input): Input {
   if (base === undefined) return own
   const { labelIds = [], priorities = [], statuses = [] } = now
-  const changes = joinChange({ ...told(own), base: told(inputOf(base)) }, { labelIds, priorities, statuses })
+  const changes = mergeChange({ ...told(own), base: told(inputOf(base)) }, { labelIds, priorities, statuses })
   const joined: Input = { ...told(now), ...changes }
-  return { ...joined, projectId: joined.projectId && parseOwn(joined.projectId as string) }
+  return { ...joined, projectId: joined.projectId && parseStoredJson(joined.projectId as string) }
 }
 
 /** Without a project, tasks of all are meant, with null those of none: here, that is no null. */

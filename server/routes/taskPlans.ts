@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { afterCommit } from '../data/db'
 import { invalid, notFound } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { requireDay } from '../requests/clientTime'
 import { type Input, inputOf, numberOf, textOf, textsOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { parseStoredJson } from '../requests/json'
+import { createSaveMerger } from '../requests/saveMerger'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
-import type { Asker, SignedInUser, Space, Thing } from '../types'
+import type { Principal, Resource, SignedInUser, Space } from '../types'
 
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`
@@ -20,17 +20,17 @@ const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, task
 export const taskPlanRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
   const tellOthers = ({ workspaceId }: Pick<Space, 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishPlans({ workspaceId }, user))
 
-  function dayPlan(user: Asker, space: Thing, date: string): DayPlan {
+  function dayPlan(user: Principal, space: Resource, date: string): DayPlan {
     const row = db
       .prepare(
         'SELECT taskIds, focusTaskIds, updatedAt FROM task_day_plans WHERE userId = ? AND space = ? AND date = ?',
       )
       .get(user.id, space.workspaceId ?? 'personal', date) as Record<keyof DayPlan, string> | undefined
-    const ids = (text = '[]') => parseOwn<string[]>(text)
+    const ids = (text = '[]') => parseStoredJson<string[]>(text)
     return {
       date,
       workspaceId: space.workspaceId ?? 'personal',
@@ -40,7 +40,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
   }
 
   /** Of these tasks, those that are still there for the user. */
-  function readable(user: Asker, space: Thing, ids: readonly string[]): Set<string> {
+  function readable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
     return new Set(
       db
@@ -50,7 +50,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     )
   }
 
-  app.get<InSpace & { Querystring: { date?: string } }>('/user-preferences/task-day-plans', (request) => {
+  app.get<SpaceQuery & { Querystring: { date?: string } }>('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
     return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), requireDay(request.query.date))
   })
@@ -88,7 +88,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
   })
 
   /** An hour that reaches past midnight belongs to both days. */
-  app.get<InSpace & { Querystring: { from?: string; to?: string } }>(
+  app.get<SpaceQuery & { Querystring: { from?: string; to?: string } }>(
     '/user-preferences/task-time-blocks',
     (request) => {
       const user = auth.requireUser(request)
@@ -104,7 +104,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  function block(user: Asker, id: string) {
+  function block(user: Principal, id: string) {
     const found = db
       .prepare(
         `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
@@ -128,7 +128,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return block(user, id)
   })
 
-  app.put<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
+  app.put<IdParams>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
     const { base, ...sent } = inputOf(request.body)
     return transaction(() => {
@@ -139,7 +139,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
         return { from, length: Date.parse(to) - Date.parse(from) }
       }
       // People choose a start and a length: on another device, they may have chosen the other one.
-      const chosen = joinChange({ ...formOf({ startAt, endAt }), ...(base ? { base: formOf(inputOf(base)) } : {}) })
+      const chosen = mergeChange({ ...formOf({ startAt, endAt }), ...(base ? { base: formOf(inputOf(base)) } : {}) })
       const { from, length } = { ...formOf({ ...stored }), ...chosen }
       const range = rangeOf({ startAt: from, endAt: new Date(Date.parse(from) + length).toISOString(), timeZone })
       db.prepare('UPDATE task_time_blocks SET startAt = ?, endAt = ?, timeZone = ? WHERE id = ?').run(
@@ -151,7 +151,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/user-preferences/task-time-blocks/:id', (request) => {
+  app.delete<IdParams>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
     const { id, taskId } = block(user, request.params.id)
     db.prepare('DELETE FROM task_time_blocks WHERE id = ?').run(id)
@@ -160,7 +160,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
   })
 
   /** The estimate is the task's own, for everybody who sees it. */
-  app.put<OneThing>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
+  app.put<IdParams>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
     const user = auth.requireUser(request)
     const estimatedMinutes = numberOf(inputOf(request.body), 'estimatedMinutes') ?? null
     return transaction(

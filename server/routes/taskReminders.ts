@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { isoServerTime } from '@/lib/serverTime'
 import { afterCommit } from '../data/db'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { countOf, flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
-import type { Asker, SignedInUser, Space } from '../types'
+import type { Principal, SignedInUser, Space } from '../types'
 
 /** A page that slept for weeks isn't told of all that it missed. */
 const maxWindow = 7 * 86_400_000
@@ -28,7 +28,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     afterCommit(db, () => services.realtime.publishReminders(task, user))
 
   /** What the user has set themselves, on open tasks. */
-  function remindersOf(user: Asker, condition: string, values: readonly unknown[]): StoredReminder[] {
+  function remindersOf(user: Principal, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(
         `SELECT task_reminders.id, taskId, offsetMinutes, enabled, snoozedUntil, title, dueAt, dueDate, tasks.userId,
@@ -40,7 +40,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   }
 
   /** Leaves out tasks of workspaces that the user has left, or that do without tasks. */
-  function stillOpen<T extends Space>(user: Asker, rows: readonly T[]): T[] {
+  function stillOpen<T extends Space>(user: Principal, rows: readonly T[]): T[] {
     const open = new Map<string, boolean>()
     return rows.filter(({ userId, workspaceId }) => {
       const space = workspaceId ?? userId
@@ -76,7 +76,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   })
 
   /** Whose last predecessor has just been done. Times are stored in whole seconds. */
-  function readyTasks(user: Asker, since: number): ReminderNotice[] {
+  function readyTasks(user: Principal, since: number): ReminderNotice[] {
     const rows = db
       .prepare(
         `SELECT tasks.id, tasks.title, tasks.userId, tasks.workspaceId, MAX(before.completedAt) AS readyAt
@@ -93,7 +93,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     }))
   }
 
-  app.get<InSpace & { Querystring: { days?: string } }>('/task-reminders/overview', (request) => {
+  app.get<SpaceQuery & { Querystring: { days?: string } }>('/task-reminders/overview', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId } = access.openSpace(user, request.query.workspaceId)
     const reminders = remindersOf(user, 'tasks.workspaceId IS ?', [workspaceId])
@@ -133,15 +133,15 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   })
 
   /** Their own: also whoever may only read the task by now can be left in peace. */
-  function ownReminder(user: Asker, id: string): { stored: TaskReminder; task: Task } {
+  function ownReminder(user: Principal, id: string): { stored: TaskReminder; task: Task } {
     const stored = findReminder.get(id, user.id) as TaskReminder | undefined
     if (!stored) throw notFound()
     return { stored, task: store.task(user, stored.taskId, 'read') }
   }
 
-  app.put<OneThing>('/task-reminders/:id', (request) => {
+  app.put<IdParams>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     return transaction(() => {
       const { stored, task } = ownReminder(user, request.params.id)
       const snoozedUntil = 'snoozedUntil' in input ? isoTime(input) : stored.snoozedUntil
@@ -156,7 +156,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/task-reminders/:id', (request) => {
+  app.delete<IdParams>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
     const { stored, task } = ownReminder(user, request.params.id)
     db.prepare('DELETE FROM task_reminders WHERE id = ?').run(stored.id)

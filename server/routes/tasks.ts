@@ -1,19 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { TaskActivityEvent } from '@/api/additions'
+import type { TaskActivityEvent } from '@/api/apiExtensions'
 import type { Task, TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { afterCommit } from '../data/db'
-import { arrivedWith, filesNamedIn, shownByTasks, type TextOrigin } from '../files/fileUses'
+import { filesNamedIn, type InheritedFiles, inheritedFilesFrom, shownByTasks } from '../files/fileUses'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../requests/clientTime'
 import {
   anyLength,
@@ -29,12 +28,13 @@ import {
   textsOf,
   wholeNumberOf,
 } from '../requests/input'
-import { parseOwn } from '../requests/json'
+import { parseStoredJson } from '../requests/json'
 import { reorder } from '../requests/reorder'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import { createSaveMerger } from '../requests/saveMerger'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
-import { requireTextRoom } from '../tasks/textRoom'
-import type { Asker, Right, SignedInUser, Space } from '../types'
+import { requireTextQuota } from '../tasks/textQuota'
+import type { Principal, Right, SignedInUser, Space } from '../types'
 
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
@@ -51,7 +51,7 @@ const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
 
 export const taskRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, turns } = services
-  const changesOf = createChanges(services.db)
+  const changesOf = createSaveMerger(services.db)
   const store = createTaskStore(services)
   const { access } = store
 
@@ -94,7 +94,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return reply.type('application/json; charset=utf-8').send(`[${found.join()}]`)
   })
 
-  app.get<InSpace>('/tasks/stats/summary', (request) => {
+  app.get<SpaceQuery>('/tasks/stats/summary', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const tasks = store.list<Parameters<typeof computeTaskStats>[0][number]>(
@@ -108,7 +108,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** What was made and done, newest first. Ticking a task twice on one day counts once. */
-  app.get<InSpace & { Querystring: { from?: string; to?: string; limit?: string } }>(
+  app.get<SpaceQuery & { Querystring: { from?: string; to?: string; limit?: string } }>(
     '/tasks/stats/activity-events',
     (request): TaskActivityEvent[] => {
       const user = auth.requireUser(request)
@@ -135,7 +135,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.patch<OneThing>('/tasks/:id/completed-at', (request) => {
+  app.patch<IdParams>('/tasks/:id/completed-at', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const task = store.task(user, request.params.id, 'write')
@@ -147,19 +147,19 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get<OneThing>('/tasks/:id', (request) => {
+  app.get<IdParams>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     return store.answer(user, store.task(user, request.params.id, 'read').id)
   })
 
-  app.post<InSpace>('/tasks', (request) => {
+  app.post<SpaceQuery>('/tasks', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     return store.answer(user, transaction(() => store.create(user, space, input)).id)
   })
 
-  app.put<OneThing>('/tasks/:id', (request) => {
+  app.put<IdParams>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() =>
       store.update(request, user, store.task(user, request.params.id, 'write'), inputOf(request.body)),
@@ -167,7 +167,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** Names the state that is wanted; without one it flips what stands. */
-  app.patch<OneThing>('/tasks/:id/toggle', (request) => {
+  app.patch<IdParams>('/tasks/:id/toggle', (request) => {
     const user = auth.requireUser(request)
     const { isCompleted } = inputOf(request.body)
     return transaction(() => {
@@ -177,7 +177,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** `age`: so many milliseconds ago somebody chose to delete it. What others have written there since stays. */
-  app.delete<OneThing & { Querystring: { age?: string } }>('/tasks/:id', (request) => {
+  app.delete<IdParams & { Querystring: { age?: string } }>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     const chosenAt = timeBefore(request.query.age)
     transaction(() => store.remove(user, store.task(user, request.params.id, 'maintain'), chosenAt))
@@ -234,7 +234,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   }
 
   /** Projects, templates and the like: found by id, for somebody who holds that right on their space. */
-  function own<T>(user: Asker, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
+  function own<T>(user: Principal, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
     const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as T & Space
@@ -246,7 +246,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     )
   }
 
-  app.get<InSpace>('/task-projects', (request) => {
+  app.get<SpaceQuery>('/task-projects', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     return store
@@ -254,7 +254,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       .map(withProgress)
   })
 
-  app.post<InSpace>('/task-projects', (request) => {
+  app.post<SpaceQuery>('/task-projects', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
@@ -279,9 +279,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return project(id)
   })
 
-  app.put<OneThing>('/task-projects/:id', (request) => {
+  app.put<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'write')
     db.prepare('UPDATE task_projects SET name = ?, icon = ?, color = ?, sortOrder = ?, updatedAt = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : requiredText(input, 'name', 200),
@@ -296,7 +296,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   /** Its tasks stay. */
-  app.delete<OneThing>('/task-projects/:id', (request) => {
+  app.delete<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
     const taskIds = db.prepare('SELECT id FROM tasks WHERE projectId = ?').pluck().all(stored.id) as string[]
@@ -306,7 +306,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<InSpace & { Querystring: { taskId?: string } }>('/task-dependencies', (request) => {
+  app.get<SpaceQuery & { Querystring: { taskId?: string } }>('/task-dependencies', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, taskId } = request.query
     const space = taskId ? store.task(user, taskId, 'read') : access.openSpace(user, workspaceId)
@@ -315,7 +315,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  function edgesIn(user: Asker, space: Space): TaskDependency[] {
+  function edgesIn(user: Principal, space: Space): TaskDependency[] {
     const { where, values } = services.access.listed(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(
@@ -353,7 +353,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.delete<OneThing>('/task-dependencies/:id', (request) => {
+  app.delete<IdParams>('/task-dependencies/:id', (request) => {
     const user = auth.requireUser(request)
     const successor = db
       .prepare('SELECT successorTaskId FROM task_dependencies WHERE id = ?')
@@ -368,9 +368,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
   /** `files`: those that the items show, as a list; null in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
-  function originOf(template: StoredTemplate & Space): TextOrigin {
+  function originOf(template: StoredTemplate & Space): InheritedFiles {
     const { items, files } = template
-    return arrivedWith(items, files ? parseOwn<string[]>(files) : shownByTasks(db, template, items))
+    return inheritedFilesFrom(items, files ? parseStoredJson<string[]>(files) : shownByTasks(db, template, items))
   }
 
   function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
@@ -378,23 +378,23 @@ export const taskRoutes: RouteFamily = (app, services) => {
       id,
       name,
       ...(description && { description }),
-      items: parseOwn<TaskTemplateItem[]>(items),
+      items: parseStoredJson<TaskTemplateItem[]>(items),
     }
   }
 
-  app.get<InSpace>('/task-templates', (request) => {
+  app.get<SpaceQuery>('/task-templates', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     return store.list<StoredTemplate>(user, space, 'task_templates', '*', 'createdAt, id').map(shownTemplate)
   })
 
-  app.post<InSpace>('/task-templates', (request) => {
+  app.post<SpaceQuery>('/task-templates', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const items = templateItems(input)
     const description = textOf(input, 'description') || null
-    requireTextRoom(db, space, 'task_templates', items + (description ?? ''))
+    requireTextQuota(db, space, 'task_templates', items + (description ?? ''))
     const template = {
       id: randomUUID(),
       userId: user.id,
@@ -412,7 +412,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return shownTemplate({ ...template, description: template.description ?? undefined })
   })
 
-  app.put<OneThing>('/task-templates/:id', (request) => {
+  app.put<IdParams>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
     const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const { description = '' } = stored
@@ -424,7 +424,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...(input.items !== undefined && { items: templateItems(input) }),
     }
     const words = ({ items, description }: StoredTemplate) => items + (description ?? '')
-    requireTextRoom(db, stored, 'task_templates', words(next), words(stored))
+    requireTextQuota(db, stored, 'task_templates', words(next), words(stored))
     const { shown } = originOf(stored)
     const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(
@@ -437,13 +437,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return shownTemplate(next)
   })
 
-  app.delete<OneThing>('/task-templates/:id', (request) => {
+  app.delete<IdParams>('/task-templates/:id', (request) => {
     const stored = own<StoredTemplate>(auth.requireUser(request), 'task_templates', request.params.id, 'maintain')
     db.prepare('DELETE FROM task_templates WHERE id = ?').run(stored.id)
     return { success: true }
   })
 
-  app.post<OneThing>('/task-templates/:id/apply', async (request) => {
+  app.post<IdParams>('/task-templates/:id/apply', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')

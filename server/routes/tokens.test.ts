@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { PersonalAccessToken, TokenNotebookOption, TokenUsageReport } from '@/api/routes/accounts'
+import { createLongWork } from '../scheduling/longWork'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
-import { createLongWork } from '../turns/longWork'
 
 let server: TestServer
 let user: Visitor

@@ -5,16 +5,16 @@ import type {
   TokenNotebookResource,
   TokenUsageReport,
 } from '@/api/routes/accounts'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../requests/input'
-import { parseOwn } from '../requests/json'
-import { refuseOverruling } from '../rights/accessFields'
+import { parseStoredJson } from '../requests/json'
+import { refuseAccessConflict } from '../rights/accessFields'
 import { createTokenText, hashToken } from '../rights/accessTokens'
-import type { OneThing, RouteFamily } from '../services'
-import type { Asker, Space, TokenScope } from '../types'
+import type { IdParams, RouteFamily } from '../services'
+import type { Principal, Space, TokenScope } from '../types'
 
 type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
@@ -39,7 +39,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       .all(user.id) as StoredToken[]
     const tokens = rows.map((row): PersonalAccessToken => {
-      return { ...row, scopes: parseOwn(row.scopes), notebookResources: resourcesOf(row.id) }
+      return { ...row, scopes: parseStoredJson(row.scopes), notebookResources: resourcesOf(row.id) }
     })
     return { tokens, availableScopes: accessTokens.availableScopes() }
   })
@@ -58,7 +58,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   /** What a token without a whitelist could enter, which leaves out folders behind passwords. */
   function listOptions(userId: string): TokenNotebookOption[] {
-    const program: Asker = { id: userId, token: { id: '', scopes: [], notebooks: null } }
+    const program: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
     const workspaces = db
       .prepare(
         `SELECT workspaces.id AS workspaceId, name, '' AS userId FROM workspaces
@@ -133,7 +133,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   }
 
   /** Answers with what the token may open now: others may have taken folders from it since the form was opened. */
-  app.patch<OneThing>('/tokens/:id/resources', (request) => {
+  app.patch<IdParams>('/tokens/:id/resources', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     transaction(() => {
@@ -145,7 +145,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       const notebookResources = resourcesOf(id)
       const sent = inputOf(request.body)
       refuseOtherLimits(sent, { resourceMode, notebookResources })
-      const input = joinChange(withOwnChanges(sent, notebookResources), { notebookResources })
+      const input = mergeChange(withOwnChanges(sent, notebookResources), { notebookResources })
       if (input.resourceMode !== undefined) {
         db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
       }
@@ -161,11 +161,11 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   function refuseOtherLimits(sent: Input, now: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>): void {
     if (sent.base === undefined) return
     const base = inputOf(sent.base)
-    const change = joinChange(sent)
+    const change = mergeChange(sent)
     const hasOtherMode = change.resourceMode !== undefined || base.resourceMode !== now.resourceMode
     if (!hasOtherMode && !bringsBackTaken(change, base, now.notebookResources)) return
     const fields = [['resourceMode', 'notebookResources']]
-    refuseOverruling(comparable(change), { base: comparable(base), now: comparable(now), fields })
+    refuseAccessConflict(comparable(change), { base: comparable(base), now: comparable(now), fields })
   }
 
   function bringsBackTaken(change: Input, base: Input, now: readonly TokenNotebookResource[] = []): boolean {
@@ -198,7 +198,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.delete<OneThing>('/tokens/:id', (request) => {
+  app.delete<IdParams>('/tokens/:id', (request) => {
     const user = auth.requireSession(request)
     const { changes } = db
       .prepare('UPDATE access_tokens SET revokedAt = ? WHERE id = ? AND userId = ? AND revokedAt IS NULL')
@@ -256,10 +256,10 @@ function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Inp
   const notebookResources = listOf(sent, 'notebookResources').map((entry) => {
     const [origin, current] = [before.get(entry.notebookId), stored.get(entry.notebookId)]
     if (!current) return entry
-    if (origin) return { ...current, ...joinChange({ ...entry, base: origin }) }
+    if (origin) return { ...current, ...mergeChange({ ...entry, base: origin }) }
     // Both have added it.
     const base = { permission: null, includeDescendants: null }
-    refuseOverruling(entry, { base, now: current, fields: [['permission', 'includeDescendants']] })
+    refuseAccessConflict(entry, { base, now: current, fields: [['permission', 'includeDescendants']] })
     return entry
   })
   return { ...sent, notebookResources }

@@ -18,9 +18,9 @@ import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { invalid, Refusal } from '../refusal'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
 import { type FolderUnlock, lockOf } from '../rights/access'
-import { hashDoorPassword, isDoorPassword } from '../rights/passwords'
+import { hashResourcePassword, isResourcePasswordCorrect } from '../rights/passwords'
 import { createThrottle } from '../rights/throttle'
-import type { InSpace, OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, SignedInUser } from '../types'
 
 const unlockSeconds = 12 * 60 * 60
@@ -48,7 +48,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (changed) realtime.publishNotesImported(changed, 'tree-changed')
   }
 
-  interface Asked extends InSpace {
+  interface Asked extends SpaceQuery {
     Querystring: Partial<Record<'workspaceId' | 'includeDeleted' | 'since' | 'rights' | 'client', string>>
   }
 
@@ -76,13 +76,13 @@ export const treeRoutes: RouteFamily = (app, services) => {
   })
 
   /** In the personal space only: there they stand beside what is one's own. */
-  app.get<InSpace>('/knowledge-tree/shared-with-me', (request) => {
+  app.get<SpaceQuery>('/knowledge-tree/shared-with-me', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId = 'personal' } = request.query
     return { nodes: workspaceId === 'personal' ? withFewIcons(readSharedTree(services, user)) : [] }
   })
 
-  app.post<InSpace>('/knowledge-tree/nodes', (request) => {
+  app.post<SpaceQuery>('/knowledge-tree/nodes', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const title = requiredText(input, 'title', maxNameLength)
@@ -103,7 +103,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return readNewNode(library, user, key)
   })
 
-  app.patch<OneThing>('/knowledge-tree/nodes/:id', (request) => {
+  app.patch<IdParams>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const node = nodeOf(user, request.params.id, 'write')
@@ -122,7 +122,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.put<OneThing>('/knowledge-tree/nodes/:id/move', (request) => {
+  app.put<IdParams>('/knowledge-tree/nodes/:id/move', (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const parentId = textOf(inputOf(request.body), 'parentId')
@@ -137,7 +137,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true, ...placed }
   })
 
-  app.delete<OneThing & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
+  app.delete<IdParams & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const isPromotion = request.query.mode === 'promote'
@@ -166,11 +166,11 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (!folder.passwordHash) return
     const attempt = `${user.id} ${folder.id}`
     unlocking.attempt(attempt)
-    if (!(await isDoorPassword(given ?? '', folder.passwordHash, user.id))) throw refusal()
+    if (!(await isResourcePasswordCorrect(given ?? '', folder.passwordHash, user.id))) throw refusal()
     unlocking.succeeded(attempt)
   }
 
-  app.post<OneThing>('/knowledge-tree/nodes/:id/unlock', async (request) => {
+  app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', async (request) => {
     const user = auth.requireUser(request)
     const node = splitNodeKey(request.params.id)
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)
@@ -181,7 +181,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
 
-  app.put<OneThing>('/knowledge-tree/nodes/:id/password', async (request): Promise<HiddenNotes> => {
+  app.put<IdParams>('/knowledge-tree/nodes/:id/password', async (request): Promise<HiddenNotes> => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const password = textOf(input, 'newPassword')
@@ -191,7 +191,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     // A first password that comes once more, since its answer was lost, is the current one.
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
-    const hash = await hashDoorPassword(password, user.id)
+    const hash = await hashResourcePassword(password, user.id)
     const stored = storePassword(folder, hash)
     if (stored) return { success: true, ...stored }
     // Somebody else has set or removed one in the same moment.
@@ -205,7 +205,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true, ...storedNow }
   })
 
-  app.delete<OneThing>('/knowledge-tree/nodes/:id/password', async (request) => {
+  app.delete<IdParams>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
     const folder = folderOf(user, request.params.id)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'currentPassword'))

@@ -1,13 +1,13 @@
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { deleteAccount, ownNodes } from '../data/ownedTables'
-import { removeGoneFiles } from '../files/attachments'
+import { removeDeletedFiles } from '../files/attachments'
 import { invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { hashPassword } from '../rights/passwords'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 import { checkedName, checkedPassword, insertUser, refuseTakenName } from './accounts'
 
 const withGrantsOnTheirs = `SELECT DISTINCT userId FROM node_grants WHERE userId <> @user AND node IN (${ownNodes})`
@@ -74,9 +74,9 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.patch<OneThing>('/users/:id', (request) => {
+  app.patch<IdParams>('/users/:id', (request) => {
     const administrator = auth.requireAdmin(request)
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     const role = roleOf(input)
     const isDisabled = flagOf(input, 'isDisabled')
     if (role !== undefined || isDisabled !== undefined) auth.requireSudo(request, administrator)
@@ -109,7 +109,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return user
   })
 
-  app.post<OneThing>('/users/:id/reset-password', async (request) => {
+  app.post<IdParams>('/users/:id/reset-password', async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))
@@ -123,7 +123,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   })
 
   /** What goes, or changes hands, with the account. What it wrote in other people's workspaces stays there. */
-  app.get<OneThing>('/users/:id/data-summary', (request): UserDataSummary => {
+  app.get<IdParams>('/users/:id/data-summary', (request): UserDataSummary => {
     auth.requireAdmin(request)
     const { id } = requireUser(request.params.id)
     const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
@@ -144,7 +144,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.delete<OneThing & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
+  app.delete<IdParams & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined
@@ -163,7 +163,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     realtime.dropEndedSessions()
     for (const user of new Set([...told, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
     for (const workspace of workspaces) realtime.publishWorkspaceUpdated(workspace)
-    await removeGoneFiles(services)
+    await removeDeletedFiles(services)
     return { success: true, transferred: receiver !== undefined }
   })
 

@@ -1,12 +1,12 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../files/attachments'
-import { arrivedWith } from '../files/fileUses'
+import { inheritedFilesFrom } from '../files/fileUses'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
-import { notFound, Refusal, sayTo } from '../refusal'
+import { localizerFor, notFound, Refusal } from '../refusal'
 import { amountOf, countOf } from '../requests/input'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 
 interface OneVersion {
   Params: { id: string; versionId: string }
@@ -20,7 +20,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const attachments = createAttachments(services)
 
-  app.get<OneThing & { Querystring: { limit?: string; offset?: string } }>(
+  app.get<IdParams & { Querystring: { limit?: string; offset?: string } }>(
     '/shares/note/:id/versions',
     (request): NoteVersionPage => {
       const user = auth.requireUser(request)
@@ -54,8 +54,11 @@ export const versionRoutes: RouteFamily = (app, services) => {
         })
       }
       const { title, content, contentText, contentFormat } = version
-      const summary = sayTo(request)({ en: `Restored version ${version.version}`, zh: `恢复自版本 ${version.version}` })
-      const origin = arrivedWith(content, filesOfVersion(db, note.id, content))
+      const summary = localizerFor(request)({
+        en: `Restored version ${version.version}`,
+        zh: `恢复自版本 ${version.version}`,
+      })
+      const origin = inheritedFilesFrom(content, filesOfVersion(db, note.id, content))
       const fields = { title, content, contentText, contentFormat, origin }
       return { note, save: saveText(services, user, note, fields, note.version, 'restore', summary) }
     })
@@ -66,7 +69,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
     return library.answer(user, note)
   })
 
-  app.delete<OneThing>('/shares/note/:id/versions', (request) => {
+  app.delete<IdParams>('/shares/note/:id/versions', (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'maintain')
     return { count: transaction(() => clearVersions(db, note.id)) }
   })

@@ -8,18 +8,18 @@ import type {
   WorkspaceRole,
 } from '@/api/routes/accounts'
 import { isTimeWithinReach } from '@/lib/dateKeys'
-import { joinChange } from '@/lib/joinChange'
-import { givenRoles, isGivenRole, managesWorkspace } from '@/workspace/roles'
+import { mergeChange } from '@/lib/mergeChange'
+import { assignableRoles, isAssignableRole, managesWorkspace } from '@/workspace/roles'
 import { deleteWorkspace } from '../data/ownedTables'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
-import { createChanges } from '../requests/changes'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../requests/input'
+import { createSaveMerger } from '../requests/saveMerger'
 import { holds, rightOfRole } from '../rights/access'
-import { refuseOverruling } from '../rights/accessFields'
+import { refuseAccessConflict } from '../rights/accessFields'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { createThrottle } from '../rights/throttle'
-import type { OneThing, RouteFamily } from '../services'
+import type { IdParams, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
 interface OneMember {
@@ -44,7 +44,7 @@ const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM worksp
 
 /** Teams: who belongs to them, how others join, and the modules that they do without. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
-  const changesOf = createChanges(db)
+  const changesOf = createSaveMerger(db)
   const joining = createThrottle(20, 15 * 60)
   const limits = createInvitationLimits({ db, access })
   const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
@@ -100,12 +100,12 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
-  app.get<OneThing>('/workspaces/:id', (request) => {
+  app.get<IdParams>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     return requireMember(user, request.params.id, 'read')
   })
 
-  app.put<OneThing>('/workspaces/:id', (request) => {
+  app.put<IdParams>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const workspace = requireKeeper(user, id, managesWorkspace)
@@ -119,7 +119,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return findWorkspace.get({ id, user: user.id }) as Workspace
   })
 
-  app.delete<OneThing>('/workspaces/:id', (request) => {
+  app.delete<IdParams>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     requireKeeper(user, id, (role) => role === 'owner')
@@ -130,7 +130,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
-  app.get<OneThing>('/workspaces/:id/members', (request) => {
+  app.get<IdParams>('/workspaces/:id/members', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
@@ -153,7 +153,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const role = roleOf(input)
     transaction(() => {
       const before = changeableRole(id, userId)
-      refuseOverruling({ role }, { base: input.base, now: { role: before }, fields: [['role']] })
+      refuseAccessConflict({ role }, { base: input.base, now: { role: before }, fields: [['role']] })
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
       if (!holds(rightOfRole[role], rightOfRole[before])) limits.limitInWorkspace(userId, id)
       const isPutOut = holds(rightOfRole[before], 'manage') && !holds(rightOfRole[role], 'manage')
@@ -181,14 +181,14 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : limits.countKnown(userId, id)
   })
 
-  app.post<OneThing>('/workspaces/:id/leave', (request) => {
+  app.post<IdParams>('/workspaces/:id/leave', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     leave(request.params.id, user.id)
     return { success: true }
   })
 
-  app.get<OneThing>('/workspaces/:id/invites', (request) => {
+  app.get<IdParams>('/workspaces/:id/invites', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'manage')
     return db
@@ -196,7 +196,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       .all(request.params.id) as WorkspaceInvite[]
   })
 
-  app.post<OneThing>('/workspaces/:id/invites', (request) => {
+  app.post<IdParams>('/workspaces/:id/invites', (request) => {
     const user = auth.requireSession(request)
     const workspaceId = request.params.id
     requireMember(user, workspaceId, 'manage')
@@ -247,18 +247,18 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) as Workspace }
   })
 
-  app.get<OneThing>('/workspaces/:id/features', (request) => {
+  app.get<IdParams>('/workspaces/:id/features', (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     return featuresOf(request.params.id)
   })
 
-  app.put<OneThing>('/workspaces/:id/features', (request) => {
+  app.put<IdParams>('/workspaces/:id/features', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
     const { role } = requireMember(user, id, 'read')
     if (role !== 'owner') throw forbidden()
-    const input = joinChange(inputOf(request.body))
+    const input = mergeChange(inputOf(request.body))
     transaction(() => {
       for (const feature of features) {
         const isOn = flagOf(input, feature)
@@ -290,7 +290,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   /** Whoever comes back by a code that they knew gets no more than they last had. */
   function roleLeft(userId: string, { code, role }: StoredInvite): WorkspaceRole {
     const right = limits.leftOf(userId, code, rightOfRole[role])
-    const left = givenRoles.find((given) => holds(right, rightOfRole[given]))
+    const left = assignableRoles.find((given) => holds(right, rightOfRole[given]))
     if (left) return left
     throw new Refusal(403, 'MEMBER_REMOVED', {
       en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',
@@ -361,7 +361,7 @@ function describedBy(input: Input): { description?: string; icon?: string } {
 
 function roleOf(input: Input): WorkspaceRole {
   const role = textOf(input, 'role')
-  if (isGivenRole(role)) return role
+  if (isAssignableRole(role)) return role
   throw invalid('There is no such role.', '角色无效')
 }
 

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { unknownRoute } from '../refusal'
 
 const compressible: Record<string, string> = {
@@ -84,7 +84,7 @@ export async function readBuildId(folder: string): Promise<string | undefined> {
  */
 function policyFor(page: string): string {
   // Browsers read every line end as "\n".
-  const inline = [...withLineFeeds(page).matchAll(/<script>(.*?)<\/script>/gs)].map(
+  const inline = [...normalizeLineEndings(page).matchAll(/<script>(.*?)<\/script>/gs)].map(
     ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
   )
   return [

@@ -5,7 +5,7 @@ import { nextRepeatDay, repeats } from '@/tasks/model/repeat'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
 import type { StoredTask } from './storedTask'
-import { hasTextRoom } from './textRoom'
+import { hasTextQuota } from './textQuota'
 
 /** They are made at once, within somebody's tick. */
 const maxSubtasks = 500
@@ -99,8 +99,8 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
     const subtasks = findSubtasks.all(done.id, done.id) as StoredTask[]
     const lengthOf = ({ title, description }: StoredTask) => title.length + description.length
     const length = subtasks.reduce((sum, subtask) => sum + lengthOf(subtask), 0)
-    if (hasTextRoom(db, done, 'tasks', length)) return subtasks
-    return subtasks.filter((subtask) => hasTextRoom(db, done, 'tasks', lengthOf(subtask)))
+    if (hasTextQuota(db, done, 'tasks', length)) return subtasks
+    return subtasks.filter((subtask) => hasTextQuota(db, done, 'tasks', lengthOf(subtask)))
   }
 }
 

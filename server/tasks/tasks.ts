@@ -7,18 +7,18 @@ import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/mo
 import { newTask, readPlainFields } from '@/tasks/model/record'
 import { parseRepeatRule } from '@/tasks/model/repeatRule'
 import { afterCommit } from '../data/db'
-import { recordFileUses, type TextOrigin, takenFrom } from '../files/fileUses'
+import { type InheritedFiles, inheritedFilesForTask, recordFileUses } from '../files/fileUses'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import { localDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, type Input, idOf, numberOf, textOf, wholeNumberOf } from '../requests/input'
 import type { Services } from '../services'
-import type { Asker, Right, Space, Thing } from '../types'
-import { createTaskChanges } from './changes'
+import type { Principal, Resource, Right, Space } from '../types'
 import type { StoredTask } from './storedTask'
 import { createSuccessors } from './successors'
-import { requireTextRoom } from './textRoom'
+import { createTaskSaveMerger } from './taskSaveMerger'
+import { requireTextQuota } from './textQuota'
 
 const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
 const columns = [...shown, 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey', 'writtenBy', 'writtenAt']
@@ -72,35 +72,35 @@ export function createTaskStore(services: Services) {
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
 
-  const changesIn = createTaskChanges(db)
+  const changesIn = createTaskSaveMerger(db)
   const succeed = createSuccessors(db, (row) => insert.run(row))
 
   /** Open lists and panels show it at once. */
-  function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]): void {
+  function showOthers(user: Principal, { userId, workspaceId }: Space, taskIds: string[]): void {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
 
   const has = (id: string) => findRow.get(id) !== undefined
 
   /** The task, for somebody who holds that right on its space. */
-  function task(user: Asker, id: string, right: Right): StoredTask {
+  function task(user: Principal, id: string, right: Right): StoredTask {
     const row = findRow.get(id) as StoredTask | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as StoredTask
   }
 
-  function answer(viewer: Asker, id: string): Task {
+  function answer(viewer: Principal, id: string): Task {
     const found = findTask.get(id, { viewer: viewer.id }) as Task | undefined
     if (!found) throw notFound()
     return found
   }
 
   /** In the order of their ids. */
-  const answers = (viewer: Asker, ids: readonly string[]) =>
+  const answers = (viewer: Principal, ids: readonly string[]) =>
     findTasks.all(JSON.stringify(ids), { viewer: viewer.id }) as Task[]
 
   /** By their ids, the keys with which the user has made tasks. */
-  function keysOf(user: Asker, keys: readonly string[]): ReadonlyMap<string, string> {
+  function keysOf(user: Principal, keys: readonly string[]): ReadonlyMap<string, string> {
     const made = keys.flatMap(
       (key) => (findByKey.get(user.id, key) as { id: string; clientKey: string } | undefined) ?? [],
     )
@@ -114,7 +114,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** Fields as they were sent, checked one by one; what is missing there is missing here. */
-  function readChange(user: Asker, space: Space, input: Input, self?: string): Partial<StoredTask> {
+  function readChange(user: Principal, space: Space, input: Input, self?: string): Partial<StoredTask> {
     const change: Partial<StoredTask> = {}
     const title = textOf(input, 'title', anyLength)
     if (title !== undefined) {
@@ -178,11 +178,11 @@ export function createTaskStore(services: Services) {
   }
 
   function create(
-    user: Asker,
+    user: Principal,
     space: Space,
     input: Input,
     more: Partial<StoredTask> = {},
-    origin?: TextOrigin,
+    origin?: InheritedFiles,
   ): StoredTask {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
@@ -190,7 +190,7 @@ export function createTaskStore(services: Services) {
     const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
-    requireTextRoom(db, space, 'tasks', `${change.title}${change.description ?? ''}${more.captureExcerpt ?? ''}`)
+    requireTextQuota(db, space, 'tasks', `${change.title}${change.description ?? ''}${more.captureExcerpt ?? ''}`)
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
@@ -218,7 +218,7 @@ export function createTaskStore(services: Services) {
     insert.run(row)
     const words = textOfTask(row)
     const copyOf = textOf(input, 'copyOf')
-    const source = copyOf === undefined ? undefined : takenFrom(services, user, words, { taskId: copyOf })
+    const source = copyOf === undefined ? undefined : inheritedFilesForTask(services, user, words, { taskId: copyOf })
     recordFileUses(services, user, 'taskId', id, { before: '', after: words, origin: origin ?? source })
     tell.run(id, user.id, space.workspaceId, 'created', now)
     if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
@@ -227,10 +227,10 @@ export function createTaskStore(services: Services) {
   }
 
   /** Stores what a page sends. A repeating task that is completed by it gets its successor, once. */
-  function update(request: FastifyRequest, user: Asker, stored: StoredTask, sent: Input): TaskUpdateResult {
+  function update(request: FastifyRequest, user: Principal, stored: StoredTask, sent: Input): TaskUpdateResult {
     const change = readChange(user, stored, changesIn(user, stored, sent), stored.id)
     const words = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
-    requireTextRoom(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
+    requireTextQuota(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
     // The day of a task that is due at a time stands in both fields: who moves the one means both.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
@@ -263,7 +263,7 @@ export function createTaskStore(services: Services) {
    * Others may have written in one of the tasks, or below it, after somebody had chosen to delete them: then they stay.
    * Of tasks below each other, each is looked at once.
    */
-  function requireUnwritten(user: Asker, ids: readonly string[], chosenAt: string | undefined): void {
+  function requireUnwritten(user: Principal, ids: readonly string[], chosenAt: string | undefined): void {
     if (!chosenAt) return
     const written = findWritten.get({ ids: JSON.stringify(ids), chosenAt, writer: writerOf(user) }) as
       | string
@@ -277,7 +277,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** With everything below it. `chosenAt`: see `requireUnwritten`. */
-  function remove(user: Asker, task: StoredTask, chosenAt?: string): void {
+  function remove(user: Principal, task: StoredTask, chosenAt?: string): void {
     requireUnwritten(user, [task.id], chosenAt)
     const goneIds = db
       .prepare(
@@ -290,7 +290,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** Rows of any table of this family that the user may see in the space, in one order. */
-  function list<T>(user: Asker, space: Thing, table: string, fields: string, order: string): T[] {
+  function list<T>(user: Principal, space: Resource, table: string, fields: string, order: string): T[] {
     const { where, values } = everywhere.listed(user, space, 'read', { table })
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
@@ -323,7 +323,7 @@ export function createTaskStore(services: Services) {
   }
 }
 
-const writerOf = ({ id, connectionId }: Asker & { connectionId?: string | null }) => `${id} ${connectionId ?? ''}`
+const writerOf = ({ id, connectionId }: Principal & { connectionId?: string | null }) => `${id} ${connectionId ?? ''}`
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
 

@@ -68,9 +68,9 @@ vi.mock('../requests/input', async (load) => {
   }
 })
 
-vi.mock('@/lib/joinChange', async (load) => {
-  const { joinChange, ...others } = await load<typeof import('@/lib/joinChange')>()
-  return { ...others, joinChange: (...given: Parameters<typeof joinChange>) => asked.noted(joinChange(...given)) }
+vi.mock('@/lib/mergeChange', async (load) => {
+  const { mergeChange, ...others } = await load<typeof import('@/lib/mergeChange')>()
+  return { ...others, mergeChange: (...given: Parameters<typeof mergeChange>) => asked.noted(mergeChange(...given)) }
 })
 
 vi.mock('../rights/auth', async (load) => {
@@ -92,7 +92,12 @@ vi.mock('../rights/auth', async (load) => {
 vi.mock('../rights/passwords', () => {
   const hash = async (password: string) => `hash of ${password.length}`
   const isSame = async (password: string, stored: string) => stored === (await hash(password))
-  return { hashPassword: hash, hashDoorPassword: hash, isPassword: isSame, isDoorPassword: isSame }
+  return {
+    hashPassword: hash,
+    hashResourcePassword: hash,
+    isPasswordCorrect: isSame,
+    isResourcePasswordCorrect: isSame,
+  }
 })
 
 function textsOf(length: number): Fields {

@@ -8,7 +8,7 @@ import { statusOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
 import { useLatest } from '@/lib/useLatest'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -42,9 +42,9 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   const { t } = useTranslation()
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
   const [shown, setShown] = useState(newInstruction)
-  const [typed, keep] = useKeptWords<Written>('ai-instructions')
+  const [typed, keep] = usePersistedDraft<Written>('ai-instructions')
   /** What somebody was writing when they looked at a saved one. */
-  const [kept, keepAside] = useKeptWords<readonly Written[]>('ai-instructions-aside')
+  const [kept, keepAside] = usePersistedDraft<readonly Written[]>('ai-instructions-aside')
   const aside = kept ?? []
   const written = typed ?? shown
   const { id: selectedId, name, prompt: instruction } = written

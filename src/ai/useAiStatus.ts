@@ -3,7 +3,7 @@ import type { AiReliableStatus } from '@/api/records'
 import { getAiReliableStatus } from '@/api/reliableStream'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 interface AiStatusState {
   /** The last one known. */
@@ -14,7 +14,7 @@ interface AiStatusState {
 
 const pollDelay = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
-const state = createValue(unknownStatus)
+const state = createObservableValue(unknownStatus)
 const ask = latest()
 let timer: ReturnType<typeof setTimeout> | undefined
 let stopListening: AbortController | null = null
@@ -23,7 +23,7 @@ let users = 0
 /** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
 export function useAiStatus(): AiStatusState {
   useEffect(start, [])
-  return useValue(state)
+  return useObservableValue(state)
 }
 
 /** `silent`: nobody waits for it, so that neither a spinner nor a failure shows. */

@@ -5,16 +5,16 @@ import { codeOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid, nothingToRead } from './failure'
 import { removeReasoningBlocks } from './text/answers'
-import { type Material, materialFor, requestSizes, type Writing } from './text/material'
+import { type AssistContext, type AssistSource, requestSizes, selectAssistContext } from './text/assistContext'
 import { type AssistAction, wholeTextActions } from './text/prompts'
 import './texts'
 
 /** One request at a time; closing ends it. */
-export function useAssistance(writing: Writing) {
+export function useAssistance(writing: AssistSource) {
   const [result, setResult] = useState('')
   const [error, setError] = useState('')
   const [isLoading, setLoading] = useState(false)
-  const [material, setMaterial] = useState<Material | null>(null)
+  const [material, setMaterial] = useState<AssistContext | null>(null)
   const running = useRef<AbortController>(null)
   useEffect(() => () => running.current?.abort(), [])
 
@@ -26,7 +26,7 @@ export function useAssistance(writing: Writing) {
     onPiece: (piece: string) => void,
   ) => {
     for (const size of requestSizes) {
-      const part = materialFor(action, writing, size)
+      const part = selectAssistContext(action, writing, size)
       const selected = part.of === 'selection' ? part.text : ''
       if (!part.text.trim() && action !== 'custom') throw new Error(nothingToRead())
       setMaterial(part)

@@ -1,4 +1,4 @@
-import { type Base, changed, type JsonCall, type Sent } from './changed'
+import { changed, type JsonCall, type JsonRequestArguments, type UpdateMergeBase } from './changed'
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
 import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
 
@@ -16,7 +16,7 @@ export const aiProfilesApi = {
   create: (form: AiProfileForm, activate = true) =>
     profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
   /** An empty key leaves the stored one in place, as long as the address keeps its origin. */
-  update: (id: string, form: AiProfileForm, base: Base<AiProfileForm & Pick<AiProfile, 'connection'>>) =>
+  update: (id: string, form: AiProfileForm, base: UpdateMergeBase<AiProfileForm & Pick<AiProfile, 'connection'>>) =>
     profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', changed(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
   activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),
@@ -33,7 +33,7 @@ export function discoverEmbeddingModels(probe: EmbeddingProbe): Promise<{ models
   })
 }
 
-function profiles<T>(path = '', ...[method, body]: Sent): Promise<T> {
+function profiles<T>(path = '', ...[method, body]: JsonRequestArguments): Promise<T> {
   return directJson<T>(profilesPath + path, { ...({ method, body } as JsonCall), failure: requestFailed })
 }
 

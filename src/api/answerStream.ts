@@ -3,7 +3,7 @@ import { callServer } from './callServer'
 import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiReference, AiTurn } from './records'
-import { failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
+import { readErrorResponse, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 export type { AiReference, AiTurn }
@@ -37,7 +37,7 @@ function streamAnswer(
     signal,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.ai', { status }))
+    if (!response.ok) throw await readErrorResponse(response, (status) => t('api.failed.ai', { status }))
     return readAnswer(response, onChunk, onReferences)
   })
 }

@@ -8,7 +8,7 @@ import {
   rewriteAttachmentUrl,
   scheduleAttachmentRewrite,
 } from './attachmentAccess'
-import { type FetchLayer, installFetchLayer } from './layers'
+import { type FetchMiddleware, installFetchMiddleware } from './middleware'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getShareSessionId } from './shareSession'
@@ -22,10 +22,10 @@ let lastWarning = 0
 export function installAttachmentAccessBridge(): void {
   if (typeof window === 'undefined' || installFlag in window) return
   observeAttachments()
-  installFetchLayer(installFlag, attachmentAccess)
+  installFetchMiddleware(installFlag, attachmentAccess)
 }
 
-const attachmentAccess: FetchLayer = (next) => async (input, init) => {
+const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
   const request = input instanceof Request ? input : null
   const url = parseAddress(request ? request.url : String(input))
   if (!url) return next(input, init)

@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { callServer } from './callServer'
 
 afterEach(() => {
   vi.useRealTimers()
-  isServerGone.set(false)
+  isServerOffline.set(false)
 })
 
 it('a question that a silent server leaves open fails once the page says that it is away, and frees its connection', async () => {
@@ -23,7 +23,7 @@ it('a question that a silent server leaves open fails once the page says that it
   await vi.advanceTimersByTimeAsync(20_000)
   expect(asked).not.toHaveBeenCalled()
   expect(kept).not.toHaveBeenCalled()
-  isServerGone.set(true)
+  isServerOffline.set(true)
   await vi.advanceTimersByTimeAsync(10)
   expect(asked).toHaveBeenCalledWith(expect.any(TypeError))
   // This device has it, and the server does it once.
@@ -101,9 +101,9 @@ it('says anew how something shall be: an answer that got lost stands for no late
   }
   const choose = (role: string) =>
     callServer('/api/notebooks/1/members', { token: null, send, method: 'POST', body: role }, () => {})
-  isServerGone.set(true)
+  isServerOffline.set(true)
   await expect(choose('viewer')).rejects.toThrow()
-  isServerGone.set(false)
+  isServerOffline.set(false)
   isBroken = false
   await choose('editor')
   await choose('viewer')

@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { wait } from '@/lib/wait'
+import { forgetIdempotencyKeys, takeIdempotencyKey } from './idempotencyKeys'
 import { realtimeClient } from './realtime'
-import { forgetRequestKeys, takeRequestKey } from './requestKeys'
 import { getAuthToken } from './session'
-import { asUnclear, isUnclear, tellOfUnclearWrite } from './unclearWrites'
+import { isMarkedUnconfirmed, markUnconfirmed, notifyUnconfirmedWrite } from './unconfirmedWrites'
 
 /** Without an answer for so long, a question may lie on a dead connection. */
 const longSilence = 5000
@@ -76,7 +76,7 @@ export async function callServer<T>(
   startOver()
   const method = request.method?.toUpperCase() ?? 'GET'
   const isRead = ['GET', 'HEAD'].includes(method)
-  const once = method === 'POST' ? takeRequestKey(`${address} ${token}`, request.body) : undefined
+  const once = method === 'POST' ? takeIdempotencyKey(`${address} ${token}`, request.body) : undefined
   /** A refusal is an answer, but not a proxy's that gave up waiting: it says nothing of what the server has done. */
   let isAnswered = false
   try {
@@ -95,13 +95,13 @@ export async function callServer<T>(
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)
     isAnswered ||= response.ok
-    if (method === 'DELETE') forgetRequestKeys()
+    if (method === 'DELETE') forgetIdempotencyKeys()
     return answer
   } catch (error) {
     if (signal?.aborted) throw error
     const failure = isRead ? undefined : unclearFailure(error, isKept)
-    if (!failure) throw inReadableWords(error)
-    if (!isSentAgain) tellOfUnclearWrite()
+    if (!failure) throw toReadableError(error)
+    if (!isSentAgain) notifyUnconfirmedWrite()
     throw failure
   } finally {
     once?.end(isAnswered)
@@ -122,7 +122,7 @@ async function askByKey(
     try {
       return await ask(signal)
     } catch (error) {
-      if (signal.aborted || isServerGone.get() || navigator.onLine === false) throw error
+      if (signal.aborted || isServerOffline.get() || navigator.onLine === false) throw error
     }
     if (pause > 0) await wait(pause)
   }
@@ -131,9 +131,9 @@ async function askByKey(
 
 /** Of a write that may have arrived all the same. */
 function unclearFailure(error: unknown, isKept: boolean): Error | undefined {
-  if (isAbort(error)) return asUnclear(new DOMException(t('api.notConfirmed'), 'AbortError'))
+  if (isAbort(error)) return markUnconfirmed(new DOMException(t('api.notConfirmed'), 'AbortError'))
   const hasLeft = error instanceof TypeError && !isKept && navigator.onLine !== false
-  return hasLeft ? asUnclear(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
+  return hasLeft ? markUnconfirmed(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
 }
 
 /**
@@ -189,9 +189,9 @@ function whileServerGone(giveUp: () => void, patience: number | null): () => voi
   const askedAt = Date.now()
   function follow(): void {
     clearTimeout(timer)
-    if (isServerGone.get() && patience !== null) timer = setTimeout(giveUp, askedAt + patience - Date.now())
+    if (isServerOffline.get() && patience !== null) timer = setTimeout(giveUp, askedAt + patience - Date.now())
   }
-  const stop = isServerGone.subscribe(follow)
+  const stop = isServerOffline.subscribe(follow)
   follow()
   return () => {
     clearTimeout(timer)
@@ -200,7 +200,7 @@ function whileServerGone(giveUp: () => void, patience: number | null): () => voi
 }
 
 /** For how long the server has left unanswered whatever it was asked, in milliseconds. */
-export function lengthOfSilence(): number {
+export function getUnansweredDuration(): number {
   const now = Date.now()
   return now - Math.max(answeredAt, Math.min(now, ...waiting.values()))
 }
@@ -219,8 +219,8 @@ function timeZoneHeader(): Record<string, string> {
  * What browsers say of a broken line ("Failed to fetch"), or of a web page in place of an answer, tells people nothing. The
  * type stays: callers go by it.
  */
-export function inReadableWords(error: unknown): unknown {
-  if (isUnclear(error)) return error
+export function toReadableError(error: unknown): unknown {
+  if (isMarkedUnconfirmed(error)) return error
   const message = t('api.noNetwork')
   if (isAbort(error)) return new DOMException(message, 'AbortError')
   if (error instanceof SyntaxError) return new SyntaxError(t('api.foreignAnswer'), { cause: error })

@@ -1,13 +1,13 @@
 import {
-  announcing,
-  changingFiles,
   confirmedNoteWrites,
   defaultingToThisYear,
+  invalidatingNotebooks,
+  notifyingStorageChange,
   restoringCompletedAt,
   taskHistory,
   uploadAttachment,
-} from './additions'
-import { laterRoutes } from './laterRoutes'
+} from './apiExtensions'
+import { deferredRoutes } from './deferredRoutes'
 import { accountRoutes } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
 import { blockRoutes } from './routes/blocks'
@@ -38,7 +38,7 @@ import { createSupersedingSearch } from './supersedingSearch'
  * What one screen alone asks, and whose answers it reads in its own way, are functions of a file there, and no members:
  * they load with that screen (`postBlockPatch`, `splitNoteByHeadings`). Nobody else sends requests; the linter refuses it.
  *
- * Families that nobody asks at the start are named in `laterRoutes.ts`, and load with their first call.
+ * Families that nobody asks at the start are named in `deferredRoutes.ts`, and load with their first call.
  *
  * Members never call each other through `api`: layers replace them there. Those that no screen calls, such as
  * `getNoteHeadings`, belong to the client all the same: shells and extensions may rely on them.
@@ -61,7 +61,7 @@ const plain = {
   ...sharingRoutes,
   ...accountRoutes,
   ...noteTransferRoutes,
-  ...laterRoutes,
+  ...deferredRoutes,
 }
 
 /**
@@ -75,19 +75,21 @@ export const api = {
   search: createSupersedingSearch(plain.search),
   attachments: {
     ...plain.attachments,
-    upload: changingFiles('uploaded', uploadAttachment),
-    remove: changingFiles('removed', plain.attachments.remove),
-    importRemoteImage: changingFiles('uploaded', plain.attachments.importRemoteImage),
+    upload: notifyingStorageChange('uploaded', uploadAttachment),
+    remove: notifyingStorageChange('removed', plain.attachments.remove),
+    importRemoteImage: notifyingStorageChange('uploaded', plain.attachments.importRemoteImage),
   },
   files: {
     ...plain.files,
-    upload: changingFiles('uploaded', plain.files.upload),
-    remove: changingFiles('removed', plain.files.remove),
-    batchRemove: changingFiles('removed', plain.files.batchRemove),
+    upload: notifyingStorageChange('uploaded', plain.files.upload),
+    remove: notifyingStorageChange('removed', plain.files.remove),
+    batchRemove: notifyingStorageChange('removed', plain.files.batchRemove),
   },
-  moveNotebook: announcing('move', plain.moveNotebook),
-  reorderNotebooks: announcing('reorder', plain.reorderNotebooks),
-  updateNotebook: announcing('move', plain.updateNotebook, (_id, changes) => Object.hasOwn(changes, 'parentId')),
+  moveNotebook: invalidatingNotebooks('move', plain.moveNotebook),
+  reorderNotebooks: invalidatingNotebooks('reorder', plain.reorderNotebooks),
+  updateNotebook: invalidatingNotebooks('move', plain.updateNotebook, (_id, changes) =>
+    Object.hasOwn(changes, 'parentId'),
+  ),
   createTask: restoringCompletedAt(plain.createTask),
   getHabitCheckinLog: defaultingToThisYear(plain.getHabitCheckinLog),
 }

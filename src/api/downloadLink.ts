@@ -15,7 +15,7 @@ export function followDownloadLink(address: string, filename: string): void {
 }
 
 /** Saves a file that this page holds. An Android phone says what became of it; a browser never does. */
-export async function saveHeldFile(blob: Blob, filename: string): Promise<SavedFile | null> {
+export async function saveBlobToDevice(blob: Blob, filename: string): Promise<SavedFile | null> {
   if (hasMediaStore()) {
     const { saveToAndroid } = await import('@/platform/mediaStore')
     return saveToAndroid(blob, filename)

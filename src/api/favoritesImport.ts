@@ -1,8 +1,8 @@
 import type { OnProgress } from '@/lib/transferProgress'
-import { finishLongWork } from './longWork'
-import type { LongJob } from './records'
+import type { BackgroundJob } from './records'
 import { always, sendForm, withQuery } from './routeHelpers'
 import { getCurrentWorkspace } from './session'
+import { waitForJob } from './waitForJob'
 
 export interface WechatImportConfig {
   /** Empty: the usual one. */
@@ -53,7 +53,7 @@ export async function importWechatFavoritesPackage(
     dryRun: always(dryRun ? 1 : 0),
     workspaceId: getCurrentWorkspace(),
   })
-  const started = await sendForm<WechatImportReport | { job: LongJob }>(
+  const started = await sendForm<WechatImportReport | { job: BackgroundJob }>(
     path,
     [
       ['file', file],
@@ -61,5 +61,5 @@ export async function importWechatFavoritesPackage(
     ],
     { failure: (status) => `HTTP ${status}` },
   )
-  return finishLongWork<WechatImportReport>(started, { onProgress })
+  return waitForJob<WechatImportReport>(started, { onProgress })
 }

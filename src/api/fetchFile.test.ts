@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { fetchAsReader } from './fetchFile'
+import { fetchFileAsUser } from './fetchFile'
 import { storeAuthToken } from './session'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -13,7 +13,7 @@ it.each([
   const server = vi.fn<typeof fetch>(async () => new Response('picture'))
   vi.stubGlobal('fetch', server)
   storeAuthToken('secret')
-  expect(await fetchAsReader(address, { credentials: 'include' }, (response) => response.text())).toBe('picture')
+  expect(await fetchFileAsUser(address, { credentials: 'include' }, (response) => response.text())).toBe('picture')
   const request = server.mock.calls[0]?.[1]
   expect(new Headers(request?.headers).has('Authorization')).toBe(isTold)
   expect(request?.credentials).toBe(isTold ? 'include' : 'omit')

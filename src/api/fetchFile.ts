@@ -1,5 +1,5 @@
 import { parseAddress, registerSignedAttachmentUrls } from './attachmentAccess'
-import { callServer, inReadableWords, type ServerCall } from './callServer'
+import { callServer, type ServerCall, toReadableError } from './callServer'
 import { directJson, requestFailed, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
@@ -17,7 +17,7 @@ async function fetchReadably(address: string | URL, request?: RequestInit): Prom
   try {
     return await fetch(address, request)
   } catch (error) {
-    throw request?.signal?.aborted ? error : inReadableWords(error)
+    throw request?.signal?.aborted ? error : toReadableError(error)
   }
 }
 
@@ -27,7 +27,7 @@ type FileCall = Pick<ServerCall, 'credentials' | 'timeout'>
  * A file with the rights of whoever is signed in. Only our own server learns who asks: others get nothing to know us by, and
  * refuse it where they are open to all. `read` judges the answer.
  */
-export async function fetchAsReader<T>(
+export async function fetchFileAsUser<T>(
   address: string,
   call: FileCall,
   read: (response: Response) => T | Promise<T>,
@@ -51,7 +51,7 @@ export function mayReadFile(id: string): Promise<boolean | null> {
 }
 
 /** The right to see a note's files, for pages on which that note isn't open. */
-export async function allowFilesOf(noteId: string): Promise<void> {
+export async function loadSignedAttachmentUrls(noteId: string): Promise<void> {
   const path = withQuery('/attachments/access/urls', { noteId })
   const { urls } = await directJson<{ urls: Record<string, string> }>(path, { failure: requestFailed })
   registerSignedAttachmentUrls(urls)

@@ -1,7 +1,7 @@
-import { createLaterTries } from '@/lib/laterTries'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { type FollowedList, type RealtimeMessages, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
-import { onUnclearWrite } from './unclearWrites'
+import { onUnconfirmedWrite } from './unconfirmedWrites'
 
 /**
  * Calls `read` whenever others have changed something in that list of the open space, or of the one that is named, or may
@@ -9,7 +9,7 @@ import { onUnclearWrite } from './unclearWrites'
  * it again. On the server, `publishList` tells those who may see the list, without what it says.
  */
 export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
-  const tries = createLaterTries()
+  const tries = createRetryBackoff()
   let isReading = false
   let isStale = false
   let isOver = false
@@ -31,9 +31,9 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
   }
 
   const stopOpening = realtimeClient.on('open', readAgain)
-  const stopDoubting = onUnclearWrite(readAgain)
+  const stopDoubting = onUnconfirmedWrite(readAgain)
   const stopFollowing = realtimeClient.on(`${name}:changed`, (change) => {
-    if (isFromElsewhere(change, workspaceId)) void readAgain()
+    if (isRemoteChange(change, workspaceId)) void readAgain()
   })
   return () => {
     isOver = true
@@ -45,7 +45,7 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
 }
 
 /** Whether others have changed something in the open space, or this user in another window. */
-export function isFromElsewhere(
+export function isRemoteChange(
   { workspaceId, actorConnectionId }: RealtimeMessages['moments:changed'],
   followed = getCurrentWorkspace(),
 ): boolean {

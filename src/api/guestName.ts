@@ -45,7 +45,7 @@ export function lendGuestNamePrompt(ask: AskForName): () => void {
 }
 
 /** Sends what a guest says under a name: the given one, the stored one, or the one they are asked for. */
-export async function underGuestName<Said extends { guestName?: string }, Answer>(
+export async function sendWithGuestName<Said extends { guestName?: string }, Answer>(
   said: Said,
   send: (named: Said) => Promise<Answer>,
 ): Promise<Answer> {

@@ -2,7 +2,7 @@ import { isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { SpaceListing } from './listingRecords'
 import type { NoteListItem } from './records'
-import { compare, isTrashed, noteItem } from './spaceListing'
+import { compare, isTrashed, toNoteListItem } from './spaceListing'
 
 export interface NoteQuery {
   notebookId?: string
@@ -31,7 +31,7 @@ export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteList
   const notes: NoteListItem[] = []
   for (const listed of part.notes.values()) {
     if (isTrashed(listed) !== isForTrash) continue
-    const note = noteItem(part, listed)
+    const note = toNoteListItem(part, listed)
     if (notebookId && note.notebookId !== notebookId) continue
     if (isForFavorites && !note.isFavorite) continue
     if ((from || to) && !isBetween(note.updatedAt, from, to)) continue

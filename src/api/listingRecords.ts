@@ -1,4 +1,4 @@
-import type { Flag, Note, ToldRights } from './records'
+import type { Flag, Note, NoteRightsFields } from './records'
 
 /*
  * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
@@ -22,7 +22,7 @@ export interface ListedRights {
   folder: NodeCapabilities
   note: NodeCapabilities
   /** As notes and folders say it themselves. */
-  told: ToldRights
+  told: NoteRightsFields
 }
 
 export type NodeKey = `notebook:${string}` | `note:${string}`
@@ -90,7 +90,7 @@ export interface ListingAnswer {
   parts: ListingPart[]
 }
 
-export interface ListingKnown {
+export interface ListingCursor {
   mark: number
   rights: string
 }
@@ -139,7 +139,7 @@ export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' |
   notes: ReadonlyMap<string, ListedNote>
 }
 
-export interface SpaceListing extends ListingKnown {
+export interface SpaceListing extends ListingCursor {
   /** The space itself first. */
   parts: ListedPart[]
 }

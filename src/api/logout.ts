@@ -3,14 +3,14 @@ import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridg
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
+import { getAuthToken, pingOtherTabs, recordSessionEnd, tokenKey } from './session'
 
 const savedUserPrefix = 'sorna-auth-user:'
 
 /** Signs out here and in every other tab. Settles when the shells have forgotten their sign-in, too. */
 export async function broadcastLogout(reason = ''): Promise<void> {
   tellServer()
-  noteSessionEnd(reason === 'session_revoked' || reason === 'verify_failed')
+  recordSessionEnd(reason === 'session_revoked' || reason === 'verify_failed')
   forgetSignIn(reason)
   // Quick login may be absent or already off; the sign-out stands either way.
   const quickLogin = apiServices()

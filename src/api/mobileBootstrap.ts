@@ -2,7 +2,7 @@ import { on } from '@/lib/events'
 import { wait } from '@/lib/wait'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { parseAddress } from './attachmentAccess'
-import { type FetchLayer, installFetchLayer, readCall } from './layers'
+import { type FetchMiddleware, installFetchMiddleware, readFetchArguments } from './middleware'
 import { type RealtimeMessageType, realtimeClient } from './realtime'
 import type { MobileBootstrap } from './records'
 import { getBaseUrl } from './serverAddress'
@@ -72,11 +72,11 @@ const entries = new Map<string, Entry>()
 let isStart = true
 
 export function installMobileStartupBootstrap(): void {
-  if (isAndroidApp()) installFetchLayer(inAndroidApp.flag, answeringFromRecords(inAndroidApp))
+  if (isAndroidApp()) installFetchMiddleware(inAndroidApp.flag, answeringFromRecords(inAndroidApp))
 }
 
 export function installMobileWebStartupBootstrap(): void {
-  if (isMobileWebClient()) installFetchLayer(inPhoneBrowser.flag, answeringFromRecords(inPhoneBrowser))
+  if (isMobileWebClient()) installFetchMiddleware(inPhoneBrowser.flag, answeringFromRecords(inPhoneBrowser))
 }
 
 /** A phone or a tablet outside the Android app. */
@@ -92,22 +92,22 @@ function isMobileWebClient(): boolean {
   return maxTouchPoints > 0 && matches('(pointer: coarse)') && window.innerWidth <= 900
 }
 
-function answeringFromRecords({ marker, tag }: Look): FetchLayer {
+function answeringFromRecords({ marker, tag }: Look): FetchMiddleware {
   return (next) => {
-    for (const message of news) realtimeClient.on(message, forgetRecords)
+    for (const message of news) realtimeClient.on(message, clearBootstrapCache)
     on('sorna:token-changed', () => {
-      forgetRecords()
+      clearBootstrapCache()
       isStart = true
     })
     return async (input, init) => {
-      const { address, method, headers, credentials, cache, signal } = readCall(input, init)
+      const { address, method, headers, credentials, cache, signal } = readFetchArguments(input, init)
       const url = parseAddress(address)
       const base = parseAddress(getBaseUrl())
       if (!url || !base || !url.href.startsWith(`${base.href}/`)) return next(input, init)
       if (!['GET', 'HEAD', 'OPTIONS'].includes(method)) {
-        forgetRecords()
+        clearBootstrapCache()
         // Lists that were asked for meanwhile may lack what was written.
-        return next(input, init).finally(forgetRecords)
+        return next(input, init).finally(clearBootstrapCache)
       }
       const path = url.pathname.slice(base.pathname.length)
       const query = url.searchParams
@@ -134,7 +134,7 @@ function answeringFromRecords({ marker, tag }: Look): FetchLayer {
 }
 
 /** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
-export function forgetRecords(): void {
+export function clearBootstrapCache(): void {
   isStart = false
   entries.clear()
 }

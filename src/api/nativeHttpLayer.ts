@@ -1,6 +1,6 @@
 import { isAndroidApp } from '@/platform/nativeApp'
 import { parseAddress } from './attachmentAccess'
-import { type FetchLayer, installFetchLayer, readCall } from './layers'
+import { type FetchMiddleware, installFetchMiddleware, readFetchArguments } from './middleware'
 import { nativeHttpRequest } from './nativeHttp'
 
 const usualTimeout = 6000
@@ -17,12 +17,12 @@ let restsUntil = 0
  */
 export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
-  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
+  installFetchMiddleware('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
 }
 
-function nativeReads(timeout: number): FetchLayer {
+function nativeReads(timeout: number): FetchMiddleware {
   return (next) => async (input, init) => {
-    const { address, method, headers, signal } = readCall(input, init)
+    const { address, method, headers, signal } = readFetchArguments(input, init)
     const url = parseAddress(address)
     const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
     if (!isForPhone) return next(input, init)

@@ -10,9 +10,10 @@ import { getTokenUserId, personalWorkspace } from './session'
 const waiting = new WeakSet<object>()
 
 /** The write is safe on this device, and the server hasn't seen it yet. */
-export const isWaitingAnswer = (answer: unknown) => typeof answer === 'object' && answer !== null && waiting.has(answer)
+export const isQueuedResponse = (answer: unknown) =>
+  typeof answer === 'object' && answer !== null && waiting.has(answer)
 
-export function markWaiting<T extends object>(answer: T): T {
+export function markQueuedResponse<T extends object>(answer: T): T {
   waiting.add(answer)
   return answer
 }
@@ -35,18 +36,19 @@ export function optimisticOfflineWrite(
   // The folder may be gone when the note arrives, and its space isn't.
   const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
-  if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: whyUnsent(failure) }) === false) return null
+  if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: getSendFailureReason(failure) }) === false)
+    return null
   announce('sorna:offline-queued')
   const now = new Date().toISOString()
   // The queue holds the text; a failing local copy only costs the view of it.
   updateLocalCopy(type, noteId, body ?? {}, now).catch(() => {})
-  if (type === 'deleteNote') return markWaiting({})
-  if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
-  return markWaiting({ id: noteId, ...emptyNote(now), ...body })
+  if (type === 'deleteNote') return markQueuedResponse({})
+  if (type === 'updateNote') return markQueuedResponse({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
+  return markQueuedResponse({ id: noteId, ...emptyNote(now), ...body })
 }
 
 /** In a word, for the trace. */
-export function whyUnsent(failure: unknown): string | number {
+export function getSendFailureReason(failure: unknown): string | number {
   const status = statusOf(failure)
   if (status) return status
   if (navigator.onLine === false) return 'offline'

@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
 import { apiErrorFrom, internalNoteType } from './request'
 import { getBaseUrl } from './serverAddress'
-import { asUnclear } from './unclearWrites'
+import { markUnconfirmed } from './unconfirmedWrites'
 
 const maxConfirmation = 30_000
 
@@ -34,6 +34,6 @@ export async function confirmedRequest<T>(path: string, call: ServerRequest): Pr
   try {
     return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isSentAgain: true })
   } catch (error) {
-    throw isAbort(error) ? asUnclear(new Error(t('api.notConfirmed'))) : error
+    throw isAbort(error) ? markUnconfirmed(new Error(t('api.notConfirmed'))) : error
   }
 }

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import {
   base64ToBytes,
   bytesToBase64,
-  hasNoLine,
   installRealtimeClient,
+  isRealtimeBlocked,
   RealtimeClient,
   realtimeClient,
 } from './realtime'
@@ -107,13 +107,13 @@ it('knows when something on the way lets no socket through, which a server that 
   for (let tries = 0; tries < 6; tries += 1) {
     // The server comes back before the socket does.
     if (tries === 3) vi.stubGlobal('fetch', async () => new Response())
-    expect(hasNoLine.get()).toBe(false)
+    expect(isRealtimeBlocked.get()).toBe(false)
     newest().drop()
     await vi.advanceTimersByTimeAsync(30_000)
   }
-  expect(hasNoLine.get()).toBe(true)
+  expect(isRealtimeBlocked.get()).toBe(true)
   newest().open()
-  expect(hasNoLine.get()).toBe(false)
+  expect(isRealtimeBlocked.get()).toBe(false)
 })
 
 it('gives up a line that has died without a word, and one that never opens, within a minute', () => {

@@ -1,9 +1,9 @@
 import { on } from '@/lib/events'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import type { Note } from './records'
 import { getBaseUrl, getServerUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenKey } from './session'
+import { getAuthToken, pingOtherTabs, recordSessionEnd, tokenKey } from './session'
 
 /** Somebody who looks at or edits a note right now. */
 export interface PresenceUser {
@@ -20,7 +20,7 @@ interface Actor {
 }
 
 /** A note's row after a change. */
-export type ListedNote = Pick<Note, 'id'> & Partial<Omit<Note, 'id' | 'content'>> & { icon?: string | null }
+export type NoteListPatch = Pick<Note, 'id'> & Partial<Omit<Note, 'id' | 'content'>> & { icon?: string | null }
 
 /** A frame of collaborative editing. Bytes travel as base64. */
 export interface YjsSyncMessage {
@@ -59,7 +59,7 @@ export interface RealtimeMessages {
   'note:updated': Actor & { noteId: string } & Partial<Pick<Note, 'version' | 'updatedAt' | 'title' | 'contentText'>>
   'note:deleted': Actor & { noteId?: string; id?: string; trashed?: boolean }
   'notes:deleted': Actor & { noteIds: string[] }
-  'note:list-updated': Actor & { note: ListedNote }
+  'note:list-updated': Actor & { note: NoteListPatch }
   /** New, different or gone. */
   'tasks:changed': Actor & { workspaceId: string | null; taskIds: string[] }
   /** Its text. */
@@ -116,7 +116,7 @@ const stillHereDelay = 1000
 const base64Slice = 32_768
 
 /** No socket comes through, although the server answers: what others write doesn't come by itself. */
-export const hasNoLine = createValue(false)
+export const isRealtimeBlocked = createObservableValue(false)
 
 /**
  * The page's one WebSocket to the server. It remembers the rooms and the presence that the page wants and restores
@@ -176,7 +176,7 @@ export class RealtimeClient {
   pause(): boolean {
     const wasWanted = this.ws !== null || this.reconnectTimer !== null
     this.manualClosed = true
-    hasNoLine.set(false)
+    isRealtimeBlocked.set(false)
     if (this.reconnectTimer !== null) clearTimeout(this.reconnectTimer)
     this.reconnectTimer = null
     this.dropSocket()
@@ -328,7 +328,7 @@ export class RealtimeClient {
   private handleOpen(): void {
     this.reconnectAttempts = 0
     this.vainAttempts = 0
-    hasNoLine.set(false)
+    isRealtimeBlocked.set(false)
     for (const room of this.subscribedRooms) this.sendRaw({ type: 'subscribe', room })
     if (this.lastPresence.noteId) this.sendRaw({ type: 'presence', ...this.lastPresence })
     this.startHeartbeat(false)
@@ -369,7 +369,7 @@ export class RealtimeClient {
     this.pause()
     ignoringFailure(() => {
       localStorage.removeItem(tokenKey)
-      noteSessionEnd(true)
+      recordSessionEnd(true)
       pingOtherTabs('sorna-logout-broadcast', 'force-logout')
     })
     // The session that the phone keeps behind its lock is the same.
@@ -387,7 +387,7 @@ export class RealtimeClient {
     )
     if (attempt !== this.reconnectAttempts || this.manualClosed) return
     this.vainAttempts = isServerThere ? this.vainAttempts + 1 : 0
-    hasNoLine.set(this.vainAttempts >= minVainAttempts)
+    isRealtimeBlocked.set(this.vainAttempts >= minVainAttempts)
   }
 
   private scheduleReconnect(): void {

@@ -87,7 +87,7 @@ export interface Note {
 }
 
 /** What a note says of its reader's rights. */
-export type ToldRights = Pick<Note, 'permission' | 'canReshare' | 'mayDownload' | 'mayMove'>
+export type NoteRightsFields = Pick<Note, 'permission' | 'canReshare' | 'mayDownload' | 'mayMove'>
 
 /** Cuts a note at its headings: the named sections become notes of their own. */
 export interface NoteSplitRequest {
@@ -230,20 +230,20 @@ export interface LatestReleaseInfo {
   assets?: ReleaseAsset[]
 }
 
-/** Work that goes on after the answer; `finishLongWork` waits for its end. */
-export interface LongJob {
+/** Work that goes on after the answer; `waitForJob` waits for its end. */
+export interface BackgroundJob {
   id: string
   state: 'running'
   progress: TransferProgress | null
 }
 
 /** The answer of a write that has nothing to tell. */
-export interface Done {
+export interface SuccessResponse {
   success: boolean
 }
 
 /** What the signed-in user may do with a note. Every menu, button, key and drag asks here before it offers anything. */
-export function rightsOn({ permission, canReshare, mayDownload, mayMove }: ToldRights) {
+export function rightsOn({ permission, canReshare, mayDownload, mayMove }: NoteRightsFields) {
   const mayWrite = permission === undefined || permission === 'write' || permission === 'manage'
   return {
     mayWrite,

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
 import type { User } from './records'
-import { failedAnswer } from './routeHelpers'
+import { readErrorResponse } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 interface RegistrationRequest {
@@ -28,7 +28,7 @@ export function registerAccount(
     body: JSON.stringify(request),
   }
   return callServer(`${apiBaseOf(serverAddress)}/auth/register`, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('login.registerFailed', { error: status }))
+    if (!response.ok) throw await readErrorResponse(response, (status) => t('login.registerFailed', { error: status }))
     return response.json()
   })
 }
@@ -40,7 +40,7 @@ function apiBaseOf(serverAddress?: string): string {
 
 export function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
   return callServer(`${apiBaseOf(serverAddress)}/auth/register/config`, { token: null }, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => `Request failed: ${status}`)
+    if (!response.ok) throw await readErrorResponse(response, (status) => `Request failed: ${status}`)
     return response.json()
   })
 }

@@ -1,11 +1,11 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
 import { changed } from './changed'
-import { saveHeldFile } from './downloadLink'
+import { saveBlobToDevice } from './downloadLink'
 import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
-import { directJson, failedAnswer, requestFailed, withQuery, workspaceQuery } from './routeHelpers'
+import { directJson, readErrorResponse, requestFailed, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 import './texts'
 
@@ -48,7 +48,7 @@ export function reliableAsk(
     signal,
   }
   return callServer(getBaseUrl() + reliablePath('/ask'), call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, requestFailed)
+    if (!response.ok) throw await readErrorResponse(response, requestFailed)
     return readAnswer(response, callbacks)
   })
 }
@@ -96,5 +96,5 @@ export function extractStreamText(data: string): string {
 export function downloadAiDiagnostics(diagnostics: AiDiagnostics): Promise<unknown> {
   const type = 'application/json;charset=utf-8'
   const file = new Blob([JSON.stringify(diagnostics, null, 2)], { type })
-  return saveHeldFile(file, `sorna-ai-diagnostics-${diagnostics.requestId}.json`)
+  return saveBlobToDevice(file, `sorna-ai-diagnostics-${diagnostics.requestId}.json`)
 }

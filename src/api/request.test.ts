@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { requestJson } from './plainRequest'
 import { realtimeClient } from './realtime'
 import type { Note } from './records'
@@ -217,7 +217,7 @@ describe('a network that fails', () => {
     vi.useFakeTimers()
     offlineStore()
     server.mockImplementation(silence)
-    isServerGone.set(true)
+    isServerOffline.set(true)
     const text = JSON.stringify({ clientKey: 'a', step: 'b' })
     const writes: [path: string, body: object, isOver: boolean][] = [
       ['/notes', { id: 'n1', title: 'Queued' }, true],
@@ -233,7 +233,7 @@ describe('a network that fails', () => {
       apiRequest(path, { method: 'POST', body: JSON.stringify(body) }).then(end, end)
     }
     await vi.advanceTimersByTimeAsync(1000)
-    isServerGone.set(false)
+    isServerOffline.set(false)
     expect([...over]).toEqual(writes.flatMap(([path, , isOver]) => (isOver ? path : [])))
   })
 

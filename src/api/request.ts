@@ -1,9 +1,9 @@
 import { t } from '@/i18n'
-import { watchArrival } from './arrival'
-import { callServer, inReadableWords, isAbort, type ServerRequest } from './callServer'
+import { callServer, isAbort, type ServerRequest, toReadableError } from './callServer'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
+import { watchResponseProgress } from './responseProgress'
 import { getBaseUrl, isNativeMobileShell } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
@@ -88,7 +88,7 @@ export async function apiRequest<T>(
 
   function queueOrThrow(error: unknown, reason = error): T {
     const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId, error) : null
-    if (!answer) throw inReadableWords(error)
+    if (!answer) throw toReadableError(error)
     return answer as T
   }
 
@@ -123,7 +123,7 @@ export async function apiRequest<T>(
       async (response, startOver) => {
         // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
         startOver()
-        const arriving = watchArrival(response, startOver)
+        const arriving = watchResponseProgress(response, startOver)
         if (response.status === 401 || response.status === 403) await endSessionWhenRefused(arriving, token)
         if (!response.ok) throw apiErrorFrom(response.status, await readJson(arriving))
         return (await parseJsonStrict(arriving, url)) as T

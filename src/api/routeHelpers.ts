@@ -1,13 +1,13 @@
 import { t } from '@/i18n'
-import { callServer, inReadableWords, type ServerCall } from './callServer'
-import type { Changed, JsonCall } from './changed'
+import { callServer, type ServerCall, toReadableError } from './callServer'
+import type { JsonCall, UpdateBody } from './changed'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { SpaceListing } from './listingRecords'
-import { isWaitingAnswer } from './offlineWrites'
+import { isQueuedResponse } from './offlineWrites'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
-import { apiServices, type OnSilence } from './services'
+import { apiServices, type OnLateResponse } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 
@@ -79,31 +79,31 @@ export const getJson = <T>(path: string) => apiRequest<T>(path)
 /** Anything else than a list is no answer, but a proxy's or an older server's: whoever asks keeps what they have. */
 export async function getList<T>(path: string): Promise<T[]> {
   const answer = await getJson<T[]>(path)
-  if (!Array.isArray(answer)) throw inReadableWords(new TypeError('no list'))
+  if (!Array.isArray(answer)) throw toReadableError(new TypeError('no list'))
   return answer
 }
 
 /** For answers that leave out what lies behind passwords, but for those that were entered in this tab. */
-export const getUnlocked = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })
+export const getJsonWithFolderUnlock = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })
 
 /** No `body` sends none. The re-authentication token is sent when there is one. */
 export function sendJson<T>(method: 'POST' | 'DELETE', path: string, body?: object, sudoToken?: string): Promise<T>
-export function sendJson<T>(method: 'PUT' | 'PATCH', path: string, body?: Changed, sudoToken?: string): Promise<T>
+export function sendJson<T>(method: 'PUT' | 'PATCH', path: string, body?: UpdateBody, sudoToken?: string): Promise<T>
 export function sendJson<T>(method: string, path: string, body?: object, sudoToken?: string): Promise<T> {
   return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
 }
 
 /** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
-export function readOfflineFirst<T>(
+export function readNetworkFirst<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
-  onSilence?: OnSilence<T>,
+  onSilence?: OnLateResponse<T>,
 ): Promise<T> {
   return apiServices().readWithOfflineFallback?.(network, local, { onSilence }) ?? network()
 }
 
 /** Of the space that is open; of others, lists come one by one. null as well: the server can't say it in one answer. */
-export async function readOpenSpace(workspaceId: string): Promise<SpaceListing | null> {
+export async function readCurrentSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
   if (workspaceId !== getCurrentWorkspace()) return null
   return (await apiServices().readSpaceListing?.(workspaceId)) ?? null
 }
@@ -111,7 +111,7 @@ export async function readOpenSpace(workspaceId: string): Promise<SpaceListing |
 /** Keeps a note that the server just answered for offline reading, and passes it on without waiting. */
 export function cacheNoteAnswer(note: Note): Note {
   // The queue has updated the local copy already.
-  if (note?.userId && !isWaitingAnswer(note)) {
+  if (note?.userId && !isQueuedResponse(note)) {
     apiServices()
       .cacheNoteContent?.(note)
       .catch(() => {})
@@ -124,12 +124,12 @@ export function cacheNoteAnswer(note: Note): Note {
 /** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */
 export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
   return callServer(getBaseUrl() + path, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, failure)
+    if (!response.ok) throw await readErrorResponse(response, failure)
     return response.json()
   })
 }
 
-export async function failedAnswer(response: Response, failure: DirectOptions['failure']): Promise<Error> {
+export async function readErrorResponse(response: Response, failure: DirectOptions['failure']): Promise<Error> {
   const body: unknown = await response.json().catch(() => ({}))
   return apiErrorFrom(response.status, body, failure(response.status))
 }
@@ -163,7 +163,7 @@ export function directJson<T>(path: string, { body, headers, ...call }: DirectJs
 }
 
 /** Nobody else gives up for them: a page that waits for a server which has fallen silent saves nothing any more. */
-export const guestPatience = 30_000
+export const guestTimeout = 30_000
 
 /** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
 export function guestRequest<T>(
@@ -171,7 +171,7 @@ export function guestRequest<T>(
   { accessToken, ...options }: DirectJsonOptions & { accessToken?: string },
 ): Promise<T> {
   const headers = Object.fromEntries(shareSessionHeaders())
-  return directJson<T>(path, { timeout: guestPatience, ...options, headers, token: accessToken || null })
+  return directJson<T>(path, { timeout: guestTimeout, ...options, headers, token: accessToken || null })
 }
 
 // What a failing answer without words of its own says.

@@ -36,10 +36,10 @@ export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
   /** The server keeps silent, and the device's copy is shown. For those who can take the answer when it comes. */
-  onSilence?: OnSilence<T>
+  onSilence?: OnLateResponse<T>
 }
 
-export type OnSilence<T> = (coming: Promise<T>) => void
+export type OnLateResponse<T> = (coming: Promise<T>) => void
 
 /**
  * What the features above lend to the line to the server. All of it is optional: without an offline store, a failed note

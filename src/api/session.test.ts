@@ -2,8 +2,8 @@ import { expect, it } from 'vitest'
 import {
   clearCurrentWorkspace,
   getCurrentWorkspace,
-  inWorkspace,
   personalWorkspace,
+  runInWorkspace,
   setCurrentWorkspace,
   tokenKey,
 } from './session'
@@ -60,6 +60,6 @@ it('begins where an older page of the same browser was', () => {
 
 it('asks in the space in which something was begun', () => {
   setCurrentWorkspace('team')
-  expect(inWorkspace('personal', getCurrentWorkspace)).toBe('personal')
+  expect(runInWorkspace('personal', getCurrentWorkspace)).toBe('personal')
   expect(getCurrentWorkspace()).toBe('team')
 })

@@ -26,7 +26,7 @@ export const getAuthToken = () => localStorage.getItem(tokenKey) || null
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(tokenKey, token)
-  noteSessionEnd(false)
+  recordSessionEnd(false)
   announce('sorna:token-changed')
 }
 
@@ -36,7 +36,7 @@ export function isSessionOver({ status, code }: { status?: number; code?: unknow
 }
 
 /** The server has ended the session: the login page says so until somebody signs in, also after reloads. */
-export function noteSessionEnd(isEnded: boolean): void {
+export function recordSessionEnd(isEnded: boolean): void {
   try {
     if (isEnded) sessionStorage.setItem(endedKey, '1')
     else sessionStorage.removeItem(endedKey)
@@ -105,7 +105,7 @@ export function getCurrentWorkspace(): string {
  * space of its own, and people switch meanwhile: whoever asks several times, or later, reads `getCurrentWorkspace()` once, at
  * the beginning.
  */
-export function inWorkspace<T>(workspaceId: string, begin: () => T): T {
+export function runInWorkspace<T>(workspaceId: string, begin: () => T): T {
   const before = spaceOfCall
   spaceOfCall = workspaceId
   try {

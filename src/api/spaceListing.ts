@@ -5,7 +5,7 @@ import type {
   ListedPart,
   ListedRights,
   ListingAnswer,
-  ListingKnown,
+  ListingCursor,
   ListingPart,
   NoteRow,
   SpaceListing,
@@ -28,7 +28,7 @@ const items = new WeakMap<ListedNote, NoteListItem>()
 export function requestListing(
   workspaceId: string,
   client: string,
-  known?: ListingKnown,
+  known?: ListingCursor,
 ): Promise<ListingAnswer | { mark?: undefined }> {
   const since = { since: always(known?.mark ?? ''), rights: known?.rights, client }
   return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
@@ -117,7 +117,7 @@ function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
 export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
 
 /** As the list of notes names it. */
-export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {
+export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem {
   const notebookId = note.folderId ?? part.looseFolder
   const known = items.get(note)
   if (known?.notebookId === notebookId && known.workspaceId === part.workspaceId) return known

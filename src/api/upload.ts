@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { callServer, inReadableWords, isAbort, type ServerRequest } from './callServer'
+import { callServer, isAbort, type ServerRequest, toReadableError } from './callServer'
 import { parseBody } from './plainRequest'
 
 export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
@@ -73,7 +73,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   })
 }
 
-const networkMessage = (error: unknown) => messageOf(inReadableWords(error), t('api.noNetwork'))
+const networkMessage = (error: unknown) => messageOf(toReadableError(error), t('api.noNetwork'))
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

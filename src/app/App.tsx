@@ -9,18 +9,20 @@ import { DialogHost, DialogView, ToastStack } from '@/shell/feedback'
 import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
 import { EmptyState } from '@/ui/EmptyState'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { loadOverlays } from '@/ui/useOverlays'
 import { AuthGate } from './AuthGate'
 import { isClientShell } from './signIn'
 
 /** Guests need no account, so their pages stand before the gate. */
-const SharedNoteRoute = onFirstUse(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
-const NotebookShareJoinPage = onFirstUse(async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage)
-const PublicSpaceRoute = onFirstUse(async () => (await import('@/share/public/PublicSpaceRoute')).PublicSpaceRoute)
+const SharedNoteRoute = lazyComponent(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
+const NotebookShareJoinPage = lazyComponent(
+  async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage,
+)
+const PublicSpaceRoute = lazyComponent(async () => (await import('@/share/public/PublicSpaceRoute')).PublicSpaceRoute)
 
-const DesktopUpdateManager = onFirstUse(
+const DesktopUpdateManager = lazyComponent(
   async () => (await import('@/settings/updates/DesktopUpdateManager')).DesktopUpdateManager,
   { isExtra: true },
 )

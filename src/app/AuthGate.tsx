@@ -9,22 +9,22 @@ import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
 import { withShortcutHint } from '@/shell/shortcuts'
 import { AppProvider } from '@/shell/store'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
-import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
 
 /** Whoever is signed in doesn't wait for it. */
-const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
+const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
 
-const QuickLoginUnlockScreen = onFirstUse(
+const QuickLoginUnlockScreen = lazyComponent(
   async () => (await import('@/auth/QuickLoginUnlockScreen')).QuickLoginUnlockScreen,
   { Waiting: Verifying },
 )
 
-const QuickLoginEnrollPrompt = onFirstUse(
+const QuickLoginEnrollPrompt = lazyComponent(
   async () => (await import('@/auth/QuickLoginEnrollPrompt')).QuickLoginEnrollPrompt,
   { isExtra: true },
 )

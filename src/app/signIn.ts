@@ -2,8 +2,8 @@ import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl
 import type { User } from '@/api/records'
 import { askWhoIsSignedIn } from '@/api/routes/signIn'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
-import { readChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { readLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
@@ -154,7 +154,7 @@ export function isClientShell(): boolean {
 
 function offersDesktopSignIn(): boolean {
   const bridge = getDesktopBridge()
-  const wantsCloud = readChoice('sorna-prefer-cloud') === '1'
+  const wantsCloud = readLocalStorage('sorna-prefer-cloud') === '1'
   return !getAuthToken() && !wantsCloud && !!bridge?.isDesktop && bridge.getLocalAuth !== undefined
 }
 

@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 
-const AccountSwitcher = onFirstUse(async () => (await import('./AccountSwitcher')).AccountSwitcher)
+const AccountSwitcher = lazyComponent(async () => (await import('./AccountSwitcher')).AccountSwitcher)
 
 export function AccountSwitcherSheet({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()

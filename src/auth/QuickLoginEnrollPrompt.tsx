@@ -8,7 +8,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
-import { useQuietMoment } from '@/ui/useQuietMoment'
+import { useCanOpenDialog } from '@/ui/useCanOpenDialog'
 import {
   checkBiometry,
   enableQuickLogin,
@@ -45,7 +45,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
     }
   }, [])
 
-  const isQuiet = useQuietMoment(method !== null)
+  const isQuiet = useCanOpenDialog(method !== null)
   if (!method || !isQuiet) return null
   const answer = () => {
     markEnrollAsked()

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { on } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { loadTwoFactorChallenge } from './twoFactorChallenge'
 
-const TwoFactorCodeDialog = onFirstUse(async () => (await import('./TwoFactorCodeDialog')).TwoFactorCodeDialog)
+const TwoFactorCodeDialog = lazyComponent(async () => (await import('./TwoFactorCodeDialog')).TwoFactorCodeDialog)
 
 /** Asks for the second factor of any sign-in, above everything else. Each way out starts the page over. */
 export function TwoFactorChallengeOverlay() {

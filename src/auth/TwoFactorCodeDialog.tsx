@@ -11,7 +11,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { getDeviceId } from './deviceId'
-import { noteNewSignIn } from './newSignIn'
+import { recordNewSignIn } from './newSignIn'
 import {
   clearTwoFactorChallenge,
   isTicketOver,
@@ -59,7 +59,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     }
     if (answer?.ok && body.token && body.user) {
       storeAuthToken(body.token)
-      noteNewSignIn(challenge.username)
+      recordNewSignIn(challenge.username)
       clearTwoFactorChallenge()
       const target = readRedirect(location.search)
       if (target) location.replace(buildAppPathUrl(target))

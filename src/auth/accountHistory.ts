@@ -1,6 +1,6 @@
 import { normalizeServerUrl } from '@/api/serverAddress'
-import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { readLocalStorage, removeFromLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { randomUuid } from '@/lib/randomUuid'
 import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/desktopBridge'
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
@@ -133,11 +133,11 @@ function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | n
 // ---- which of them is in use ----
 
 /** null where the browser stores nothing: the account is then known by its server. */
-export const getCurrentAccountId = () => readChoice(currentKey)
+export const getCurrentAccountId = () => readLocalStorage(currentKey)
 
 function setCurrentAccountId(id: string | null): void {
-  if (id) writeChoice(currentKey, id)
-  else forgetChoice(currentKey)
+  if (id) writeLocalStorage(currentKey, id)
+  else removeFromLocalStorage(currentKey)
 }
 
 // ---- the phone's list: one text, written as a whole ----

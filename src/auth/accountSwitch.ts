@@ -3,8 +3,8 @@ import { askWhoIsSignedIn, type SignInAnswer, type SignInBody, sendPassword } fr
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tokenKey } from '@/api/session'
 import { t } from '@/i18n'
-import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { writeLocalStorage } from '@/lib/localStorage'
 import { addressKey } from '@/lib/webOrigin'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
@@ -103,7 +103,7 @@ function showLoginPage(): void {
   clearCurrentWorkspace()
   localStorage.removeItem(tokenKey)
   // Or the shell would sign in its own account again.
-  if (isDesktopApp()) writeChoice('sorna-prefer-cloud', '1')
+  if (isDesktopApp()) writeLocalStorage('sorna-prefer-cloud', '1')
   announce('sorna:token-changed')
 }
 

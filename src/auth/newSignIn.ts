@@ -3,7 +3,7 @@ import { getAuthToken } from '@/api/session'
 const key = 'sorna-new-sign-in'
 
 /** With a second factor, the page starts over between the sign-in and what is offered after it. */
-export function noteNewSignIn(username: string): void {
+export function recordNewSignIn(username: string): void {
   try {
     sessionStorage.setItem(key, username)
   } catch {

@@ -1,7 +1,7 @@
 import type { UserPreferences } from '@/api/records'
-import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { isRecord } from '@/lib/isRecord'
+import { writeLocalStorage } from '@/lib/localStorage'
 
 /* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
@@ -177,9 +177,9 @@ function parsed(text: string | null): unknown {
 
 /** The editors read these three from keys of their own, and listen to their events. */
 export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
-  writeChoice(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
-  writeChoice(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
-  writeChoice(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
+  writeLocalStorage(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
+  writeLocalStorage(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
+  writeLocalStorage(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
   if (!isNews) return
   announce('sorna:editor-mode-change', prefs.defaultEditorMode)

@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { openSecureStorage } from '@/platform/secureStorage'
@@ -166,6 +166,6 @@ function promptOf(
 
 // ---- the offer, made once on each device ----
 
-export const hasAskedEnroll = () => !!readChoice(askedKey)
+export const hasAskedEnroll = () => !!readLocalStorage(askedKey)
 
-export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))
+export const markEnrollAsked = () => writeLocalStorage(askedKey, String(Date.now()))

@@ -9,7 +9,7 @@ import {
   type ServerUrlParts,
 } from '@/api/serverAddress'
 import { t } from '@/i18n'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { showConfirmDialog } from '@/shell/feedback'
 import './texts'
@@ -22,7 +22,7 @@ let question: Promise<boolean> | null = null
 
 /** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */
 export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
-  const known = getServerUrl() || readChoice(lastGoodKey)
+  const known = getServerUrl() || readLocalStorage(lastGoodKey)
   if (known) return { parts: parseServerUrl(known), status: 'ok' }
   const isOwnServer = getDesktopBridge()?.isDesktop && location.origin.startsWith('http')
   return { parts: isOwnServer ? parseServerUrl(location.origin) : emptyServer, status: 'idle' }
@@ -46,7 +46,7 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
 /** It has answered: it is the current one, and the one that the next sign-in begins with. */
 export function chooseServer(url: string): void {
   setServerUrl(url)
-  writeChoice(lastGoodKey, url)
+  writeLocalStorage(lastGoodKey, url)
 }
 
 /** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */

@@ -1,4 +1,4 @@
-import { type FetchLayer, installFetchLayer } from '@/api/layers'
+import { type FetchMiddleware, installFetchMiddleware } from '@/api/middleware'
 import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 
@@ -119,10 +119,10 @@ export function isValidVerifyUrl(text: string): boolean {
 
 /** Sees every sign-in of the page. The caller gets the answer untouched, once the challenge stands. */
 export function installTwoFactorChallengeObserver(): void {
-  installFetchLayer('__SORNA_TWO_FACTOR_CHALLENGE_OBSERVER__', observeSignIns)
+  installFetchMiddleware('__SORNA_TWO_FACTOR_CHALLENGE_OBSERVER__', observeSignIns)
 }
 
-const observeSignIns: FetchLayer = (next) => async (input, init) => {
+const observeSignIns: FetchMiddleware = (next) => async (input, init) => {
   const response = await next(input, init)
   const kind = classifyAuthRequest(input)
   if (kind) {

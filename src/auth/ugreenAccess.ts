@@ -1,4 +1,4 @@
-import { type FetchLayer, installFetchLayer } from '@/api/layers'
+import { type FetchMiddleware, installFetchMiddleware } from '@/api/middleware'
 import { normalizeServerUrl } from '@/api/serverAddress'
 import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktopBridge'
 
@@ -22,10 +22,10 @@ function toUgreenAccessUrl(url: string): string {
 
 /** In the desktop shell, requests to the remote access carry its cookies. */
 export function installUgreenCredentialedFetch(): void {
-  if (getDesktopBridge()?.isDesktop) installFetchLayer('__sornaUgreenCredentialedFetchInstalled', withCookies)
+  if (getDesktopBridge()?.isDesktop) installFetchMiddleware('__sornaUgreenCredentialedFetchInstalled', withCookies)
 }
 
-const withCookies: FetchLayer = (next) => (input, init) => {
+const withCookies: FetchMiddleware = (next) => (input, init) => {
   const isRequest = input instanceof Request
   if (!isUgreenAccessUrl(isRequest ? input.url : String(input))) return next(input, init)
   const request = { ...init, credentials: 'include' } as const

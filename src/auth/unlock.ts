@@ -2,7 +2,7 @@ import { getServerUrl, setServerUrl } from '@/api'
 import { isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { askWhoIsSignedIn, type SignInAnswer } from '@/api/routes/signIn'
-import { noteSessionEnd, storeAuthToken } from '@/api/session'
+import { recordSessionEnd, storeAuthToken } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import type { SignedIn } from './loginFlow'
 import { isLoginPageWanted } from './loginPageWanted'
@@ -59,7 +59,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
   if (!body) return failure('noAnswer')
   if (status === 401 || status === 403) {
     await disableQuickLogin()
-    noteSessionEnd(true)
+    recordSessionEnd(true)
     return failure('sessionOver')
   }
   if (!ok || !body.id) return failure('noAnswer')

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { withFormulasAsText, withOwnFormulas } from './bracketFormulas'
+import { normalizeFormulaDelimiters, withFormulasAsText } from './bracketFormulas'
 import { markdownToHtml } from './markdownToHtml'
 import { parseInertHtml } from './richTextHtml'
 
@@ -16,7 +16,7 @@ it.each([
   ['\\[see below\\]', '\\[see below\\]'],
   ['`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```', '`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```'],
 ])('%j has its formulas where notes look for them', (markdown, expected) => {
-  expect(withOwnFormulas(markdown)).toBe(expected)
+  expect(normalizeFormulaDelimiters(markdown)).toBe(expected)
 })
 
 it('who draws no formulas shows all of their signs', () => {
@@ -28,6 +28,6 @@ it('who draws no formulas shows all of their signs', () => {
 it.each(['\\(', '\\[', '\\(a', '\n\\[\n', '\\\\'])('a long text of %j is read at once', (unit) => {
   const text = unit.repeat(200_000 / unit.length)
   const start = process.cpuUsage()
-  expect(withOwnFormulas(text)).toBe(text)
+  expect(normalizeFormulaDelimiters(text)).toBe(text)
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000)
 })

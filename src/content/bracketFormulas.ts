@@ -14,7 +14,7 @@ const dollarFormulas = new RegExp(String.raw`\$\$[^$]+\$\$|${inlineFormulas.sour
 const isFormula = /^\s*\n|\\\\|\\[a-z]{2}|[\^_]\{|\^\d/i
 
 /** The same Markdown with its formulas between dollar signs, where notes look for them. */
-export function withOwnFormulas(markdown: string): string {
+export function normalizeFormulaDelimiters(markdown: string): string {
   if (!/\\[([]/.test(markdown)) return markdown
   return rewritten(markdown, formulas, ({ 0: written, index, groups = {} }) => {
     const { inline, ending, indent = '', block, among } = groups
@@ -29,7 +29,9 @@ export function withOwnFormulas(markdown: string): string {
 
 /** For readers who draw no formulas: there they stand as they are written, with all of their signs. */
 export const withFormulasAsText = (markdown: string): string =>
-  rewritten(withOwnFormulas(markdown), dollarFormulas, ([formula]) => formula.replace(/[!-#%-/:-@[-`{-~]/g, '\\$&'))
+  rewritten(normalizeFormulaDelimiters(markdown), dollarFormulas, ([formula]) =>
+    formula.replace(/[!-#%-/:-@[-`{-~]/g, '\\$&'),
+  )
 
 function rewritten(markdown: string, pattern: RegExp, write: (match: RegExpExecArray) => string): string {
   const found = Array.from(markdown.matchAll(pattern), (match) => {

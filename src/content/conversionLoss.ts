@@ -1,8 +1,8 @@
 import type { BlockLayout, ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
-import { hasLetters } from './listLetters'
+import { isLetteredListType } from './listLetters'
 import { addressOf, parseNoteMarkdown } from './markdownParser'
-import { findNoteLinkMarkup, followsTitle } from './noteLink'
+import { findNoteLinkMarkup, isAutoTitleRel } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
@@ -82,7 +82,7 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   for (const mark of marks ?? []) addLink(contents, mark.attrs?.href)
   if (text !== undefined) {
     // A link that follows its target's title has no words of its own.
-    const isTitle = marks?.some(({ attrs }) => /^note:/.test(`${attrs?.href}`) && followsTitle(attrs?.rel))
+    const isTitle = marks?.some(({ attrs }) => /^note:/.test(`${attrs?.href}`) && isAutoTitleRel(attrs?.rel))
     contents.text += isTitle ? ' ' : text
     return
   }
@@ -91,7 +91,7 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   }
   if (Number(attrs?.indent) > 0) contents.layout.add('indent')
   if (attrs?.lineHeight) contents.layout.add('lineHeight')
-  if (type === 'orderedList' && hasLetters(attrs?.type)) contents.letteredLists += 1
+  if (type === 'orderedList' && isLetteredListType(attrs?.type)) contents.letteredLists += 1
   addLink(contents, attrs?.href)
   addLink(contents, attrs?.src)
   addLink(contents, attrs?.originalUrl)
@@ -110,7 +110,7 @@ function readHtml(parent: Node, contents: Contents): void {
     if (node.nodeType !== 1 || noText.test(node.nodeName)) continue
     const element = node as Element
     for (const name of ['href', 'src', 'data-src', 'data-original-url']) addLink(contents, element.getAttribute(name))
-    if (node.nodeName === 'OL' && hasLetters(element.getAttribute('type'))) contents.letteredLists += 1
+    if (node.nodeName === 'OL' && isLetteredListType(element.getAttribute('type'))) contents.letteredLists += 1
     const edge = inline.test(node.nodeName) ? '' : ' '
     contents.text += edge
     if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))

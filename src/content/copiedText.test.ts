@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { withSignsOfPage } from './copiedText'
+import { restoreMathInPlainText } from './copiedText'
 
 const power = '<math><msup><mi>e</mi><mi>x</mi></msup></math>'
 const root = '<math display="block"><mi>a</mi><mo>=</mo><msqrt><mi>b</mi></msqrt></math>'
@@ -27,5 +27,5 @@ it.each([
   ['<p><img alt="A tree"> 10<sup>2</sup></p>', 'A tree 102', 'A tree 10²'],
   [`<p>another page ${power}</p>`, 'What somebody else wrote', 'What somebody else wrote'],
 ])('%s keeps its signs where only its text is taken', (html, text, expected) => {
-  expect(withSignsOfPage(text, html)).toBe(expected)
+  expect(restoreMathInPlainText(text, html)).toBe(expected)
 })

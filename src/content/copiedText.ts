@@ -1,5 +1,5 @@
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
-import { readPage, writtenFor } from './raisedText'
+import { formatSuperscript, readPage } from './superscripts'
 
 /*
  * Beside the HTML of a page browsers copy its text, in which 10² is 102, and each sign of a formula has a line of its own. Who
@@ -15,16 +15,16 @@ const contexts = [
 const maxMisses = 50
 
 /** Whether the text beside this HTML lacks something. */
-export const lacksSigns = (html: string): boolean => hasSigns.test(html)
+export const hasSuperscriptOrFormula = (html: string): boolean => hasSigns.test(html)
 
 /** The text that was copied along with a page: with its powers, and its formulas as notes write them. */
-export function withSignsOfPage(plain: string, html: string): string {
+export function restoreMathInPlainText(plain: string, html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const formulas = new Map(findFormulas(body).map((formula) => [formula.element, formula]))
   const page = readPage(body, new Set(formulas.keys()))
   const [copied, shown] = [withoutBlanks(plain), withoutBlanks(page.text)]
   const signs = [
-    ...page.raised.map((one) => ({ ...one, written: writtenFor(one, page.text), formula: undefined })),
+    ...page.raised.map((one) => ({ ...one, written: formatSuperscript(one, page.text), formula: undefined })),
     ...page.asked.map((one) => ({ ...one, written: '', formula: formulas.get(one.element) })),
   ].sort((one, other) => one.from - other.from)
   const pieces: string[] = []

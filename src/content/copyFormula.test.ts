@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { copyWholeFormulas } from './copyFormula'
+import { installFormulaCopyHandler } from './copyFormula'
 
 it('a formula that is copied by itself is its source, and words beside it stay with the browser', () => {
-  copyWholeFormulas()
+  installFormulaCopyHandler()
   document.body.innerHTML =
     '<p>So <span class="math-view-inline" data-latex="\\frac{500}{3}"><i>3</i><i>500</i></span> is</p>'
   function copied(select: (range: Range) => void): Record<string, string> {

@@ -1,11 +1,11 @@
 import { escapeHtmlAttribute, escapeHtmlText } from './escapeHtml'
-import { ownFormulas, ownSource } from './foreignFormulas'
+import { ownFormulaSelector, ownSource } from './foreignFormulas'
 
 /**
  * Of a formula that is copied by itself browsers take the signs alone, and a fraction becomes one number. It is copied as
  * notes write it. Beside other words it takes its source along.
  */
-export function copyWholeFormulas(): void {
+export function installFormulaCopyHandler(): void {
   document.addEventListener('copy', (event) => {
     const selection = getSelection()
     if (event.target instanceof Element && event.target.closest('input, textarea')) return
@@ -26,10 +26,10 @@ export function copyWholeFormulas(): void {
 /** The formula in which all lies that is selected. */
 function onlyFormula(range: Range): HTMLElement | null {
   const { commonAncestorContainer: place } = range
-  const around = (place instanceof Element ? place : place.parentElement)?.closest<HTMLElement>(ownFormulas)
+  const around = (place instanceof Element ? place : place.parentElement)?.closest<HTMLElement>(ownFormulaSelector)
   if (around || range.collapsed) return range.collapsed ? null : (around ?? null)
   const part = range.cloneContents()
-  const [formula, other] = part.querySelectorAll<HTMLElement>(ownFormulas)
+  const [formula, other] = part.querySelectorAll<HTMLElement>(ownFormulaSelector)
   formula?.remove()
   return formula && !other && !part.textContent?.trim() && !part.querySelector('img, svg') ? formula : null
 }

@@ -1,7 +1,7 @@
 import { clamp } from '@/lib/clamp'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
+import { isDynamicImportError, retryDynamicImport } from './retryDynamicImport'
 import { sanitizeSvg } from './sanitize'
-import { isMissingCode, untilLoaded } from './untilLoaded'
 
 export interface MermaidRenderResult {
   svg: string
@@ -26,16 +26,16 @@ export function resetMermaidInit(): void {
 }
 
 /** Sources whose diagrams wait for the line: each kind has code of its own. */
-export const undrawnDiagrams = createValue<ReadonlySet<string>>(new Set())
+export const pendingDiagrams = createObservableValue<ReadonlySet<string>>(new Set())
 
 /** For the page, in its theme. Without a line, the code may not be there yet: then the diagram comes once the line is back. */
 export async function renderMermaidSvg(source: string): Promise<MermaidRenderResult> {
-  const drawn = await untilLoaded(
+  const drawn = await retryDynamicImport(
     () => render(source),
-    () => undrawnDiagrams.set(new Set([...undrawnDiagrams.get(), source])),
+    () => pendingDiagrams.set(new Set([...pendingDiagrams.get(), source])),
   )
-  if (undrawnDiagrams.get().has(source)) {
-    undrawnDiagrams.set(new Set([...undrawnDiagrams.get()].filter((other) => other !== source)))
+  if (pendingDiagrams.get().has(source)) {
+    pendingDiagrams.set(new Set([...pendingDiagrams.get()].filter((other) => other !== source)))
   }
   return drawn
 }
@@ -50,7 +50,7 @@ async function render(source: string, theme?: DiagramTheme): Promise<MermaidRend
     const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
     return { svg, error: '' }
   } catch (error) {
-    if (isMissingCode(error)) throw error
+    if (isDynamicImportError(error)) throw error
     return { svg: '', error: drawingFault(error) || 'Mermaid' }
   }
 }

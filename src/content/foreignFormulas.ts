@@ -1,4 +1,4 @@
-import { redraw } from './drawnFormulas'
+import { mathJaxToMathMl } from './mathJaxToMathMl'
 import { latexOf } from './mathMl'
 
 /*
@@ -7,10 +7,10 @@ import { latexOf } from './mathMl'
  */
 
 /** The pages of our own that show notes, which name the source on the formula itself. */
-export const ownFormulas = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
+export const ownFormulaSelector = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
 /** From the outermost, which holds all ways in which a formula is drawn. */
 const drawn = [
-  ownFormulas,
+  ownFormulaSelector,
   '.mwe-math-element',
   '.katex-display',
   '.katex',
@@ -51,7 +51,7 @@ export function findFormulas(body: HTMLElement): ForeignFormula[] {
 }
 
 function sourceOf(element: Element): string {
-  const ours = element.matches(ownFormulas) && ownSource(element as HTMLElement)
+  const ours = element.matches(ownFormulaSelector) && ownSource(element as HTMLElement)
   if (ours) return ours
   const written = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
   if (written) return withoutStyle(written)
@@ -60,7 +60,7 @@ function sourceOf(element: Element): string {
     math ? 'alttext' : 'alt',
   )
   if (named && tex.test(named)) return withoutStyle(named.trim())
-  const formula = math ?? redraw(element)
+  const formula = math ?? mathJaxToMathMl(element)
   return formula ? latexOf(formula).trim() : ''
 }
 

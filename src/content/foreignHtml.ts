@@ -1,8 +1,8 @@
 import { joinCodeLines } from './codeLines'
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
-import { raiseDigits } from './raisedText'
 import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
 import { videoElementHtml } from './schema/video'
+import { convertSuperscripts } from './superscripts'
 
 /*
  * Pages, word processors and older notes say in HTML what notes have other words for, or none. It is put into the words of
@@ -17,7 +17,7 @@ const foreignBlocks =
 export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   joinCodeLines(body)
   for (const formula of findFormulas(body)) showFormula(formula)
-  raiseDigits(body)
+  convertSuperscripts(body)
   for (const sound of body.querySelectorAll('audio')) linkSound(sound)
   for (const frame of body.querySelectorAll('iframe')) keepPlayer(frame)
   for (const item of body.querySelectorAll('li')) readTick(item)

@@ -15,10 +15,10 @@ export const frontMatterAsCode = (markdown: string) =>
   markdown.replace(frontMatter, (whole, settings: string) => (isHead(settings) ? `\`\`\`${settings}\`\`\`` : whole))
 
 /** Names that code in rich text, so that it comes back as what it was. Other readers take it for a language they don't know. */
-export const settingsLanguage = 'frontmatter'
+export const frontMatterLanguage = 'frontmatter'
 
 /** undefined: nobody would read these lines as settings. */
-export function writeSettings(code: string): string | undefined {
+export function codeToFrontMatter(code: string): string | undefined {
   const written = `---\n${code}\n---`
   return frontMatterAsCode(written) === written ? undefined : written
 }
@@ -30,15 +30,16 @@ function isHead(settings: string): boolean {
   return anyKey.test(first) && lines.every((line) => anyKey.test(line) || otherLine.test(line))
 }
 
-export const beginsSetting = (line: string): boolean => plainKey.test(line) || anyKey.test(line)
+export const isFrontMatterKeyLine = (line: string): boolean => plainKey.test(line) || anyKey.test(line)
 
-export const belongsToSettings = (line: string): boolean => !line.trim() || beginsSetting(line) || otherLine.test(line)
+export const isFrontMatterLine = (line: string): boolean =>
+  !line.trim() || isFrontMatterKeyLine(line) || otherLine.test(line)
 
 /**
  * A text without the settings that it left with. Those that other programs have added since, such as tags, are its reader's, and
  * stay above it.
  */
-export function withoutOwnSettings(settings: string, body: string): string {
+export function stripOwnFrontMatterKeys(settings: string, body: string): string {
   const others = settings.split(/\r?\n/).filter((line) => line.trim() && !ownKey.test(line))
   return others.length > 0 ? `---\n${others.join('\n')}\n---\n${body}` : body
 }

@@ -1,14 +1,14 @@
 import { adaptForeignHtml } from './foreignHtml'
-import { settingsLanguage, writeSettings } from './frontMatter'
-import { hasLetters } from './listLetters'
+import { codeToFrontMatter, frontMatterLanguage } from './frontMatter'
+import { isLetteredListType } from './listLetters'
 import {
-  forFiles,
   isBlockElement,
   isElement,
   markNoteLinks,
   partCode,
-  withoutMarkup,
+  writeForFiles,
   writeInline,
+  writeLiteralElement,
 } from './markdownInline'
 import { parseInertHtml } from './richTextHtml'
 import { parseImageRotation } from './schema/image'
@@ -43,7 +43,7 @@ export function htmlToMarkdown(
   markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
   dropLayout(body, leftOut, linkedBlocks)
-  return forFiles(() => joinBlocks(writeBlocks(body)))
+  return writeForFiles(() => joinBlocks(writeBlocks(body)))
 }
 
 /** Videos of other pages, which may stand in a line. Ours have lines of their own. */
@@ -63,7 +63,7 @@ function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>, linkedBlocks?: Rea
   for (const table of body.querySelectorAll('table')) alignColumns(table)
   for (const list of body.querySelectorAll('ol[type]')) {
     // A table with a list in it stays HTML.
-    if (hasLetters(list.getAttribute('type')) && !list.closest('table')) leftOut.add('letters')
+    if (isLetteredListType(list.getAttribute('type')) && !list.closest('table')) leftOut.add('letters')
   }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
     // On its side and without a frame, it would cover the lines beside it.
@@ -222,7 +222,7 @@ const specialBlocks: readonly [attribute: string, write: (element: HTMLElement) 
       if (!id) return ''
       if (/^[\w-]+$/.test(id)) return `[^${id}]: ${content.replace(/\r?\n/g, '\n    ')}`.trimEnd()
       const attributes = { 'data-footnote-def': id, 'data-footnote-identifier': id, 'data-footnote-content': content }
-      return withoutMarkup('div', attributes, `[^${id}]: ${content}`)
+      return writeLiteralElement('div', attributes, `[^${id}]: ${content}`)
     },
   ],
   [
@@ -231,7 +231,7 @@ const specialBlocks: readonly [attribute: string, write: (element: HTMLElement) 
       const latex = element.getAttribute('data-latex') || (element.textContent ?? '').replace(/^\s*\$\$|\$\$\s*$/g, '')
       if (!latex.trim()) return ''
       if (!latex.includes('$$')) return `$$\n${latex}\n$$`
-      return withoutMarkup('div', { 'data-math-block': 'true', 'data-latex': latex }, latex)
+      return writeLiteralElement('div', { 'data-math-block': 'true', 'data-latex': latex }, latex)
     },
   ],
 ]
@@ -271,7 +271,9 @@ const withoutLastBreak = ({ textContent }: Node) => (textContent ?? '').replace(
 function settingsIn(element: HTMLElement): string | undefined {
   const isFirst = element.parentElement?.nodeName === 'BODY' && !element.previousElementSibling
   const code = element.querySelector('code')
-  return isFirst && code && languageOf(code) === settingsLanguage ? writeSettings(withoutLastBreak(code)) : undefined
+  return isFirst && code && languageOf(code) === frontMatterLanguage
+    ? codeToFrontMatter(withoutLastBreak(code))
+    : undefined
 }
 
 const languageOf = (code: Element) => /(?:^|\s)language-(\S+)/.exec(code.getAttribute('class') ?? '')?.[1] ?? ''

@@ -36,7 +36,7 @@ export const splitAtAddresses = (text: string): string[] => text.split(withinSen
  * The `rel` of a link with a target: what it opens could otherwise exchange this page for another, such as a false sign-in.
  * Links to notes stay within.
  */
-export function relBeside(href: unknown, rel: unknown): string {
+export function safeLinkRel(href: unknown, rel: unknown): string {
   const kept = String(rel ?? '')
     .split(/\s+/)
     .filter((name) => name && name.toLowerCase() !== 'opener')

@@ -1,16 +1,16 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
+import { type AutoTitleLink, addLinkTitles, listAutoTitleLinks, replaceLinksWithText } from './autoTitleLinks'
 import { detectFormat, type RichTextDocument, type RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
-import { type FollowingLink, linksAsWords, listFollowing, nameLinks } from './namedLinks'
 import { richTextToPlainText } from './noteBlocks'
 import {
   findNoteLinkMarkup,
-  followsTitle,
   formatNoteLink,
-  hasFollowing,
+  hasAutoTitleLinks,
+  isAutoTitleRel,
   noteLinkLabel,
   noteLinkTitle,
   parseNoteLink,
@@ -25,7 +25,7 @@ import { parseInertHtml } from './richTextHtml'
 /** Without those whose target is gone, hidden from this user, or has no title. */
 export async function readLinkTitles(links: readonly string[]): Promise<ReadonlyMap<string, string>> {
   const titles = new Map<string, string>()
-  await forEachFew([...new Set(links)], async (href) => {
+  await forEachConcurrent([...new Set(links)], async (href) => {
     try {
       const { note, block } = await api.resolveNoteLink(href)
       const title = noteLinkTitle(note, block)
@@ -49,12 +49,12 @@ export async function textWithTitles({
   const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
   const titles = await readLinkTitles(unnamed)
   // Footnotes are Markdown within rich text.
-  if (!isMarkdown) return linksAsWords(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
-  return unnamed.length === 0 ? plain : markdownToPlainText(nameLinks(content, ({ href }) => titles.get(href)))
+  if (!isMarkdown) return replaceLinksWithText(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
+  return unnamed.length === 0 ? plain : markdownToPlainText(addLinkTitles(content, ({ href }) => titles.get(href)))
 }
 
 async function richTextWithTitles(content: string, contentText: string): Promise<string> {
-  if (!hasFollowing(content) || detectFormat(content) !== 'tiptap-json') return contentText.trim()
+  if (!hasAutoTitleLinks(content) || detectFormat(content) !== 'tiptap-json') return contentText.trim()
   return richTextToPlainText(await withLinkTitles(JSON.parse(content), { forReaders: true })).trim()
 }
 
@@ -70,7 +70,7 @@ export async function withLinkTitles(
   document: RichTextDocument,
   { forReaders = false } = {},
 ): Promise<RichTextDocument> {
-  const links = listFollowing(document).filter(({ words }) => forReaders || words === noteLinkLabel)
+  const links = listAutoTitleLinks(document).filter(({ words }) => forReaders || words === noteLinkLabel)
   function collect({ type, attrs, content }: RichTextNode): void {
     if (type === 'footnoteDefinition' && attrs) {
       links.push(
@@ -88,12 +88,12 @@ export async function withLinkTitles(
 
 /** The same for HTML that is read, which may lose the addresses of these links later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
-  if (!hasFollowing(html) && !html.includes('[[note:')) return html
+  if (!hasAutoTitleLinks(html) && !html.includes('[[note:')) return html
   const body = parseInertHtml(html)
-  const links = [...body.querySelectorAll('a')].flatMap((link): FollowingLink[] => {
+  const links = [...body.querySelectorAll('a')].flatMap((link): AutoTitleLink[] => {
     const href = link.getAttribute('href') ?? ''
     const setWords = (words: string) => link.replaceChildren(words)
-    return followsTitle(link.rel) && parseNoteLink(href) ? [{ href, words: link.textContent ?? '', setWords }] : []
+    return isAutoTitleRel(link.rel) && parseNoteLink(href) ? [{ href, words: link.textContent ?? '', setWords }] : []
   })
   for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
     links.push(
@@ -107,7 +107,7 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
 }
 
 /** Where nobody can say the title, the words stay that the link was made with. */
-async function giveTitles(links: readonly FollowingLink[]): Promise<void> {
+async function giveTitles(links: readonly AutoTitleLink[]): Promise<void> {
   const titles = await readLinkTitles(links.map(({ href }) => href))
   for (const { href, words, setWords } of links) {
     const known = words === noteLinkLabel ? '' : words
@@ -117,7 +117,7 @@ async function giveTitles(links: readonly FollowingLink[]): Promise<void> {
 }
 
 /** Footnotes keep their text as Markdown, where a title is written as an alias. */
-function linksOfFootnote(content: string, write: (content: string) => void): FollowingLink[] {
+function linksOfFootnote(content: string, write: (content: string) => void): AutoTitleLink[] {
   let text = content
   // From the end, so that the places of the others stay.
   const unnamed = findNoteLinkMarkup(content).filter(({ alias, isEmbed }) => !alias && !isEmbed)

@@ -1,7 +1,7 @@
 import type { ListedLink } from '@/api/listingRecords'
 import type { Note } from '@/api/records'
-import { listFollowing } from './namedLinks'
-import { findNoteLinkMarkup, hasFollowing, noteLinkLabel, parseNoteLink } from './noteLink'
+import { listAutoTitleLinks } from './autoTitleLinks'
+import { findNoteLinkMarkup, hasAutoTitleLinks, noteLinkLabel, parseNoteLink } from './noteLink'
 
 /** Characters, as lists have them. */
 const shown = 100
@@ -26,9 +26,9 @@ export function findListedLinks({
     const unnamed = count > 0 ? findNoteLinkMarkup(content).filter(({ alias }) => !alias) : []
     return unnamed.slice(0, count).map(({ noteId }) => [label, noteId])
   }
-  if (!hasFollowing(content)) return []
+  if (!hasAutoTitleLinks(content)) return []
   try {
-    return listFollowing(JSON.parse(content)).flatMap(({ href, words }): ListedLink[] => {
+    return listAutoTitleLinks(JSON.parse(content)).flatMap(({ href, words }): ListedLink[] => {
       const link = parseNoteLink(href)
       return link?.blockId === null && words.trim() && beginning.includes(words) ? [[words, link.noteId]] : []
     })

@@ -2,7 +2,7 @@ import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
 import { withFewerEscapes } from './fewerEscapes'
 import { endOfAddress, isPlainAddress } from './linkRule'
-import { followsTitle } from './noteLink'
+import { isAutoTitleRel } from './noteLink'
 
 /* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
@@ -82,7 +82,7 @@ const isSameMark = (node: Node | null, mark: Element): node is Element =>
   node?.nodeName === mark.nodeName && node.cloneNode().isEqualNode(mark.cloneNode())
 
 /** The text that `write` gives, for files. */
-export function forFiles(write: () => string): string {
+export function writeForFiles(write: () => string): string {
   isForFiles = true
   try {
     return write()
@@ -396,13 +396,13 @@ function lineBreak(element: HTMLElement, { place }: Surroundings): string {
 const isNoteLink = (element: Element) =>
   element.nodeName === 'A' &&
   noteAddress.test(element.getAttribute('href') ?? '') &&
-  (followsTitle(element.getAttribute('rel')) || !element.querySelector(`${noCode}, code, ${wholeMark}`))
+  (isAutoTitleRel(element.getAttribute('rel')) || !element.querySelector(`${noCode}, code, ${wholeMark}`))
 
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
   const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
   if (isNoteLink(element)) {
-    const words = followsTitle(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
+    const words = isAutoTitleRel(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
     const alias = words.trim().replaceAll(']', '\\]')
     return `${before}[[${href}${alias && `|${alias}`}]]${after}`
   }
@@ -448,7 +448,7 @@ function footnoteReference(element: HTMLElement): string {
   if (!id) return ''
   return /^[\w-]+$/.test(id)
     ? `[^${id}]`
-    : withoutMarkup('sup', { 'data-footnote-ref': id, 'data-footnote-identifier': id }, `[^${id}]`)
+    : writeLiteralElement('sup', { 'data-footnote-ref': id, 'data-footnote-identifier': id }, `[^${id}]`)
 }
 
 function mathInline(element: HTMLElement, { place }: Surroundings): string {
@@ -461,11 +461,11 @@ function mathInline(element: HTMLElement, { place }: Surroundings): string {
     !/[$\w]/.test(characterBeside(element, 'nextSibling'))
   return isReadable
     ? `$${latex}$`
-    : withoutMarkup('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
+    : writeLiteralElement('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
 }
 
 /** An element for what the short form can't say. Its text is written so that no reader finds markup in it. */
-export function withoutMarkup(tag: string, attributes: Record<string, string>, text: string): string {
+export function writeLiteralElement(tag: string, attributes: Record<string, string>, text: string): string {
   const encode = (value: string) => value.replace(/[!-/:-@[-`{-~\n]/g, (character) => `&#${character.charCodeAt(0)};`)
   const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${attributeText(value)}"`)
   return `<${tag}${written.join('')}>${encode(text)}</${tag}>`

@@ -12,7 +12,7 @@ import { findCodeRanges } from './codeRanges'
 import { inlineFormula, inlineFormulas } from './inlineFormula'
 import { endOfAddress, lastSignsOfAddress } from './linkRule'
 import { noteTags } from './noteTags'
-import { inlineMarks, maxDeepest, maxMarks } from './readingLimits'
+import { excessiveNestingPattern, inlineMarks, maxMarks } from './readingLimits'
 
 /* The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
@@ -155,7 +155,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
   const parser = parserWith(isDefined, footnotes)
   const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
-  let source = text.replace(maxDeepest, '$&\\') // makes text of the next sign
+  let source = text.replace(excessiveNestingPattern, '$&\\') // makes text of the next sign
   let tree = read(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {

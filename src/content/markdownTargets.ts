@@ -3,19 +3,19 @@ import { type ParsedMarkdown, parseNoteMarkdown } from './markdownParser'
 
 /* What a Markdown text links to and shows, and where it says so, as its reader sees it. */
 
-export interface Stretch {
+export interface MarkdownRange {
   from: number
   to: number
 }
 
-export interface MarkdownTarget extends Stretch {
+export interface MarkdownTarget extends MarkdownRange {
   kind: 'markdown' | 'attribute'
   /** The words in its brackets. */
-  label: Stretch
+  label: MarkdownRange
   /** Where its address is written, with angle brackets if it has them. Without one, no reader takes it for a link. */
-  address?: Stretch
+  address?: MarkdownRange
   /** The address stands in there, elsewhere in the text, and others may share it. */
-  definition?: Stretch
+  definition?: MarkdownRange
   isPicture: boolean
 }
 
@@ -25,12 +25,12 @@ const tagWithAddress = /<(?:img|video|audio|source|a|div)\b(?:"[^"]*"|'[^']*'|[^
 const addressAttribute = /(\s(?:src|href|data-src|data-original-url)\s*=\s*)(?:"([^"]*)"|'([^']*)'|([^\s"'=<>`]+))/gi
 
 /** In no particular order. `literal`: code and comments, where nothing is markup. */
-export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; literal: Stretch[] } {
+export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; literal: MarkdownRange[] } {
   const targets: MarkdownTarget[] = []
-  const literal: Stretch[] = []
+  const literal: MarkdownRange[] = []
   const parsed = parseNoteMarkdown(asRead(text))
   const placeOf = placesIn(text, parsed.source)
-  const stretch = ({ from, to }: Stretch): Stretch => ({ from: placeOf(from), to: placeOf(to) })
+  const stretch = ({ from, to }: MarkdownRange): MarkdownRange => ({ from: placeOf(from), to: placeOf(to) })
   parsed.tree.iterate({
     enter({ name, node }) {
       if (literalNodes.has(name)) literal.push(stretch(node))
@@ -54,8 +54,8 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
 }
 
 /** Where the addresses of pictures stand, without angle brackets, in text order and each once: several may share one. */
-export function findPictureAddresses(text: string): Stretch[] {
-  const places = new Map<number, Stretch>()
+export function findPictureAddresses(text: string): MarkdownRange[] {
+  const places = new Map<number, MarkdownRange>()
   for (const { isPicture, address } of findMarkdownTargets(text).targets) {
     if (!isPicture || !address) continue
     const { from, to } = address
@@ -98,7 +98,7 @@ function addressIn(
   return { address: own ?? definition?.getChild('URL') ?? undefined, definition }
 }
 
-function* findAttributes(text: string, { from, to }: Stretch): Generator<MarkdownTarget> {
+function* findAttributes(text: string, { from, to }: MarkdownRange): Generator<MarkdownTarget> {
   for (const tag of text.slice(from, to).matchAll(tagWithAddress)) {
     for (const match of tag[0].matchAll(addressAttribute)) {
       const [, before = '', ...written] = match

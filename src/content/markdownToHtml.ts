@@ -2,7 +2,7 @@ import type { SyntaxNode } from '@lezer/common'
 import { trimBlanks } from './blanks'
 import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
-import { frontMatterAsCode, settingsLanguage } from './frontMatter'
+import { frontMatterAsCode, frontMatterLanguage } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
@@ -316,7 +316,7 @@ class MarkdownRenderer {
   private code(node: SyntaxNode): string {
     const info = node.getChild('CodeInfo')
     const isSettings = this.use === 'document' && this.hasSettings && node.from === 0
-    const language = isSettings ? settingsLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
+    const language = isSettings ? frontMatterLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
     const lines = node
       .getChildren('CodeText')
       .map((part) => this.textOf(part))

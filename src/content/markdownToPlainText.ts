@@ -5,7 +5,7 @@ import { findCodeRanges } from './codeRanges'
 import { inlineFormulas } from './inlineFormula'
 import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
 import { noteTags } from './noteTags'
-import { raisedWords } from './raisedText'
+import { formatSuperscriptTag } from './superscripts'
 
 /*
  * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
@@ -54,7 +54,7 @@ const links: readonly Replacement[] = [
 
 const raised: Replacement = [
   /<(su[bp])>([^<>]{1,20})<\/\1>/gi,
-  (_, side = '', text = '') => raisedWords(text, side.toLowerCase()),
+  (_, side = '', text = '') => formatSuperscriptTag(text, side.toLowerCase()),
 ]
 
 /** Afterwards, once the addresses that people see wait, too. */

@@ -96,6 +96,6 @@ export function namesOfKinds(isMeant: (kind: NodeKind) => boolean): NodeKindName
 }
 
 /** What can be read of a thing that holds no text itself. */
-export function ownWords(type: string, attrs: Attributes | undefined): string {
+export function leafText(type: string, attrs: Attributes | undefined): string {
   return String(nodeKindOf(type)?.words?.(attrs ?? {}) ?? '')
 }

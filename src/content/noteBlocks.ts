@@ -3,7 +3,7 @@ import { closesFence, type Fence, openingFence } from './codeRanges'
 import { deriveBlockId } from './derivedIds'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
-import { nodeKindOf, ownWords } from './nodeKinds'
+import { leafText, nodeKindOf } from './nodeKinds'
 
 const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
 
@@ -15,9 +15,9 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
     const kind = nodeKindOf(type)
     if (text !== undefined) add(text)
     else if (kind?.isInline) {
-      const words = ownWords(type, attrs)
+      const words = leafText(type, attrs)
       if (words) add(words)
-    } else if (kind?.words) lines.push(ownWords(type, attrs))
+    } else if (kind?.words) lines.push(leafText(type, attrs))
     else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }

@@ -1,12 +1,12 @@
 import { api } from '@/api'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
 import { withDerivedIds } from './derivedIds'
 import { detectFormat, EMPTY_RICH_TEXT_DOC } from './formats'
-import { withoutOwnSettings } from './frontMatter'
+import { stripOwnFrontMatterKeys } from './frontMatter'
 import { getInlineImageSchema } from './headlessExtensions'
 import { withLinkTitles } from './linkTitles'
 import { listMarkdownBlocks, listRichTextBlocks, richTextToPlainText } from './noteBlocks'
@@ -113,7 +113,7 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
 
 /** Takes out what only the other format, or an export, had put into the text. */
 export function cleanConvertedMarkdown(markdown: string | null | undefined, keepsId: KeepsId = () => false): string {
-  const text = withLineFeeds(markdown ?? '')
+  const text = normalizeLineEndings(markdown ?? '')
   const unmarked = text.replace(markersAtLineEnd, (markers) => {
     const isBreak = markers.endsWith('  ')
     if (keepsId(markerId.exec(markers)?.[0] ?? '')) return isBreak ? markers : markers.trimEnd()
@@ -173,7 +173,7 @@ export function stripExportFrontMatter(text: string): string {
   if (first === '---') {
     const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
     const settings = lines.slice(1, Math.max(end, 1)).join('\n')
-    return ownKey.test(settings) ? withoutOwnSettings(settings, after(end)) : text
+    return ownKey.test(settings) ? stripOwnFrontMatterKeys(settings, after(end)) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
     const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')

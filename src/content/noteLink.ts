@@ -60,10 +60,10 @@ export function noteLinkTitle(
 export const noteLinkRel = (mode: NoteLinkTitleMode) => `noopener noreferrer nofollow sorna-title-${mode}`
 
 /** Whoever writes a link that follows its title says so. All others have words of their own, which belong to their sentence. */
-export const followsTitle = (rel: unknown) => /(?:^|\s)sorna-title-auto(?:\s|$)/.test(String(rel ?? ''))
+export const isAutoTitleRel = (rel: unknown) => /(?:^|\s)sorna-title-auto(?:\s|$)/.test(String(rel ?? ''))
 
 /** Whether a stored rich text may have links that do. */
-export const hasFollowing = (content: string) => content.includes('sorna-title-auto')
+export const hasAutoTitleLinks = (content: string) => content.includes('sorna-title-auto')
 
 /** What is typed into the picker: `title` or `title|alias`. */
 export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {

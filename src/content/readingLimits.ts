@@ -11,8 +11,8 @@ export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark)
  * Lists and quotes within each other on one line, as deep as anybody reads them: what follows is text. A rule across the
  * page looks the same.
  */
-export const maxDeepest =
+export const excessiveNestingPattern =
   /^(?![ \t]*([-*])(?:[ \t]*\1)*[ \t]*$)(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 
 /** The same for lists that go one level deeper with each line. Text in code may be as far to the right. */
-export const maxIndented = /^[ \t]{120}(?=[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t])/gm
+export const excessiveIndentPattern = /^[ \t]{120}(?=[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t])/gm

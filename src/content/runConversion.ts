@@ -1,4 +1,4 @@
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { detectFormat, markdownToPlainText } from './contentFormat'
 import type { ContentJob, ConversionJob, ConversionLoss, ConvertedText } from './conversionJobs'
 import { findConversionLoss } from './conversionLoss'
@@ -6,14 +6,14 @@ import { adaptForeignHtml } from './foreignHtml'
 import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
-import { findPictureAddresses, type Stretch } from './markdownTargets'
+import { findPictureAddresses, type MarkdownRange } from './markdownTargets'
 import { markdownToHtml } from './markdownToHtml'
 import { richTextToPlainText } from './noteBlocks'
 import { htmlToRichText, parseInertHtml, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
 
 /** What the server's other thread does: `contentWorkerStart.mjs` asks for it by its name. */
-export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss | Stretch[] {
+export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss | MarkdownRange[] {
   if ('shownIn' in job) return findPictureAddresses(job.shownIn)
   return 'before' in job ? findConversionLoss(job.before, job.after) : runConversion(job)
 }
@@ -21,7 +21,7 @@ export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss |
 /** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
   const given = from === 'markdown' ? '' : htmlOf(text, from)
-  const markdown = from === 'markdown' ? withLineFeeds(text) : htmlToMarkdown(given)
+  const markdown = from === 'markdown' ? normalizeLineEndings(text) : htmlToMarkdown(given)
   if (to === 'markdown') {
     if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {
       throw new Error('The conversion gave no text.')

@@ -1,6 +1,6 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
 import { words } from '@/lib/words'
-import { relBeside } from './linkRule'
+import { safeLinkRel } from './linkRule'
 import { noteTags } from './noteTags'
 
 /* One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
@@ -42,7 +42,7 @@ function createPurifier(): typeof DOMPurify {
   const purifier = DOMPurify(window)
   purifier.addHook('afterSanitizeAttributes', (element) => {
     if (!element.hasAttribute('target')) return
-    element.setAttribute('rel', relBeside(element.getAttribute('href'), element.getAttribute('rel')))
+    element.setAttribute('rel', safeLinkRel(element.getAttribute('href'), element.getAttribute('rel')))
   })
   return purifier
 }
@@ -88,7 +88,7 @@ export function sanitizeDisplayHtml(html: string): string {
       const href = element.getAttribute('href') ?? ''
       if (!/^(?:https?:|\/)/i.test(href)) return
       element.setAttribute('target', '_blank')
-      element.setAttribute('rel', relBeside(href, element.getAttribute('rel')))
+      element.setAttribute('rel', safeLinkRel(href, element.getAttribute('rel')))
     })
   }
   const settings = { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') }

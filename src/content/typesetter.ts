@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors'
 import { escapeHtmlText } from './escapeHtml'
-import { isMissingCode, untilLoaded } from './untilLoaded'
+import { isDynamicImportError, retryDynamicImport } from './retryDynamicImport'
 
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */
@@ -27,7 +27,7 @@ export async function renderLatexOnPage(
   settings: { displayMode: boolean },
   showSource: () => void,
 ): Promise<RenderedLatex> {
-  if (source.length <= maxOnPage) return untilLoaded(() => typeset(source, settings), showSource)
+  if (source.length <= maxOnPage) return retryDynamicImport(() => typeset(source, settings), showSource)
   return { html: `<span>${escapeHtmlText(source)}</span>`, error: '' }
 }
 
@@ -53,7 +53,7 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
     countTime(performance.now() - start)
     return { html, error: '' }
   } catch (error) {
-    if (isMissingCode(error)) throw error
+    if (isDynamicImportError(error)) throw error
     const message = messageOf(error, String(error ?? ''))
     return { html: '', error: message || 'KaTeX' }
   }
@@ -85,7 +85,7 @@ async function load(): Promise<Typesetter> {
   const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
     console.warn('[content] the style sheet for formulas could not be loaded:', error)
   })
-  const [katex, { copyWholeFormulas }] = await Promise.all([import('katex'), import('./copyFormula'), styles])
-  copyWholeFormulas()
+  const [katex, { installFormulaCopyHandler }] = await Promise.all([import('katex'), import('./copyFormula'), styles])
+  installFormulaCopyHandler()
   return katex.default
 }

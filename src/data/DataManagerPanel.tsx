@@ -16,10 +16,10 @@ import { BackupTab } from './backup/BackupTab'
 import { DesktopDataDirCard } from './DesktopDataDirCard'
 import { DatabaseTab } from './database/DatabaseTab'
 import {
-  closedWays,
   DATA_MANAGER_SCOPE_TABS,
   type DataManagerTab,
   type DataScope,
+  importExportRestrictions,
   type ScopeTarget,
   tabIn,
   tabsOf,
@@ -80,7 +80,7 @@ export function DataManagerPanel() {
     workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (chosen?.id ?? '') : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
     mayManage: scope === 'workspace' && chosen !== undefined && managesWorkspace(chosen.role),
-    ...closedWays(scope, user),
+    ...importExportRestrictions(scope, user),
   }
 
   const chooseScope = (next: DataScope) => {

@@ -1,5 +1,5 @@
 import { codeOf } from '@/lib/errors'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 
 interface OpenForm<T> {
   form: T
@@ -23,7 +23,7 @@ export async function saveConnection<T extends object, Answer>(
     return await save
   } catch (error) {
     if (codeOf(error) === 'CONNECTION_CHANGED') {
-      const typed = Object.entries(joinChange({ ...form, base })).filter(
+      const typed = Object.entries(mergeChange({ ...form, base })).filter(
         ([name]) => !connection.includes(name as NoInfer<keyof T>),
       )
       // Until theirs could be read, the server refuses again.

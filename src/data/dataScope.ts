@@ -34,7 +34,7 @@ export function tabIn(tabs: readonly DataManagerTab[], tab: DataManagerTab): Dat
 }
 
 /** The switches of an account close its personal space only, and never an administrator's. */
-export function closedWays(
+export function importExportRestrictions(
   scope: DataScope,
   user: Partial<User> | null | undefined,
 ): Pick<ScopeTarget, 'isExportOff' | 'isImportOff'> {

@@ -2,9 +2,9 @@ import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { on } from '@/lib/events'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { resolveJournalScope } from '@/notes/journals/journals'
 import { formatLocalDateTime } from '@/notes/journals/slashItems'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -16,7 +16,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { switchWorkspace } from '@/workspace/workspaces'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
-import { unsentFor } from './moments/newMoment'
+import { openNewMoment } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
 import { useChosenDay } from './useChosenDay'
 import './journal/texts'
@@ -65,7 +65,7 @@ export function DailyRecordsHub() {
     setView(next)
     setLocated(null)
     setWriting(false)
-    writeChoice(viewKey, next)
+    writeLocalStorage(viewKey, next)
   }
 
   /** A moment for one's own journal never stands in a team's composer. The window goes along, as it does to a journal's note. */
@@ -74,7 +74,7 @@ export function DailyRecordsHub() {
       switchWorkspace(space)
       setViewMode('diary')
     }
-    unsentFor(space).beginOn(key)
+    openNewMoment(space).beginOn(key)
     show('moments')
     setWriting(true)
   }
@@ -184,6 +184,6 @@ export function DailyRecordsHub() {
 }
 
 function loadDailyRecordsView(): DailyRecordsView {
-  const stored = readChoice(viewKey)
+  const stored = readLocalStorage(viewKey)
   return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
 }

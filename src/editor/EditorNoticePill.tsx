@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Info, LoaderCircle, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -19,7 +19,7 @@ export function EditorNoticePill() {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
   const { notices } = session
-  const notice = useValue(notices.current)
+  const notice = useObservableValue(notices.current)
   if (!notice) return null
   const { Icon, tone, icon } = looks[notice.type]
   /** The button goes with the question, and whoever has answered writes on. */

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
+import { LazyAiAssistPanel } from '@/ai/LazyAiAssistPanel'
 import { readNoteForAssistant } from '@/ai/text/passage'
 import { isWritableNote } from '@/api/records'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { isInOpenSpace } from '@/notes/notebookPaths'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
@@ -89,13 +89,13 @@ export function OverEditor() {
 
 function ShownPicture() {
   const { shownPicture } = useRichTextEditor().session
-  const picture = useValue(shownPicture)
+  const picture = useObservableValue(shownPicture)
   return picture && <PictureViewer pictures={[picture]} zoom={noteZoom} onClose={() => shownPicture.set(null)} />
 }
 
 function MediaChoice() {
   const { session, setToolbarExpanded } = useRichTextEditor()
-  const request = useValue(session.mediaSheet)
+  const request = useObservableValue(session.mediaSheet)
   const close = () => {
     session.mediaSheet.set(null)
     setToolbarExpanded(false) // the unfolded tools would cover what came in
@@ -105,7 +105,7 @@ function MediaChoice() {
 
 function AiAssistant() {
   const { session } = useRichTextEditor()
-  const assistance = useValue(session.aiAssistance)
+  const assistance = useObservableValue(session.aiAssistance)
   const note = useMemo(() => {
     const { document, from, to } = assistance?.asked ?? {}
     return document && readNoteForAssistant(document, from ?? 0, to ?? 0)
@@ -113,7 +113,7 @@ function AiAssistant() {
 
   if (!assistance || !note) return null
   return (
-    <AiAssistOnFirstUse
+    <LazyAiAssistPanel
       {...note}
       position={assistance.position}
       onReplace={(text) => insertAiResult(session, text, 'instead', note.contentOf)}
@@ -125,7 +125,7 @@ function AiAssistant() {
 
 function NoteLinks() {
   const { session, note } = useRichTextEditor()
-  const { open, position, query, triggerFrom } = useValue(session.noteLinkPicker)
+  const { open, position, query, triggerFrom } = useObservableValue(session.noteLinkPicker)
   if (!open) return null
   return (
     <NoteLinkPicker

@@ -11,7 +11,7 @@ import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
-import { useLeaveFocus } from '@/ui/returnFocus'
+import { useFocusAfterRemoval } from '@/ui/returnFocus'
 import { useAreNotesOff } from '@/workspace/NotesOff'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
@@ -300,7 +300,7 @@ function useNoteTags(
 const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
 
 function RemoveButton({ label, onRemove }: { label: string; onRemove(): void }) {
-  useLeaveFocus()
+  useFocusAfterRemoval()
   return (
     <button
       type="button"

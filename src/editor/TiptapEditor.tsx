@@ -15,8 +15,8 @@ import { readLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
+import { useObservableValue } from '@/lib/observableValue'
 import { useLatest } from '@/lib/useLatest'
-import { useValue } from '@/lib/value'
 import { findListedTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { getActiveListKind } from './activeList'
@@ -30,13 +30,13 @@ import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
 import { editableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
-import { saveOpenBox } from './nodes/useEditInPlace'
+import { saveInPlaceDraft } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import { SearchPlace } from './search/SearchPlace'
-import { useOuterSearch } from './search/useOuterSearch'
+import { useSearchResultHighlight } from './search/useSearchResultHighlight'
 import { TitleBlock } from './TitleBlock'
-import { createTitleHandle, typedTitleField } from './typedTitle'
+import { createTitleHandle, titleDraftField } from './titleDraft'
 import { typeText } from './typeText'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
@@ -97,7 +97,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     const sync = new NoteSync({
       editor,
       note,
-      titleField: typedTitleField(title),
+      titleField: titleDraftField(title),
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
@@ -151,8 +151,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     if (noteStats) session.stats.set(noteStats)
   }, [session, noteStats])
 
-  const isPainting = useValue(session.formatPainter.isArmed)
-  useOuterSearch(editor, note.id, editable, inputs.searchQuery)
+  const isPainting = useObservableValue(session.formatPainter.isArmed)
+  useSearchResultHighlight(editor, note.id, editable, inputs.searchQuery)
   useBlockNavigation(session, note.id)
   useFormatEvents(editor, session, title)
   useTouchTracking()
@@ -165,7 +165,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     ref,
     () => ({
       flushSave() {
-        if (live.current) saveOpenBox(live.current.editor)
+        if (live.current) saveInPlaceDraft(live.current.editor)
         return live.current?.sync.flush()
       },
       discardPending: () => live.current?.sync.discard(),

@@ -2,12 +2,12 @@ import { useCallback, useImperativeHandle, useRef, useState } from 'react'
 import { postBlockPatch } from '@/api/routes/blockPatches'
 import { computeBlockPatch } from '@/content/richTextPatch'
 import { getEditorRuntimeState } from '@/content/runtime'
-import { readChoice } from '@/lib/choices'
+import { readLocalStorage } from '@/lib/localStorage'
 import { useLatest } from '@/lib/useLatest'
-import { onFirstUse } from '@/ui/onFirstUse'
-import type { BlockFormat } from './blockSaver'
+import { lazyComponent } from '@/ui/lazyComponent'
 import type { RichTextEditorInputs } from './editorInputs'
-import { createHandover } from './handover'
+import { createEditorStateTransfer } from './editorStateTransfer'
+import type { BlockFormat } from './noteSaver'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
 import { useNoteSaver } from './useNoteSaver'
@@ -20,9 +20,12 @@ const richTextBlocks: BlockFormat = {
   send: postBlockPatch,
 }
 
-const WindowedEditor = onFirstUse(async () => (await import('./windowed/WindowedTiptapEditor')).WindowedTiptapEditor, {
-  Waiting: () => null,
-})
+const WindowedEditor = lazyComponent(
+  async () => (await import('./windowed/WindowedTiptapEditor')).WindowedTiptapEditor,
+  {
+    Waiting: () => null,
+  },
+)
 
 const blockSwitch = 'sorna.tiptap_block_patch_v1'
 
@@ -77,7 +80,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     [saver],
   )
   const [cut, joinSections] = useNoteSections(note)
-  const [handover] = useState(createHandover)
+  const [handover] = useState(createEditorStateTransfer)
   const saving = { onUpdate: saveUpdate, onKeep: keepUpdate, handover }
   if (!cut) return <TiptapEditor {...inputs} {...saving} ref={editor} />
   return (
@@ -98,7 +101,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
 function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {
   const { noteId, decision } = getEditorRuntimeState()
   if (!editable || noteId !== note.id || (note.contentFormat || 'tiptap-json') !== 'tiptap-json') return false
-  const chosen = (readChoice(blockSwitch) ?? '').trim().toLowerCase()
+  const chosen = (readLocalStorage(blockSwitch) ?? '').trim().toLowerCase()
   if (['0', 'off', 'false', 'disabled'].includes(chosen)) return false
   if (['1', 'on', 'true', 'enabled'].includes(chosen)) return true
   return decision.mode === 'viewport-optimized' || decision.mode === 'lightweight-edit'

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { formatDayAndTime, formatNumber } from '@/lib/formatDate'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
 import './texts'
@@ -36,7 +36,7 @@ export function TitleBlock({ field, onLeave, onTyping }: TitleBlockProps) {
 function Metadata() {
   const { t } = useTranslation()
   const { note, session } = useRichTextEditor()
-  const stats = useValue(session.stats)
+  const stats = useObservableValue(session.stats)
   const time = formatDayAndTime(note.updatedAt)
   return (
     <p

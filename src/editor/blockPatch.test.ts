@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
 import { applyRichTextPatch, computeBlockPatch } from '@/content/richTextPatch'
-import { editorAttributes } from '@/content/richTextPatch/editorForm'
+import { editorAttributes } from '@/content/richTextPatch/canonicalForm'
 import { documentText } from './documentText'
 import { block, doc, openEditor, p, press, select, type } from './testEditor'
 

@@ -1,27 +1,27 @@
 import { Fragment, type Mark, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { AddMarkStep, RemoveMarkStep, ReplaceAroundStep, ReplaceStep, StepMap } from '@tiptap/pm/transform'
-import { longestRise } from '@/lib/longestRise'
+import { longestIncreasingSubsequence } from '@/lib/longestIncreasingSubsequence'
 import { wordChanges } from '@/lib/textChanges'
-import { partLine } from './partedLine'
+import { findCaretHome, holdSelection } from './removedBlockCaret'
 import { renumberFootnotes } from './renumberFootnotes'
-import { findCaretHome, holdSelection } from './takenBlock'
+import { splitOrJoinParagraph } from './splitOrJoinParagraph'
 
 /**
  * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
  * touched, so that caret, scroll position and what can be undone stay with it. Not a change of the writer's.
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
-  const transaction = leadTo(state, next)
+  const transaction = createDiffTransaction(state, next)
   holdSelection(state.selection, transaction)
   return transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
 }
 
 /** The same as a change that can be undone. */
-export function leadTo(state: EditorState, next: Node): Transaction {
+export function createDiffTransaction(state: EditorState, next: Node): Transaction {
   const transaction = state.tr
   try {
-    partLine(transaction, state.selection.$head, next)
+    splitOrJoinParagraph(transaction, state.selection.$head, next)
     renumberFootnotes(transaction, next)
     changeChildren(transaction, transaction.doc, next, 0, transaction.selection.head)
     if (transaction.doc.eq(next)) return followCaret(state, transaction)
@@ -191,7 +191,10 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret:
     ? known.filter(([index, place]) => index === held[0] || index < held[0] === place < held[1])
     : known
   const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index])
-  for (const pair of [...longestRise(fixed), [before.length - end, after.length - end] satisfies Pair]) {
+  for (const pair of [
+    ...longestIncreasingSubsequence(fixed),
+    [before.length - end, after.length - end] satisfies Pair,
+  ]) {
     pairs.push(...pairNameless(before, after, pairs.at(-1) ?? [-1, -1], pair), pair)
   }
   pairs.pop()

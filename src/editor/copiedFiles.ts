@@ -1,9 +1,9 @@
 import { attachmentIdFromUrl, parseAddress } from '@/api/attachmentAccess'
 import { fetchFile, mayReadFile } from '@/api/fetchFile'
 import type { Attachment } from '@/api/records'
-import { untilTold } from '@/api/untilTold'
+import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { ensureImageExtension } from '@/files/download'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { dataUrlToBlob } from './commands/downloads'
 import { ownAddress, storedPicture } from './copiedPictures'
 
@@ -103,7 +103,7 @@ export async function takeCopiedFiles(
   onStoring: () => void = () => {},
 ): Promise<Taken> {
   const taken: Taken = { moved: new Map(), missing: 0 }
-  await forEachFew(files, async ({ id, name, copy, isElsewhere, width }) => {
+  await forEachConcurrent(files, async ({ id, name, copy, isElsewhere, width }) => {
     const mayRead = !isWithin(id) && (await mayReadFile(id))
     if (mayRead || (mayRead === null && !copy)) {
       taken.moved.set(id, { url: `/api/attachments/${id}`, stored: null, isDrawn: false, width: null })
@@ -112,8 +112,8 @@ export async function takeCopiedFiles(
     try {
       if (!copy) throw new Error('The file itself was not copied.')
       onStoring()
-      const file = await untilTold(() => openCopy(copy, name))
-      const stored = await untilTold(() => upload(file))
+      const file = await retryUntilConfirmed(() => openCopy(copy, name))
+      const stored = await retryUntilConfirmed(() => upload(file))
       taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:') && id !== copy, width })
     } catch (error) {
       console.warn('[paste] file of another account not taken along:', error)

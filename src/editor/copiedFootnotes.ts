@@ -3,7 +3,7 @@ import { DOMSerializer, type Fragment, type Node, Slice } from '@tiptap/pm/model
 import { Plugin } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
-import { renameFootnotes } from '@/content/joinFootnotes'
+import { renameFootnotes } from '@/content/mergeFootnotes'
 import { nextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
 import { numberPassage } from './renumberFootnotes'

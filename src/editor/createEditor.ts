@@ -3,7 +3,7 @@ import type { EditorProps } from '@tiptap/pm/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { keepSelectedText } from '@/shell/selectedText'
-import { captureMarks } from '@/shell/taskCapture'
+import { taskCaptureAttributes } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
@@ -18,7 +18,7 @@ import { handleDrop } from './media/insertFiles'
 import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
-import { withOwnSigns } from './paste/normalizeHtml'
+import { restoreMathInHtml } from './paste/normalizeHtml'
 import { keepPastedFiles } from './paste/pastedFiles'
 import { getCachedPlainText } from './plainText'
 import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
@@ -80,10 +80,10 @@ function editorProps(session: EditorSession): EditorProps {
       class: 'note-text',
       spellcheck: 'false',
       'aria-label': t('editor.noteText'),
-      ...captureMarks(session.getNote()),
+      ...taskCaptureAttributes(session.getNote()),
     }),
     // What is dropped here from a page goes no other way.
-    transformPastedHTML: (html) => withOwnSigns(restorePictures(html)),
+    transformPastedHTML: (html) => restoreMathInHtml(restorePictures(html)),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: forgetCut,

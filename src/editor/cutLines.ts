@@ -3,7 +3,7 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
-import { joinLeaf } from '@/content/joinBlock'
+import { mergeBlock } from '@/content/mergeBlock'
 import { generateBlockId } from '@/content/schema/blockId'
 
 /*
@@ -148,7 +148,7 @@ function isSameText(one: Node, other: Node): boolean {
 function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from: number, to: number): void {
   const { doc } = transaction
   const [pasted, present] = [doc.nodeAt(to), doc.nodeAt(from)] as [Node, Node]
-  const joined = joinLeaf(shared ? recordOf(shared) : undefined, recordOf(line), recordOf(present))
+  const joined = mergeBlock(shared ? recordOf(shared) : undefined, recordOf(line), recordOf(present))
   if (!joined) return
   const { content } = doc.type.schema.nodeFromJSON(joined)
   const start = transaction.steps.length

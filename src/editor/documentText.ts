@@ -6,10 +6,10 @@ const records = new WeakMap<Node, RichTextNode>()
 const texts = new WeakMap<Node, string>()
 
 /** A document as it is stored. Blocks never change, so each is written out once, whoever asks. */
-export const documentRecord = (document: Node): RichTextDocument => shownRecord(storedForm(document))
+export const toStoredJson = (document: Node): RichTextDocument => toDisplayedJson(storedForm(document))
 
 /** The same with all words as they are shown, and so with the editor's own positions. */
-export function shownRecord(document: Node): RichTextDocument {
+export function toDisplayedJson(document: Node): RichTextDocument {
   if (document.childCount === 0) return document.toJSON() as RichTextDocument
   return { type: 'doc', content: document.children.map(blockRecord) }
 }
@@ -25,7 +25,7 @@ function blockRecord(block: Node): RichTextNode {
 
 /** Of a long note, only the blocks that have changed are written out anew. */
 export function documentText(document: Node): string {
-  if (document.childCount === 0) return JSON.stringify(documentRecord(document))
+  if (document.childCount === 0) return JSON.stringify(toStoredJson(document))
   return `{"type":"${document.type.name}","content":[${storedForm(document).children.map(blockText).join()}]}`
 }
 

@@ -1,13 +1,13 @@
 import type { Ref } from 'react'
 import type { TextCounts } from '@/lib/countText'
-import type { Handover } from './handover'
+import type { EditorStateTransfer } from './editorStateTransfer'
 import type { EditorHandle, NoteEditorInputs } from './saveContract'
 
 export interface RichTextEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
   onOpenNote?(noteId: string): void
   /** From the editor that showed this text until now, and to the next one. */
-  handover?: Handover
+  handover?: EditorStateTransfer
   /** What the note list was searched for: marked in the note. */
   searchQuery?: string
   /** Somebody who got the note by a link: no tags, no tools that need an account. */

@@ -3,9 +3,9 @@ import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import type { ImageRotation } from '@/content/schema/image'
 import type { TextCounts } from '@/lib/countText'
-import { createValue, type Value } from '@/lib/value'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import type { Picture } from '@/ui/PictureViewer'
-import type { AskedWords } from './commands/answerOverLater'
+import type { PromptRange } from './commands/rebaseAnswer'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import type { MediaSheetRequest } from './media/MediaSheet'
@@ -59,25 +59,25 @@ export interface EditorSession {
   readonly anchors: InsertAnchors
   readonly notices: EditorNotices
   /** The innermost list around the caret. */
-  readonly listKind: Value<ListKind | null>
-  readonly noteLinkPicker: Value<NoteLinkPickerState>
+  readonly listKind: ObservableValue<ListKind | null>
+  readonly noteLinkPicker: ObservableValue<NoteLinkPickerState>
   /** A block to bring into view as soon as it is there. */
-  readonly blockTarget: Value<BlockNavigationTarget | null>
+  readonly blockTarget: ObservableValue<BlockNavigationTarget | null>
   /** The picture shown over the whole window. */
-  readonly shownPicture: Value<Picture | null>
-  readonly pictureEdit: Value<PictureEdit | null>
+  readonly shownPicture: ObservableValue<Picture | null>
+  readonly pictureEdit: ObservableValue<PictureEdit | null>
   /** A phone's way to bring pictures and videos in is open. */
-  readonly mediaSheet: Value<MediaSheetRequest | null>
+  readonly mediaSheet: ObservableValue<MediaSheetRequest | null>
   /** The writing assistant is open. */
-  readonly aiAssistance: Value<AiAssistance | null>
+  readonly aiAssistance: ObservableValue<AiAssistance | null>
   /** The find-and-replace bar is open. */
-  readonly isSearching: Value<boolean>
+  readonly isSearching: ObservableValue<boolean>
   readonly formatPainter: FormatPainter
-  readonly stats: Value<TextCounts>
+  readonly stats: ObservableValue<TextCounts>
   /** The text is scrolled, and what stands above it casts a shadow. */
-  readonly isScrolled: Value<boolean>
+  readonly isScrolled: ObservableValue<boolean>
   /** A bar laid over the sheet's upper edge, which headings must clear. Whoever draws one sets it. */
-  readonly topOverlay: Value<Element | null>
+  readonly topOverlay: ObservableValue<Element | null>
 }
 
 /** What the component lends to the session: always its latest inputs. */
@@ -91,7 +91,7 @@ interface EditorSessionHost {
 
 /** What the assistant was opened with. */
 export interface AiAssistance {
-  asked: AskedWords
+  asked: PromptRange
   /** Follows the selected words through every change of the note. */
   anchor: InsertAnchor
   /** Code is text: its indentation counts, and marks in it mean nothing. */
@@ -125,17 +125,17 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
       () => host.getNote().id,
     ),
     notices: createEditorNotices(),
-    listKind: createValue<ListKind | null>(null),
-    noteLinkPicker: createValue(closedNoteLinkPicker),
-    blockTarget: createValue<BlockNavigationTarget | null>(null),
-    shownPicture: createValue<Picture | null>(null),
-    pictureEdit: createValue<PictureEdit | null>(null),
-    mediaSheet: createValue<MediaSheetRequest | null>(null),
-    aiAssistance: createValue<AiAssistance | null>(null),
-    isSearching: createValue(false),
+    listKind: createObservableValue<ListKind | null>(null),
+    noteLinkPicker: createObservableValue(closedNoteLinkPicker),
+    blockTarget: createObservableValue<BlockNavigationTarget | null>(null),
+    shownPicture: createObservableValue<Picture | null>(null),
+    pictureEdit: createObservableValue<PictureEdit | null>(null),
+    mediaSheet: createObservableValue<MediaSheetRequest | null>(null),
+    aiAssistance: createObservableValue<AiAssistance | null>(null),
+    isSearching: createObservableValue(false),
     formatPainter: createFormatPainter(liveEditor),
-    stats: createValue<TextCounts>({ chars: 0, charsNoSpace: 0, words: 0 }),
-    isScrolled: createValue(false),
-    topOverlay: createValue<Element | null>(null),
+    stats: createObservableValue<TextCounts>({ chars: 0, charsNoSpace: 0, words: 0 }),
+    isScrolled: createObservableValue(false),
+    topOverlay: createObservableValue<Element | null>(null),
   }
 }

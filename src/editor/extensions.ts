@@ -15,8 +15,8 @@ import type { EditorSession } from './editorSession'
 import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
-import { writeBehind } from './keyboard/writeBehind'
-import { ownWords } from './linkTitles/ownWords'
+import { typeAfterSelectedNode } from './keyboard/typeAfterSelectedNode'
+import { keepEditedLinkText } from './linkTitles/keepEditedLinkText'
 import { markdownRules } from './markdownRules'
 import { withTightMarks } from './markdownRules/tightMarks'
 import {
@@ -32,10 +32,10 @@ import {
   video,
 } from './nodes'
 import { placeholder } from './placeholder'
+import { removedBlockCaret } from './removedBlockCaret'
 import { createSearchReplaceExtension } from './search/searchReplace'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
-import { takenBlock } from './takenBlock'
 import { undoRedo } from './undoRedo'
 import { blockHighlight } from './viewState/blockHighlight'
 import './texts'
@@ -54,8 +54,8 @@ const starterKit = StarterKit.extend({
 export function editorExtensions(session: EditorSession): Extensions {
   return [
     createKeyboardExtension(session),
-    writeBehind,
-    takenBlock,
+    typeAfterSelectedNode,
+    removedBlockCaret,
     starterKit.configure({
       code: false,
       codeBlock: false,
@@ -71,7 +71,7 @@ export function editorExtensions(session: EditorSession): Extensions {
       openOnClick: false,
       isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),
     }),
-    ownWords,
+    keepEditedLinkText,
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,

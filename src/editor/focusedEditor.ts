@@ -30,13 +30,13 @@ const mounted = new Map<object, MountedEditor>()
 const listeners = createListeners()
 
 /** Call it when the editor is there; the function returned takes it away again. */
-export function joinEditors(editor: object, known: MountedEditor): () => void {
+export function registerEditor(editor: object, known: MountedEditor): () => void {
   mounted.set(editor, known)
-  tellEditorChanged()
+  notifyEditorChanged()
   return () => {
     mounted.delete(editor)
     if (last === editor) last = null
-    tellEditorChanged()
+    notifyEditorChanged()
   }
 }
 
@@ -45,12 +45,12 @@ export function markEditorFocused(editor: object): void {
 }
 
 /** Before anybody has focused an editor, a single one still knows that it is meant. */
-export function isEditorAddressed(editor: object): boolean {
+export function isEditCommandTarget(editor: object): boolean {
   return last ? last === editor : mounted.size === 1 && mounted.has(editor)
 }
 
 /** For what changes no text: before anybody has focused one, the first editor answers. */
-export const isEditorAsked = (editor: object) => (last ?? mounted.keys().next().value) === editor
+export const isSearchCommandTarget = (editor: object) => (last ?? mounted.keys().next().value) === editor
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
 
@@ -63,6 +63,6 @@ export const mountedEditors = () => [...mounted.values()]
 export const subscribeEditors = listeners.add
 
 /** Each editor calls it when its text is another one. */
-export function tellEditorChanged(): void {
+export function notifyEditorChanged(): void {
   listeners.tell()
 }

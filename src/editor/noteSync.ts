@@ -3,14 +3,15 @@ import type { Node } from '@tiptap/pm/model'
 import { EditorState, type Transaction } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
-import { joinRichText } from '@/content/joinNotes'
+import { mergeRichText } from '@/content/mergeRichText'
 import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
 import { rememberCut, undoCut } from './cutLines'
-import { documentRecord, documentText } from './documentText'
+import { documentText, toStoredJson } from './documentText'
 import { followTitles, type TitleFollower, type TitleSource } from './linkTitles/followTitles'
-import { keepOpenBoxes } from './nodes/useEditInPlace'
+import { onInPlaceDraft } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
+import { rememberArrived, rememberDeleted, removeUndoDuplicates, type UndoMemory } from './removeUndoDuplicates'
 import { renumberFootnotes } from './renumberFootnotes'
 import {
   type EditorSnapshot,
@@ -19,9 +20,8 @@ import {
   type SaveAcknowledgement,
   shouldPreserveLocalEditor,
 } from './saveContract'
-import { SavePace } from './savePace'
-import { TypedTitle, type TypedTitleField } from './typedTitle'
-import { rememberArrived, rememberDeleted, type UndoMemory, undoOnce } from './undoOnce'
+import { SaveScheduler } from './saveScheduler'
+import { TitleDraft, type TitleDraftField } from './titleDraft'
 import { forgetHistory } from './undoRedo'
 
 type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
@@ -29,7 +29,7 @@ type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextD
 interface NoteSyncOptions {
   editor: Editor
   note: Note
-  titleField: TypedTitleField
+  titleField: TitleDraftField
   emit: NoteEditorInputs['onUpdate']
   /** Stores a text that is still being written on this device. */
   keep?: NoteEditorInputs['onKeep']
@@ -45,14 +45,14 @@ const saveDelay = 500
 const earlierKept = 8
 
 /**
- * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update (see `SavePace`), and at the
+ * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update (see `SaveScheduler`), and at the
  * latest when the note does; whatever comes back is shown, unless it is the writer's own text on its way round.
  */
 export class NoteSync {
   /** Pending while the document holds something that was not handed over yet. */
-  private readonly pace: SavePace<ReturnType<NoteEditorInputs['onUpdate']>>
+  private readonly pace: SaveScheduler<ReturnType<NoteEditorInputs['onUpdate']>>
   private generation = 0
-  private title: TypedTitle
+  private title: TitleDraft
   private lastEmittedContent: string | null = null
   private ack: SaveAcknowledgement | null = null
   /** What the document and the note last had in common, and the version that this belongs to. */
@@ -68,10 +68,10 @@ export class NoteSync {
 
   constructor(private readonly options: NoteSyncOptions) {
     this.note = options.note
-    this.title = new TypedTitle(options.titleField, options.note.title)
+    this.title = new TitleDraft(options.titleField, options.note.title)
     const { view, state } = options.editor
     this.common = { document: state.doc, version: options.note.version }
-    this.pace = new SavePace({
+    this.pace = new SaveScheduler({
       pause: saveDelay,
       dom: view.dom,
       isComposing: () => view.composing,
@@ -81,7 +81,7 @@ export class NoteSync {
     this.titles = followTitles(options.editor, options.linkTitles, (before) => this.titlesShown(before))
     void this.titles.refresh()
     options.editor.on('transaction', this.followCut)
-    keepOpenBoxes(options.editor, (document) =>
+    onInPlaceDraft(options.editor, (document) =>
       this.options.keep?.({ ...this.read(), content: documentText(document) }),
     )
   }
@@ -106,7 +106,8 @@ export class NoteSync {
       if (left === null) return
       view.dispatch(view.state.tr.setNodeAttribute(left.position, 'blockId', left.id).setMeta('addToHistory', false))
     } else {
-      const known = undoOnce(transaction, view.state, this.undoMemory) ?? undoCut(this.note.id, transaction, view.state)
+      const known =
+        removeUndoDuplicates(transaction, view.state, this.undoMemory) ?? undoCut(this.note.id, transaction, view.state)
       if (known) view.dispatch(known)
     }
   }
@@ -203,7 +204,7 @@ export class NoteSync {
     this.dropPending()
     const { editor, titleField } = this.options
     titleField.write(next.title)
-    this.title = new TypedTitle(titleField, next.title)
+    this.title = new TitleDraft(titleField, next.title)
     const { plugins, schema } = editor.state
     // A fresh state: undoing must not bring back the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)
@@ -275,8 +276,8 @@ export class NoteSync {
 
   private joinTyped(document: Node): Node | null {
     const { doc: typed, schema } = this.options.editor.state
-    const [base, own, other] = [this.common.document, typed, document].map(documentRecord) as Versions
-    const { doc, clashes } = joinRichText(base, own, other, [], () => this.earlier.map(documentRecord))
+    const [base, own, other] = [this.common.document, typed, document].map(toStoredJson) as Versions
+    const { doc, clashes } = mergeRichText(base, own, other, [], () => this.earlier.map(toStoredJson))
     return clashes ? null : this.titles.shown(schema.nodeFromJSON(doc))
   }
 

@@ -1,7 +1,7 @@
 import { DOMParser, Fragment, type Node, type ParseOptions, type Schema, Slice } from '@tiptap/pm/model'
 import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { ownWords } from '@/content/nodeKinds'
+import { leafText } from '@/content/nodeKinds'
 
 /** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
 export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
@@ -12,7 +12,7 @@ const known = new WeakMap<Fragment, string>()
 export function getCachedPlainText(fragment: Fragment): string {
   let text = known.get(fragment)
   if (text === undefined) {
-    text = fragment.textBetween(0, fragment.size, '\n', ({ type, attrs }) => ownWords(type.name, attrs) || '\n')
+    text = fragment.textBetween(0, fragment.size, '\n', ({ type, attrs }) => leafText(type.name, attrs) || '\n')
     known.set(fragment, text)
   }
   return text

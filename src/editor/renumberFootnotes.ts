@@ -1,6 +1,6 @@
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/joinFootnotes'
+import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
 import { type FootnoteUse, findClashes } from '@/content/passageFootnotes'
 
 /** A new footnote whose number somebody else has also given to one gets another: the box in which it is written stays. */

@@ -1,7 +1,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { expect, it } from 'vitest'
-import { replaceAllMatches, tellSearch } from './search/replaceMatches'
+import { dispatchSearch, replaceAllMatches } from './search/replaceMatches'
 import { block, named, openAmongOthers, p, select, type } from './testEditor'
 
 const item = (text: string, id = text) => ({ ...block('listItem', named(text, id)), attrs: { blockId: `item ${id}` } })
@@ -65,7 +65,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'replacing everywhere',
     named('I and I'),
     (editor) => {
-      tellSearch(editor, { query: 'I' })
+      dispatchSearch(editor, { query: 'I' })
       replaceAllMatches(editor, 'we all')
     },
     add('we', ' two'),

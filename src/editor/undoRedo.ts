@@ -2,8 +2,8 @@ import { UndoRedo } from '@tiptap/extensions'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, type StateField, type Transaction } from '@tiptap/pm/state'
 import type { StepMap } from '@tiptap/pm/transform'
-import { isReplacement, OwnStep } from './ownStep'
-import { linesWithin } from './undoOnce'
+import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
+import { linesWithin } from './removeUndoDuplicates'
 
 /*
  * What people take back, or do again, is their own: words that others have written into it since stay where they are, with
@@ -44,7 +44,7 @@ export const forgetHistory = (transaction: Transaction): Transaction => transact
 /** The history keeps what takes each step back, for which it asks the step. */
 function withOwnSteps(transaction: Transaction): Transaction {
   const lines = findRemovedLines(transaction)
-  const steps = transaction.steps.map((step) => (isReplacement(step) ? new OwnStep([step], lines) : step))
+  const steps = transaction.steps.map((step) => (isReplacement(step) ? new CollaborativeUndoStep([step], lines) : step))
   return Object.create(transaction, { steps: { value: steps } })
 }
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { type BlockFormat, type NoteSaver, openNoteSaver, type SaverHost } from './blockSaver'
+import { type BlockFormat, type NoteSaver, openNoteSaver, type SaverHost } from './noteSaver'
 import type { NoteEditorInputs } from './saveContract'
 
 type Host = Pick<SaverHost, 'onUpdate' | 'savesBlocks' | 'acknowledge'>

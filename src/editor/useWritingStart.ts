@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
-import { takeTyping } from '@/notes/writingStart'
+import { takeCapturedTyping } from '@/notes/newNoteTyping'
 
 /** Puts the caret where the writer of a new note goes on, once the editor is there, with what was typed until then. */
 export function useWritingStart(
@@ -10,7 +10,7 @@ export function useWritingStart(
 ): void {
   const start = useEffectEvent(() => {
     if (!startAt) return
-    const typed = takeTyping()
+    const typed = takeCapturedTyping()
     const field = title.current
     if (startAt === 'text' || !field) {
       writeText(typed)

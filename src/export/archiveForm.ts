@@ -31,7 +31,7 @@ export interface ArchivedPlace {
 const about = { version: '1.0', app: 'sorna-note' }
 
 /** A missing file as people find it again: by the note that shows it. */
-export function nameMissing({ src, noteTitle }: Pick<ExportFailure, 'src' | 'noteTitle'>): string {
+export function describeMissingFile({ src, noteTitle }: Pick<ExportFailure, 'src' | 'noteTitle'>): string {
   const title = (noteTitle ?? '').length > 40 ? `${noteTitle?.slice(0, 40)}…` : noteTitle
   return title ? `“${title}” ${src}` : src
 }

@@ -1,10 +1,10 @@
 import type { ContentFormat } from '@/api/records'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { escapeWords, titleToRead } from '@/content/fileLinks'
-import type { Stretch } from '@/content/markdownTargets'
-import { findNoteLinkMarkup, followsTitle, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
+import type { MarkdownRange } from '@/content/markdownTargets'
+import { findNoteLinkMarkup, isAutoTitleRel, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { listLinkTargets } from '@/content/outgoingLinks'
-import { createPauses } from '@/lib/pauses'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { encodePath } from './archiveNames'
 import { eachOutsideCode, replaceInSteps } from './inSteps'
 
@@ -25,7 +25,7 @@ export interface LinkedFile {
  */
 type LinkForm = 't' | 'w' | 'b' | 'p'
 
-interface FoundLink extends Stretch {
+interface FoundLink extends MarkdownRange {
   form: LinkForm
   href: string
   /** Puts the file's address in its place. */
@@ -50,7 +50,7 @@ export async function linkToFiles(
 ): Promise<{ text: string; forms: string }> {
   if (!/note:/i.test(markdown)) return { text: markdown, forms: '' }
   const titleOf = (href: string) => titleToRead(find(parseNoteLink(href)?.noteId ?? '')?.title)
-  const pause = createPauses()
+  const pause = createYieldToMain()
   const found: FoundLink[] = []
   for (const links of [addressesIn(markdown), tagsIn(markdown, titleOf), wikiLinksIn(markdown, titleOf)]) {
     for (const link of links) {
@@ -80,7 +80,7 @@ export async function findLinkedBlocks(
   notes: readonly { content: string; contentFormat?: ContentFormat }[],
 ): Promise<Map<string, Set<string>>> {
   const blocks = new Map<string, Set<string>>()
-  const pause = createPauses()
+  const pause = createYieldToMain()
   for (const { content, contentFormat } of notes) {
     for (const { noteId, blockId } of content ? listLinkTargets(content, contentFormat) : []) {
       if (blockId) blocks.set(noteId, (blocks.get(noteId) ?? new Set()).add(blockId))
@@ -99,7 +99,7 @@ function* addressesIn(markdown: string): Generator<FoundLink> {
 function* tagsIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
   for (const { href, from, to, groups } of eachOutsideCode(markdown, matchesIn(markdown, inTag))) {
     const [rest = '', words = ''] = groups
-    const isTitle = words === noteLinkLabel && followsTitle(/\srel=["']([^"']*)/i.exec(rest)?.[1])
+    const isTitle = words === noteLinkLabel && isAutoTitleRel(/\srel=["']([^"']*)/i.exec(rest)?.[1])
     const shown = isTitle ? escapeHtmlText(titleOf(href)) : words
     yield { form: 'p', href, from, to, write: (address) => address + rest + shown }
   }

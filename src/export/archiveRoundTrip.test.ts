@@ -8,7 +8,7 @@ import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
-import { followsTitle, noteLinkRel } from '@/content/noteLink'
+import { isAutoTitleRel, noteLinkRel } from '@/content/noteLink'
 import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
 import { startI18n } from '@/i18n'
 import { importNotes } from '@/import/pipeline'
@@ -150,7 +150,7 @@ function asShown(document: RichTextDocument): RichTextDocument {
     [plums, 'Plums'],
   ])
   const text = JSON.stringify(getInlineImageSchema().nodeFromJSON(document).toJSON(), (_, value) => {
-    const target = value?.marks?.find((mark: RichTextMark) => followsTitle(mark.attrs?.rel))?.attrs?.href
+    const target = value?.marks?.find((mark: RichTextMark) => isAutoTitleRel(mark.attrs?.rel))?.attrs?.href
     return target ? { ...value, text: titles.get(target.slice(5, 41)) } : value
   })
   return JSON.parse(text)

@@ -1,11 +1,11 @@
 import { sha1 } from '@noble/hashes/legacy.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { fetchAsReader } from '@/api/fetchFile'
+import { fetchFileAsUser } from '@/api/fetchFile'
 import { getBaseUrl } from '@/api/serverAddress'
-import { findPictureAddresses, type Stretch } from '@/content/markdownTargets'
+import { findPictureAddresses, type MarkdownRange } from '@/content/markdownTargets'
 import { messageOf } from '@/lib/errors'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { assetName, type ExportImageStats } from './archiveForm'
 import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveNames'
@@ -81,7 +81,7 @@ export async function collectMarkdownAttachments(
   keep: (relPath: string, bytes: Uint8Array<ArrayBuffer>) => void,
 ): Promise<string> {
   const places = new Map<string, string>()
-  await forEachFew(findAttachments(markdown), async (mention) => {
+  await forEachConcurrent(findAttachments(markdown), async (mention) => {
     const { id, address } = mention
     const source = ownAddress(mention)
     if (!source) return
@@ -121,7 +121,7 @@ interface Downloaded {
 }
 
 function download(address: string): Promise<Downloaded> {
-  return fetchAsReader(address, { credentials: 'include' }, async (response) => {
+  return fetchFileAsUser(address, { credentials: 'include' }, async (response) => {
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     const bytes = new Uint8Array(await response.arrayBuffer())
     if (bytes.length === 0) throw new Error('empty body')
@@ -157,7 +157,7 @@ export async function inlineRemoteImages(
   })
   const inlined = new Map<string, string>()
   const each = new Map(pictures.map((picture) => [picture.id, picture]))
-  await forEachFew(
+  await forEachConcurrent(
     [...each.values()],
     async ({ id, address, source }) => {
       try {
@@ -182,7 +182,7 @@ export async function inlineRemoteImages(
   return parts.join('') + text.slice(done)
 }
 
-function findHtmlPictures(html: string): Stretch[] {
+function findHtmlPictures(html: string): MarkdownRange[] {
   return Array.from(html.matchAll(htmlPicture), ({ index, 0: whole, 1: start = '' }) => {
     return { from: index + start.length, to: index + whole.length }
   })

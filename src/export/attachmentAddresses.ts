@@ -1,4 +1,4 @@
-import type { Stretch } from '@/content/markdownTargets'
+import type { MarkdownRange } from '@/content/markdownTargets'
 import { eachOutsideCode } from './inSteps'
 
 /** An address of an uploaded file, as it stands in a text. */
@@ -16,12 +16,12 @@ const fileAddressPattern = new RegExp(
 )
 
 /** Every address of an uploaded file outside code, one by one: in links, pictures, their definitions, and HTML of any kind. */
-export function eachAttachment(markdown: string): Iterable<AttachmentMention & Stretch> {
+export function eachAttachment(markdown: string): Iterable<AttachmentMention & MarkdownRange> {
   if (!/api\/attachments\//i.test(markdown)) return []
   return eachOutsideCode(markdown, mentionsIn(markdown))
 }
 
-function* mentionsIn(markdown: string): Generator<AttachmentMention & Stretch> {
+function* mentionsIn(markdown: string): Generator<AttachmentMention & MarkdownRange> {
   for (const { 0: address, 1: id = '', index } of markdown.matchAll(fileAddressPattern)) {
     yield { id: id.toLowerCase(), address, from: index, to: index + address.length }
   }

@@ -3,7 +3,7 @@ import type { ExportedNote } from '@/api/routes/transfer'
 import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
 import {
@@ -21,7 +21,7 @@ import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
 import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 import { createPageArchive, maxArchive, type PageArchive } from './pageArchive'
-import { tellFailure, toldImages, toldNotes } from './progress'
+import { describeExportResult, describeMissingImages, reportExportFailure } from './progress'
 import './texts'
 
 export interface NotebookExport {
@@ -89,7 +89,7 @@ export async function exportNotebook(
     const beside = new Map(places.map((place) => [place.id, place]))
     const linkedBlocks = await findLinkedBlocks(notes)
     let position = 0
-    await forEachFew(
+    await forEachConcurrent(
       notes,
       async (note) => {
         const place = places[position] as ArchivedPlace
@@ -118,7 +118,7 @@ export async function exportNotebook(
     const name = `${sanitizeFileName(notebookName, t('common.untitledNote'))}_${day}.zip`
     if (!(await saveBlob(blob, name))) return 'cancelled'
     if (images.failed > 0) {
-      const message = toldImages(images)
+      const message = describeMissingImages(images)
       onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
@@ -126,12 +126,12 @@ export async function exportNotebook(
       phase: 'done',
       current: total,
       total,
-      message: toldNotes(leftOut, { waiting: missing, locked: lockedCount, notes }),
+      message: describeExportResult(leftOut, { waiting: missing, locked: lockedCount, notes }),
     })
     return true
   } catch (error) {
     console.error('导出笔记本失败:', error)
-    return tellFailure(error, onProgress)
+    return reportExportFailure(error, onProgress)
   }
 }
 

@@ -1,6 +1,6 @@
 import { findCodeRanges } from '@/content/codeRanges'
-import type { Stretch } from '@/content/markdownTargets'
-import { createPauses } from '@/lib/pauses'
+import type { MarkdownRange } from '@/content/markdownTargets'
+import { createYieldToMain } from '@/lib/yieldToMain'
 
 /* A note may name half a million files or notes. They are looked at one by one, and others are heard in between. */
 
@@ -29,7 +29,7 @@ export function* piecesOf(markdown: string): Generator<string> {
 }
 
 /** What was found in a text, in its order, but for what begins in code. */
-export function* eachOutsideCode<T extends Stretch>(markdown: string, found: Iterable<T>): Generator<T> {
+export function* eachOutsideCode<T extends MarkdownRange>(markdown: string, found: Iterable<T>): Generator<T> {
   const code = findCodeRanges(markdown)
   let next = 0
   for (const one of found) {
@@ -39,12 +39,12 @@ export function* eachOutsideCode<T extends Stretch>(markdown: string, found: Ite
 }
 
 /** Writes something else in the place of what was found; null leaves it. */
-export async function replaceInSteps<T extends Stretch>(
+export async function replaceInSteps<T extends MarkdownRange>(
   text: string,
   found: Iterable<T>,
   write: (one: T) => string | null,
 ): Promise<string> {
-  const pause = createPauses()
+  const pause = createYieldToMain()
   const parts: string[] = []
   let position = 0
   for (const one of found) {

@@ -14,7 +14,7 @@ import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
 import { createPageArchive } from './pageArchive'
-import { tellFailure, toldImages, toldNotes } from './progress'
+import { describeExportResult, describeMissingImages, reportExportFailure } from './progress'
 
 interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
@@ -49,13 +49,18 @@ export async function exportSingleNote(
     }
     if (!isSaved) return 'cancelled'
     if (images.failed > 0) {
-      onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
+      onProgress({
+        phase: 'error',
+        current: images.failed,
+        total: images.failed,
+        message: describeMissingImages(images),
+      })
     }
-    onProgress({ phase: 'done', current: 1, total: 1, message: toldNotes(leftOut) })
+    onProgress({ phase: 'done', current: 1, total: 1, message: describeExportResult(leftOut) })
     return true
   } catch (error) {
     console.error('[export] failed:', error)
-    return tellFailure(error, onProgress)
+    return reportExportFailure(error, onProgress)
   }
 }
 
@@ -96,6 +101,6 @@ async function packHere(name: string, note: Note, onProgress: OnProgress): Promi
   }
   const isSaved = await saveBlob(await archive.finish(), `${name}.zip`)
   if (!isSaved || images.failed === 0) return isSaved
-  onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
+  onProgress({ phase: 'error', current: images.failed, total: images.failed, message: describeMissingImages(images) })
   return true
 }

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { layOut, waitForPictures } from './frame'
 import type { FailedResource } from './pictures'
-import { type ReadingNote, readNote } from './reading'
+import { type PrintableNote, renderPrintableNote } from './printableNote'
 import { fitWideParts, widePartStyles } from './wideParts'
 import './texts'
 
@@ -154,11 +154,11 @@ function isLong(block: HTMLElement): boolean {
 
 /** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
 export async function buildExportHtmlDocument(
-  note: ReadingNote,
+  note: PrintableNote,
   failures: FailedResource[] = [],
   warnings: string[] = [],
 ): Promise<string> {
-  const { body, styles, images } = await readNote(note)
+  const { body, styles, images } = await renderPrintableNote(note)
   failures.push(...images.failures.map(({ src, error }) => ({ src, reason: error })))
   warnings.push(...(await fitOnPage(body, style + styles)))
   for (const block of body.querySelectorAll<HTMLElement>(keptTogether)) {

@@ -11,7 +11,7 @@ import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
 import { type FailedResource, inlinePreviewPictures } from './pictures'
-import type { ReadingNote } from './reading'
+import type { PrintableNote } from './printableNote'
 import { findShrunkParts } from './wideParts'
 
 interface SinglePdfExportResult {
@@ -29,7 +29,7 @@ const scale = { fine: 2, text: 1.5 }
 const jpegQuality = 0.92
 
 /** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
-export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Promise<SinglePdfExportResult> {
+export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): Promise<SinglePdfExportResult> {
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
     const failedResources: FailedResource[] = []

@@ -1,8 +1,8 @@
-import { fetchAsReader } from '@/api/fetchFile'
+import { fetchFileAsUser } from '@/api/fetchFile'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import './texts'
 
@@ -18,7 +18,7 @@ const pictureTimeout = 10_000
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
   const cache = new Map<string, Promise<string>>()
   const known = [...failures]
-  await forEachFew([...root.querySelectorAll('img')], async (picture) => {
+  await forEachConcurrent([...root.querySelectorAll('img')], async (picture) => {
     const address = picture.getAttribute('src') ?? ''
     if (!address || /^data:/i.test(address)) return
     try {
@@ -37,7 +37,7 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
 }
 
 function fetchPicture(address: string): Promise<string> {
-  return fetchAsReader(address, { credentials: 'include', timeout: pictureTimeout }, readPicture)
+  return fetchFileAsUser(address, { credentials: 'include', timeout: pictureTimeout }, readPicture)
 }
 
 async function readPicture(response: Response): Promise<string> {

@@ -3,7 +3,7 @@ import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
-import { type ExportImageStats, nameMissing } from './archiveForm'
+import { describeMissingFile, type ExportImageStats } from './archiveForm'
 import type { FailedResource } from './pictures'
 import './texts'
 
@@ -12,22 +12,22 @@ type Marked = Pick<ExportedNote, 'marks'>
 const maxNamed = 3
 
 /** How many files are missing, and the first of them by name. */
-export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
+export function describeMissingImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
   return `${t('export.someImagesFailed', { count: failed })}\n${nameFirst(failures)}`
 }
 
 /** The same for pages, where something stands in the place of each lost picture. */
-export function toldSigns(failures: readonly Pick<FailedResource, 'src'>[]): string {
+export function describeLostPictures(failures: readonly Pick<FailedResource, 'src'>[]): string {
   return `${t('noteImage.picturesLost', { lost: failures.length })}\n${nameFirst(failures)}`
 }
 
-function nameFirst(failures: readonly Parameters<typeof nameMissing>[0][]): string {
+function nameFirst(failures: readonly Parameters<typeof describeMissingFile>[0][]): string {
   const more = failures.length > maxNamed ? ' …' : ''
-  return failures.slice(0, maxNamed).map(nameMissing).join('\n') + more
+  return failures.slice(0, maxNamed).map(describeMissingFile).join('\n') + more
 }
 
 /** The last message says what is not in the file. */
-export function toldNotes(
+export function describeExportResult(
   leftOut: ReadonlySet<LeftOut>,
   { waiting = 0, locked = 0, notes = [] }: { waiting?: number; locked?: number; notes?: readonly Marked[] } = {},
 ): string {
@@ -45,7 +45,7 @@ export function toldNotes(
     .join(' ')
 }
 
-export function tellFailure(error: unknown, onProgress: OnProgress): false {
+export function reportExportFailure(error: unknown, onProgress: OnProgress): false {
   const message = t('export.exportFailed', { error: messageOf(error) })
   onProgress({ phase: 'error', current: 0, total: 0, message })
   return false

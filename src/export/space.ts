@@ -3,8 +3,8 @@ import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { personalWorkspace } from '@/api/session'
 import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
-import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { sendWaitingNotes } from '@/offline'
 import { findLinkedBlocks } from './archiveLinks'
 import { createArchiveFolders } from './archiveNames'
@@ -12,7 +12,7 @@ import { withBareAddresses } from './assets'
 import type { MarkdownOptions } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
-import { tellFailure, toldNotes } from './progress'
+import { describeExportResult, reportExportFailure } from './progress'
 import './texts'
 
 interface SpaceExportOptions extends MarkdownOptions {
@@ -45,7 +45,7 @@ export async function exportAllNotes(
     const marks = notes.flatMap(({ marks }) => (marks ? { marks } : []))
     const linkedBlocks = await findLinkedBlocks(notes)
     const leftOut = new Set<LeftOut>()
-    const pause = createPauses()
+    const pause = createYieldToMain()
     const blank = { title: '\0' }
     const converted = blank as (typeof notes)[number]
     const uncategorized = t('export.uncategorized')
@@ -104,14 +104,14 @@ export async function exportAllNotes(
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // The last message stays on the screen, so it says once more which files are missing.
     const told = [
-      toldNotes(leftOut, { waiting: missing, locked: lockedCount, notes: marks }),
+      describeExportResult(leftOut, { waiting: missing, locked: lockedCount, notes: marks }),
       ...(warnings && message ? [message] : []),
     ].join('\n')
     onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {
     console.error('[export] failed:', error)
-    return tellFailure(error, onProgress)
+    return reportExportFailure(error, onProgress)
   }
 }
 

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { amounts } from '@/lib/amounts'
+import { amountPattern } from '@/lib/amountPattern'
 import { breakFormula } from './formulaLines'
 import { columnPercentages, force, setColumns } from './tables'
 import './texts'
@@ -200,10 +200,10 @@ function setLetters(table: HTMLTableElement, size: number): void {
 
 function keepAmountsWhole(table: HTMLTableElement, kind: RegExp): void {
   for (const text of textsIn(table)) {
-    const found = text.data.match(amounts) ?? []
+    const found = text.data.match(amountPattern) ?? []
     const isAmount = (value: string) => value.length <= maxWordLength && kind.test(value)
     if (!found.some(isAmount) || text.parentElement?.style.whiteSpace === 'nowrap') continue
-    const shown = text.data.split(amounts).flatMap((part, index) => {
+    const shown = text.data.split(amountPattern).flatMap((part, index) => {
       const value = found[index] ?? ''
       if (!value || value.length > maxWordLength) return [part + value]
       const whole = table.ownerDocument.createElement('span')

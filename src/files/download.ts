@@ -1,5 +1,5 @@
 import { api, resolveAttachmentUrl } from '@/api'
-import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
+import { followDownloadLink, saveBlobToDevice } from '@/api/downloadLink'
 import { fetchFile } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
@@ -33,7 +33,7 @@ const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$
 
 /** Never asks the server: for files that came from there, and for secrets. */
 export async function saveBlobLocally(blob: Blob, filename: string): Promise<boolean> {
-  const saved = await saveHeldFile(blob, filename || 'export.bin')
+  const saved = await saveBlobToDevice(blob, filename || 'export.bin')
   if (saved?.canceled) return false
   const place = saved?.displayPath
   if (place) toast.success(t('savedFiles.savedTo', { place }))

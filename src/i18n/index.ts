@@ -1,7 +1,7 @@
 import type { i18n, TOptions } from 'i18next'
 import { setI18n } from 'react-i18next'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { setDateLanguage } from '@/lib/formatDate'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { TextKey } from './keys'
 import { loadShellTexts } from './shell'
 import type { Language } from './texts'
@@ -37,7 +37,7 @@ export const resolvedLanguage = (): Language => translator().resolvedLanguage
 /** Stores the choice for this browser and lets every screen render again. */
 export async function changeLanguage(code: Language): Promise<void> {
   await loadShellTexts(code)
-  writeChoice(storageKey, code)
+  writeLocalStorage(storageKey, code)
   setDateLanguage(code)
   translator().change(code)
 }
@@ -46,7 +46,7 @@ const translator = () => current ?? start()
 
 function start(): Translator {
   const code = findLanguage()
-  writeChoice(storageKey, code)
+  writeLocalStorage(storageKey, code)
   // Browsers say "fr", whose texts are those of another language.
   setDateLanguage(languageOf(code) === 'en' ? code : 'zh-CN')
   current = createTranslator(code)
@@ -55,4 +55,4 @@ function start(): Translator {
   return current
 }
 
-const findLanguage = () => readChoice(storageKey) || navigator.languages?.[0] || navigator.language || 'zh-CN'
+const findLanguage = () => readLocalStorage(storageKey) || navigator.languages?.[0] || navigator.language || 'zh-CN'

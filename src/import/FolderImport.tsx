@@ -15,7 +15,7 @@ import {
   ImportRows,
   type ImportStatus,
   ImportStatusLine,
-  useEndTold,
+  useEndNotification,
   useImportProgress,
   useReloadNotes,
 } from './parts'
@@ -82,7 +82,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
 }: FolderImportProps<One, Scan, Outcome>) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndTold()
+  const tellEnd = useEndNotification()
   const [ask] = useState(latest)
   const [status, setStatus] = useState<ImportStatus>('idle')
   const [scan, setScan] = useState<Scan | null>(null)

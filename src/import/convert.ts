@@ -1,5 +1,5 @@
 import type { ContentFormat } from '@/api/records'
-import { withoutOwnSettings } from '@/content/frontMatter'
+import { stripOwnFrontMatterKeys } from '@/content/frontMatter'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
@@ -50,7 +50,7 @@ export function readFrontMatter(text: string): FrontMatter {
 /** Tags, authors and whatever else other programs have written above a text stay in it. */
 export function withoutOwnHead(text: string): string {
   const { isOwn, settings, body } = readFrontMatter(text)
-  return isOwn ? withoutOwnSettings(settings, body) : text
+  return isOwn ? stripOwnFrontMatterKeys(settings, body) : text
 }
 
 /** Lists show its beginning, and search finds all of it. */

@@ -21,7 +21,7 @@ import './texts'
  * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
  * there first; `completeNote` puts in what names its files.
  *
- * `textsInTurn` reads the files ahead, `createNoteSender` brings the notes, `reserveNoteIds` lets them name one another, and
+ * `prefetchTexts` reads the files ahead, `createNoteSender` brings the notes, `reserveNoteIds` lets them name one another, and
  * `leftOut` names what stays behind, which `ImportReport` shows.
  */
 
@@ -279,7 +279,7 @@ export function createNoteSender<T extends PlacedNote>(
           await completeNote(created, { ...whole, updatedAt: sent.note.updatedAt })
         }
       } catch (error) {
-        if (isCutOff(error)) throw error
+        if (isRetryableError(error)) throw error
         incomplete(sent, error)
       }
       stored(sent, created)
@@ -301,7 +301,7 @@ export function createNoteSender<T extends PlacedNote>(
         if (!url) throw new Error(t('importRun.noAddress'))
         addresses.set(vaultPath, url)
       } catch (error) {
-        if (isCutOff(error)) throw error
+        if (isRetryableError(error)) throw error
         incomplete(sent, error, entry)
       }
     }
@@ -343,7 +343,7 @@ export function isRefusal(error: unknown): boolean {
 }
 
 /** The server could not be asked, so another try may go through. It sends the same note under the same id. */
-export function isCutOff(error: unknown): boolean {
+export function isRetryableError(error: unknown): boolean {
   if (error instanceof UploadRequestError) return error.retryable
   const { status, name } = error as { status?: number; name?: string }
   if (status === undefined) return name === 'TypeError' || name === 'AbortError'
@@ -423,7 +423,7 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
  * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps
  * them afterwards.
  */
-export function textsInTurn<T extends { size: number }>(
+export function prefetchTexts<T extends { size: number }>(
   items: readonly T[],
   read: (item: T) => Promise<string>,
 ): (index: number) => Promise<string> {

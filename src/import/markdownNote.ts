@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { convertSingle, readFrontMatter } from './convert'
-import { listLackingFiles } from './lackingFiles'
+import { listMissingFiles } from './missingFiles'
 import { withoutEnding } from './records'
 import './texts'
 
@@ -41,6 +41,6 @@ export async function importMarkdownAsNote({
     notebookId,
   )
   const note = await api.getNote(answer.notes[0]?.id ?? '')
-  const lacking = source === 'md' ? listLackingFiles(text, file.name) : []
+  const lacking = source === 'md' ? listMissingFiles(text, file.name) : []
   return { note, previewText: contentText.slice(0, previewLength), lacking }
 }

@@ -4,8 +4,8 @@ import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { announce } from '@/lib/events'
+import { createObservableValue, type ObservableValue, useObservableValue } from '@/lib/observableValue'
 import type { TransferProgress } from '@/lib/transferProgress'
-import { createValue, useValue, type Value } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
@@ -178,7 +178,7 @@ export function ImportRows<T>({ label, items, rowOf, empty, disabled, onToggle }
 
 /** Follows the progress by itself: a panel may have many rows and choices, which stay as they are meanwhile. */
 export function ImportProgressLine({ progress }: { progress: ImportProgress }) {
-  const now = useValue(progress)
+  const now = useObservableValue(progress)
   if (!now) return null
   const { message, current, total } = now
   return (
@@ -219,11 +219,11 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
   )
 }
 
-export type ImportProgress = Value<TransferProgress | null>
+export type ImportProgress = ObservableValue<TransferProgress | null>
 
 /** Hundreds of small steps a second would keep the page busy with telling them. Each phase is told at once. */
 export function useImportProgress() {
-  const [progress] = useState((): ImportProgress => createValue<TransferProgress | null>(null))
+  const [progress] = useState((): ImportProgress => createObservableValue<TransferProgress | null>(null))
   const last = useRef({ phase: '', at: 0 })
   const show = useCallback(
     (next: TransferProgress | null) => {
@@ -252,7 +252,7 @@ export function useReloadNotes(): () => Promise<void> {
 }
 
 /** Whoever has left the panel meanwhile hears all the same how the import ended. */
-export function useEndTold(): (phase: string, message: string) => void {
+export function useEndNotification(): (phase: string, message: string) => void {
   const isHere = useRef(false)
   useEffect(() => {
     isHere.current = true

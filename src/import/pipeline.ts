@@ -4,9 +4,9 @@ import { personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { createPauses } from '@/lib/pauses'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { convertRecord, filesShownIn, readFrontMatter, withAddresses } from './convert'
 import {
   askBeforeLeaving,
@@ -18,8 +18,8 @@ import {
   isRefusal,
   leftOut,
   type PlacedNote,
+  prefetchTexts,
   reserveNoteIds,
-  textsInTurn,
 } from './importRun'
 import { countOrZero } from './package/figures'
 import { importPackage } from './package/importPackage'
@@ -91,7 +91,7 @@ async function importFileRecords(
   const nameOf = notebookNamer(notebookId ? {} : options)
   const report = (phase: string, message: string) => onProgress({ phase, current: stored.length, total, message })
   const archived = archivedLinks()
-  const textOf = textsInTurn(records, (record) => record.read())
+  const textOf = prefetchTexts(records, (record) => record.read())
 
   let failure: unknown
 
@@ -138,7 +138,7 @@ async function importFileRecords(
     await sender.addWithFiles({ sent, files, text, write })
   }
 
-  const pause = createPauses()
+  const pause = createYieldToMain()
   try {
     for (const [place, record] of records.entries()) {
       if (failure) break

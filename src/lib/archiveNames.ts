@@ -19,7 +19,7 @@ const westernLetters =
  * Reads the names of an archive that don't say how they are written: UTF-8, or the signs of a Chinese or Western Windows.
  * They are judged together, since a short Chinese name may look like proper UTF-8 by chance.
  */
-export function nameReader(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
+export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
   const foreign: string[] = []
   let certain = 0
   let odd = 0
@@ -47,4 +47,4 @@ function readUtf8(name: Uint8Array): string | undefined {
 }
 
 /** What macOS packs beside people's own files, in whichever folder. */
-export const isShadow = (name: string) => /(?:^|\/)(?:\._[^/]*|\.DS_Store)$/.test(name)
+export const isMacMetadataFile = (name: string) => /(?:^|\/)(?:\._[^/]*|\.DS_Store)$/.test(name)

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { localMoment } from './dateKeys'
+import { toLocalDateTime } from './dateKeys'
 import { createListeners } from './listeners'
 
 /* One clock for all: whatever shows days or how long ago something was turns with it, also after a night's sleep. */
@@ -35,7 +35,7 @@ function tick(): void {
 }
 
 /** "2024-05-06T09:30", drawn anew with each minute. */
-export const useNow = () => useClock(() => localMoment())
+export const useNow = () => useClock(() => toLocalDateTime())
 
 /** "2024-05-06", drawn anew with each day. */
-export const useToday = () => useClock(() => localMoment().slice(0, 10))
+export const useToday = () => useClock(() => toLocalDateTime().slice(0, 10))

@@ -44,7 +44,7 @@ export function dateKeyFromToday(days = 0, now = new Date()): string {
 }
 
 /** A minute by the clocks of this device: "2024-05-06T09:30". */
-export const localMoment = (now = new Date()) => `${toDateKey(now)}T${clockOf(now)}`
+export const toLocalDateTime = (now = new Date()) => `${toDateKey(now)}T${clockOf(now)}`
 
 /** "09:30" */
 export const clockOf = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

@@ -1,7 +1,7 @@
 import type { ChangeObject } from 'diff'
 // All of the package would come with the page's first load.
 import { diffArrays } from 'diff/lib/diff/array.js'
-import { replacedStretch } from './replacedStretch'
+import { replacedRange } from './replacedRange'
 import { readWords, type Word } from './textWords'
 
 export interface TextChange {
@@ -14,7 +14,7 @@ export interface TextChange {
  * Texts that have little in common are not worth more work than this, in all their parts together. It is counted in comparisons
  * and not in time, so that every device comes to the same result, however busy it is.
  */
-export interface Effort {
+export interface DiffBudget {
   left: number
 }
 
@@ -23,11 +23,11 @@ const isSpent = Symbol('spent')
 const maxWhole = 400_000
 /** The same of changed lines. */
 const maxByLine = 2_000_000
-const usualEffort = (): Effort => ({ left: 4_000_000 })
+const usualEffort = (): DiffBudget => ({ left: 4_000_000 })
 
 /** undefined: it takes more than is left. */
 function within<T, R>(
-  effort: Effort,
+  effort: DiffBudget,
   isSame: (one: T, next: T) => boolean,
   compare: (comparator: (one: T, next: T) => boolean) => R,
 ): R | undefined {
@@ -44,7 +44,7 @@ function within<T, R>(
 }
 
 /** In long texts, lines that are the same around all changes are left out at once: most often they are nearly everything. */
-function linesOf(before: string, after: string, effort: Effort): ChangeObject<string>[] | undefined {
+function linesOf(before: string, after: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
   const { start, end } = before.length + after.length > maxWhole ? changedLines(before, after) : { start: 0, end: 0 }
   const old = before.slice(start, before.length - end)
   const now = after.slice(start, after.length - end)
@@ -53,7 +53,7 @@ function linesOf(before: string, after: string, effort: Effort): ChangeObject<st
   return parts && [partOf(before.slice(0, start)), ...parts, partOf(before.slice(before.length - end))]
 }
 
-function compareLines(old: string, now: string, effort: Effort): ChangeObject<string>[] | undefined {
+function compareLines(old: string, now: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
   // To one text alone, each line would be another step.
   if (!old !== !now) return [partOf(old + now, { added: !old, removed: !now })]
   const parts = within(
@@ -68,7 +68,7 @@ const partOf = (value: string, { added = false, removed = false } = {}) => ({ va
 
 /** How much before and behind all changes is the same, in whole lines. */
 function changedLines(before: string, after: string): { start: number; end: number } {
-  const { from, to } = replacedStretch(before, after)
+  const { from, to } = replacedRange(before, after)
   const nextLine = before.indexOf('\n', to)
   return {
     start: from && before.lastIndexOf('\n', from - 1) + 1,
@@ -84,7 +84,7 @@ const splitLines = (text: string) => text.split(/(?<=\n)/)
  */
 export function textChanges(before: string, after: string): TextChange[] {
   const parts = linesOf(before, after, usualEffort())
-  if (!parts) return [replacedStretch(before, after)]
+  if (!parts) return [replacedRange(before, after)]
   return replacements(parts).flatMap(withinLines).reverse()
 }
 
@@ -99,10 +99,10 @@ export function wordChanges(
   maxLength = Number.POSITIVE_INFINITY,
 ): TextChange[] {
   const lines = linesOf(before, after, effort)
-  if (!lines) return [replacedStretch(before, after)]
+  if (!lines) return [replacedRange(before, after)]
   return replacements(lines).flatMap(({ at, removed, added }) => {
     const isShort = removed && added && removed.length + added.length <= maxLength
-    const changes = isShort ? changesWithin(removed, added, effort) : [replacedStretch(removed, added)]
+    const changes = isShort ? changesWithin(removed, added, effort) : [replacedRange(removed, added)]
     return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
   })
 }
@@ -137,7 +137,7 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
     old.length === now.length ? old.map((line, index) => [line, now[index] ?? '']) : [[removed, added]]
   let start = at
   return pairs.map(([line, next]) => {
-    const { from, to, insert } = replacedStretch(line, next)
+    const { from, to, insert } = replacedRange(line, next)
     const change = { from: start + from, to: start + to, insert }
     start += line.length
     return change
@@ -145,10 +145,10 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
 }
 
 /** Spaces belong to what stands between two words that have stayed: alone, they would hold together what has nothing in common. */
-function changesWithin(before: string, after: string, effort: Effort): TextChange[] {
+function changesWithin(before: string, after: string, effort: DiffBudget): TextChange[] {
   const [old, now] = [readWords(before), readWords(after)]
-  const kept = findPairs(old, now, effort, (one, next) => one.text === next.text)
-  if (!kept) return [replacedStretch(before, after)]
+  const kept = findCommonSubsequence(old, now, effort, (one, next) => one.text === next.text)
+  if (!kept) return [replacedRange(before, after)]
   const changes: TextChange[] = []
   let [at, place] = [0, 0]
   const end: Word = { text: '', from: before.length, to: before.length }
@@ -166,10 +166,10 @@ function changesWithin(before: string, after: string, effort: Effort): TextChang
 }
 
 /** What two lists have in common, in the order of both. null: they have too little in common. */
-export function findPairs<T>(
+export function findCommonSubsequence<T>(
   old: readonly T[],
   now: readonly T[],
-  effort: Effort,
+  effort: DiffBudget,
   isSame: (one: T, next: T) => boolean,
 ): [T, T][] | null {
   const parts = within(effort, isSame, (comparator) => diffArrays([...old], [...now], { comparator }))

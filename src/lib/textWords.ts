@@ -44,7 +44,7 @@ export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? 
  * All words of the first text stand in the second, in their order. The last one may still have been typed, where `isBegun`
  * doesn't know better.
  */
-export function goesOn(
+export function isWordSubsequence(
   text: readonly string[],
   later: readonly string[],
   isBegun = (_word: string, _later: string) => true,
@@ -60,7 +60,7 @@ export function goesOn(
 }
 
 /** Nothing of the old name is left. */
-export function isNamedAnew(before: string, title: string): boolean {
+export function isCompletelyRenamed(before: string, title: string): boolean {
   const known = new Set(wordsIn(title))
   return before !== title && !wordsIn(before).some((word) => /[\p{L}\p{N}]/u.test(word) && known.has(word))
 }

@@ -1,7 +1,7 @@
 import { Blob as RealBlob } from 'node:buffer'
 import { strFromU8, strToU8, Zip, ZipDeflate, zipSync } from 'fflate'
 import { expect, it, vi } from 'vitest'
-import { nameReader } from './archiveNames'
+import { createArchiveNameDecoder } from './archiveNames'
 import { openZipArchive } from './zipArchive'
 
 // The tests' own page has blobs that nobody can read.
@@ -57,7 +57,7 @@ it.each([
   ],
 ])('reads unmarked names together: %s', (_, names, expected) => {
   const bytes = names.map((name) => new Uint8Array(name))
-  expect(bytes.map(nameReader(bytes))).toEqual(expected)
+  expect(bytes.map(createArchiveNameDecoder(bytes))).toEqual(expected)
 })
 
 it('unpacks what a page has packed piece by piece, as our own exports are', async () => {

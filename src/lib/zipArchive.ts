@@ -1,8 +1,8 @@
 import type { FileEntry } from '@zip.js/zip.js'
-import { isShadow, nameReader } from './archiveNames'
+import { createArchiveNameDecoder, isMacMetadataFile } from './archiveNames'
 import { messageOf } from './errors'
-import { createPauses } from './pauses'
-import { unpackEntry } from './unzipWithin'
+import { unpackEntry } from './readZipEntries'
+import { createYieldToMain } from './yieldToMain'
 
 /** One file of an archive that somebody has picked. */
 export interface ArchivedFile {
@@ -54,20 +54,22 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const entries = all.filter((entry) => !entry.directory)
   const faults = entries.map(faultOf)
   if (entries.length > 0 && faults.every(Boolean)) throw new BrokenArchiveError(faults[0] as FaultOfArchive)
-  const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))
+  const readName = createArchiveNameDecoder(
+    entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename),
+  )
   const unpackers = createUnpackers(async (from, to) => {
     return held?.subarray(from, to) ?? new Uint8Array(await file.slice(from, to).arrayBuffer())
   })
   return entries.flatMap((entry): ArchivedFile[] => {
     const path = (isMarked(entry) ? entry.filename : readName(entry.rawFilename)).normalize('NFC')
-    if (isShadow(path)) return []
+    if (isMacMetadataFile(path)) return []
     return [{ path, size: entry.uncompressedSize, modified: entry.lastModDate.getTime(), ...unpackers(entry) }]
   })
 }
 
 /** `readBytes` gives those of the archive. */
 function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8Array>) {
-  const pause = createPauses()
+  const pause = createYieldToMain()
   let turn = Promise.resolve()
 
   async function unpackAtOnce(entry: FileEntry): Promise<Uint8Array> {

@@ -1,6 +1,6 @@
 import { Blob as RealBlob } from 'node:buffer'
 import { expect, it, vi } from 'vitest'
-import { unzipWithin } from './unzipWithin'
+import { readZipEntries } from './readZipEntries'
 import { createZipWriter } from './zipWriter'
 
 // The tests' own page has blobs that nobody can read.
@@ -15,7 +15,7 @@ it('writes names that every program reads, for files that people may open', asyn
   await writer.add('empty.txt', new Uint8Array())
   const bytes = Buffer.from(await writer.finish().arrayBuffer())
 
-  const files = [...unzipWithin(bytes)].map(([path, file]) => [path, Buffer.from(file.read()).toString()])
+  const files = [...readZipEntries(bytes)].map(([path, file]) => [path, Buffer.from(file.read()).toString()])
   expect(files).toEqual([
     ['笔记/计划.md', text],
     ['笔记/照片.png', 'photo'],

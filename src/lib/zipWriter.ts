@@ -1,5 +1,5 @@
 import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
-import { createPauses } from './pauses'
+import { createYieldToMain } from './yieldToMain'
 
 interface ZipFileOptions {
   /** What is packed already, such as photos, goes in as it is. */
@@ -23,7 +23,7 @@ export function createZipWriter() {
   let freshSize = 0
   let size = 0
   let failure: Error | null = null
-  const pause = createPauses()
+  const pause = createYieldToMain()
   const zip = new Zip((error, chunk) => {
     failure ??= error
     if (!error) take(chunk as Uint8Array<ArrayBuffer>)

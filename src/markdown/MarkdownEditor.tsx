@@ -1,7 +1,7 @@
 import { postBlockPatch } from '@/api/routes/blockPatches'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { useEditorReadyWatchdog } from '@/content/runtime/useEditorReadyWatchdog'
-import type { BlockFormat } from '@/editor/blockSaver'
+import type { BlockFormat } from '@/editor/noteSaver'
 import { useNoteSaver } from '@/editor/useNoteSaver'
 import type { MarkdownEditorInputs } from './editorInputs'
 import { MarkdownEditorOfSize } from './large/MarkdownEditorOfSize'

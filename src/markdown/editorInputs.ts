@@ -1,6 +1,6 @@
 import type { Ref } from 'react'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
-import type { Handover } from './source/handover'
+import type { SourceStateTransfer } from './source/sourceStateTransfer'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
@@ -15,7 +15,7 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   /** The words that the note was found by. */
   searchQuery?: string
   /** From the editor that showed this note until now, and to the next one. */
-  handover?: Handover
+  handover?: SourceStateTransfer
 }
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {

@@ -1,7 +1,7 @@
 import { type SubmitEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -45,7 +45,7 @@ export function TextDialog({
   const { t } = useTranslation()
   const formId = useId()
   const field = useRef<HTMLTextAreaElement>(null)
-  const [typed, keep] = useKeptWords<{ text: string; base: string }>(shelf, about)
+  const [typed, keep] = usePersistedDraft<{ text: string; base: string }>(shelf, about)
   const { isBusy, error, send } = useSending(failed)
   const { text, base } = typed ?? { text: shown ?? '', base: shown ?? '' }
   const isMissing = shown === undefined && !text.trim()

@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { MindMap, MindMapFolder } from '@/api/records'
-import { readOfflineFirst } from '@/api/routeHelpers'
-import type { OnSilence } from '@/api/services'
+import { readNetworkFirst } from '@/api/routeHelpers'
+import type { OnLateResponse } from '@/api/services'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { getMeta, setMeta } from '@/offline'
@@ -23,7 +23,7 @@ const listKey = (workspaceId: string) => `mindmaps:${workspaceId}`
 export const keepMap = (map: MindMap) => setMeta({ [mapKey(map.id)]: map })
 
 /** `onSilence`: the copy is shown, and the server may answer later. */
-export function readMap(id: string, onSilence?: OnSilence<MindMap>): Promise<MindMap> {
+export function readMap(id: string, onSilence?: OnLateResponse<MindMap>): Promise<MindMap> {
   async function ask(): Promise<MindMap> {
     try {
       return await api.getMindMap(id)
@@ -32,7 +32,7 @@ export function readMap(id: string, onSilence?: OnSilence<MindMap>): Promise<Min
       throw error
     }
   }
-  return readOfflineFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSilence)
+  return readNetworkFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSilence)
 }
 
 /** The maps that are gone from the list go from the device. */
@@ -47,13 +47,13 @@ export async function keepLists(workspaceId: string, lists: MapLists): Promise<v
 /** The maps and folders of the current space. `isCopy`: they are this device's. */
 export function readLists(
   workspaceId: string,
-  onSilence: OnSilence<MapLists>,
+  onSilence: OnLateResponse<MapLists>,
 ): Promise<MapLists & { isCopy?: boolean }> {
   async function ask(): Promise<MapLists> {
     const [maps, folders] = await Promise.all([api.getMindMaps(), api.getMindMapFolders().catch(() => undefined)])
     return { maps, folders }
   }
-  return readOfflineFirst<MapLists & { isCopy?: boolean }>(
+  return readNetworkFirst<MapLists & { isCopy?: boolean }>(
     ask,
     async () => ({ ...(await readCopy<MapLists>(listKey(workspaceId))), isCopy: true }),
     onSilence,

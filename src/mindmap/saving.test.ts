@@ -2,14 +2,14 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { ApiError } from '@/api/request'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { wait } from '@/lib/wait'
 import { pageId } from '@/offline/device/page'
 import { closeAllPages, signIn } from '@/offline/testBench'
 import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { mindMapSaving } from './saving'
-import { countWaitingMindMaps, waitingMaps } from './waiting'
+import { countUnsentMindMaps, unsentMindMaps } from './unsentMindMaps'
 
 /*
  * A map is written as its nodes below the root, each with its id: 'a:Beans b:Peas'. The server in memory keeps the rules of
@@ -106,7 +106,7 @@ beforeEach(() => {
     const { titleStep, writer: _, ...fields } = change
     if (titleStep && titles.has(titleStep)) delete fields.title
     if (titleStep) titles.add(titleStep)
-    const taken = joinChange({ ...fields, base }, { title: found.title })
+    const taken = mergeChange({ ...fields, base }, { title: found.title })
     const saved = store({ ...found, ...taken, version: found.version + (isOther ? 1 : 0) })
     if (!losesNextAnswer) return saved
     losesNextAnswer = false
@@ -119,7 +119,7 @@ beforeEach(() => {
 afterEach(async () => {
   before = () => undefined
   await pass()
-  expect(countWaitingMindMaps()).toBe(0)
+  expect(countUnsentMindMaps()).toBe(0)
   vi.useRealTimers()
   vi.restoreAllMocks()
   closeAllPages()
@@ -127,7 +127,7 @@ afterEach(async () => {
 
 it('sends at the start what was left on the device', async () => {
   const data = JSON.stringify(write('a:New'))
-  waitingMaps.keep(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
+  unsentMindMaps.keep(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
   leave()
   mindMapSaving.resume()
   await pass(0)
@@ -279,7 +279,7 @@ it.each<[string, number, () => void]>([
   ['the page hears what others have written there', 775, () => changeElsewhere('a:theirs b:Peas')],
 ])('a map that is deleted here stays away, though %s', async (_, moment, happens) => {
   before = () => wait(100)
-  waitingMaps.keep(map.id, { ...map, data: JSON.stringify(write('a:left b:Peas')), base: map.data })
+  unsentMindMaps.keep(map.id, { ...map, data: JSON.stringify(write('a:left b:Peas')), base: map.data })
   leave()
   happens()
   type('a:mine b:Peas')
@@ -328,7 +328,7 @@ it('says once that the server takes a map as little the next time', async () => 
 it('words that several closed windows have left in one map all arrive, also while somebody writes there', async () => {
   for (const text of ['a:BEANS b:Peas', 'a:Beans b:PEAS']) {
     const { title, workspaceId, data: base, version } = map
-    waitingMaps.keep(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
+    unsentMindMaps.keep(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
     leave()
   }
   type('a:Beans b:Peas c:here')
@@ -342,7 +342,7 @@ it('never sends one user’s words in another’s name', async () => {
   signIn('u2')
   await pass()
   expect(stored()).toEqual(['a:Beans b:Peas'])
-  expect(countWaitingMindMaps()).toBe(0)
+  expect(countUnsentMindMaps()).toBe(0)
   signIn('u1')
   mindMapSaving.resume()
   await pass()
@@ -352,7 +352,7 @@ it('never sends one user’s words in another’s name', async () => {
 it('sends one document at a time, the newest, and has it on the device before', async () => {
   const sent: [string | undefined, number][] = []
   before = async ({ data }) => {
-    sent.push([read(data), countWaitingMindMaps()])
+    sent.push([read(data), countUnsentMindMaps()])
     await wait(2000)
   }
   type('a:B b:Peas')

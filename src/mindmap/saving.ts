@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { personalWorkspace } from '@/api/session'
-import { nextStep } from '@/api/steps'
+import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
@@ -10,8 +10,8 @@ import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { keepMap } from './copies'
 import { type MindMapDocument, parseMindMapData } from './document'
-import { joinMindMaps } from './joinMaps'
-import { waitingMaps } from './waiting'
+import { mergeMindMaps } from './mergeMindMaps'
+import { unsentMindMaps } from './unsentMindMaps'
 import './texts'
 
 /*
@@ -81,7 +81,7 @@ function createMindMapSaving() {
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
     const known = entries.get(map.id)
     const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
-    Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextStep() }) })
+    Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextWriteStamp() }) })
     entries.set(map.id, entry)
     entry.keepTimer ||= setTimeout(() => keep(entry), keepDelay)
     start(entry, saveDelay)
@@ -103,7 +103,7 @@ function createMindMapSaving() {
     const { map, document, title = map.title, titleStep, baseTitle, writer, version, base, sent } = entry
     const data = JSON.stringify(document)
     const words = { title, titleStep, baseTitle, writer, workspaceId: map.workspaceId, data, version, base, sent }
-    entry.isKept = waitingMaps.keep(map.id, words)
+    entry.isKept = unsentMindMaps.keep(map.id, words)
     keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
   }
 
@@ -150,9 +150,9 @@ function createMindMapSaving() {
     clearTimeout(entry.timer)
     clearTimeout(entry.keepTimer)
     entries.delete(entry.map.id)
-    waitingMaps.drop(entry.map.id)
+    unsentMindMaps.drop(entry.map.id)
     // Several closed windows may have written in this map.
-    if (waitingMaps.listLeft(entry.map.id).length > 0) resume()
+    if (unsentMindMaps.listLeft(entry.map.id).length > 0) resume()
   }
 
   async function fail(entry: Entry, error: unknown): Promise<void> {
@@ -182,7 +182,7 @@ function createMindMapSaving() {
     const hasArrived = entry.sent.includes(markOf(server.data))
     if (!hasArrived) {
       const [base, theirs] = [parseMindMapData(entry.base), parseMindMapData(server.data)]
-      const joined = base && theirs && joinMindMaps(base, entry.document, theirs)
+      const joined = base && theirs && mergeMindMaps(base, entry.document, theirs)
       if (!joined) {
         await moveOut(entry, false, false)
         return
@@ -217,7 +217,7 @@ function createMindMapSaving() {
 
   /** What closed windows have left, one after the other. */
   function resume(): void {
-    for (const left of waitingMaps.listLeft()) {
+    for (const left of unsentMindMaps.listLeft()) {
       const {
         title,
         titleStep,
@@ -230,7 +230,7 @@ function createMindMapSaving() {
         sent = [],
       } = left.words
       const document = parseMindMapData(data)
-      if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue
+      if (!document || entries.has(left.id) || !unsentMindMaps.takeOver(left)) continue
       const map = { id: left.id, title, workspaceId }
       const named = titleStep ? { title, titleStep } : {}
       entries.set(left.id, entryOf({ map, document, ...named, baseTitle, writer, version, base, sent }))
@@ -268,7 +268,7 @@ function createMindMapSaving() {
     resume,
     /** The map was deleted, with all that waits for it here. */
     forget(id: string) {
-      for (const left of waitingMaps.listLeft(id)) waitingMaps.drop(id, left)
+      for (const left of unsentMindMaps.listLeft(id)) unsentMindMaps.drop(id, left)
       const entry = entries.get(id)
       if (entry) end(entry)
     },

@@ -1,12 +1,12 @@
-import { onceLoaded } from '@/lib/onceLoaded'
-import { whenWordsMayLeave } from '@/offline'
-import { countWaitingMindMaps } from './waiting'
+import { loadOnce } from '@/lib/loadOnce'
+import { onSendOpportunity } from '@/offline'
+import { countUnsentMindMaps } from './unsentMindMaps'
 
-const load = onceLoaded(() => import('./saving'))
+const load = loadOnce(() => import('./saving'))
 
 /** What was written in a map without the server needs no visit to the maps. */
 export function startMindMaps(): void {
-  whenWordsMayLeave(() => {
-    if (countWaitingMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
+  onSendOpportunity(() => {
+    if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
   })
 }

@@ -6,8 +6,8 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
 import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -37,7 +37,7 @@ export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
   const [ask] = useState(latest)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
   const now = useLatest({ open, list })
   /** Of each map, the newest version that others have told of. */
   const told = useRef(new Map<string, number>())

@@ -3,8 +3,8 @@ import { type DragEvent, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAppValue } from '@/shell/store'
 import { useNoteContext } from './commands'
-import { importedKinds } from './importedKinds'
-import { findImportNotebook } from './lockedNotebooks'
+import { importableExtensions } from './importableExtensions'
+import { findDefaultNotebook } from './lockedNotebooks'
 import { loadImports } from './useCreateNoteInNotebook'
 
 interface FileDropZoneProps {
@@ -17,7 +17,7 @@ interface FileDropZoneProps {
 export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   const { t } = useTranslation()
   const context = useNoteContext()
-  const name = useAppValue((state) => findImportNotebook(state)?.name)
+  const name = useAppValue((state) => findDefaultNotebook(state)?.name)
   /** Every element that is entered on the way sends an event of its own. */
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)
@@ -51,7 +51,10 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
           <Upload className="mb-1 size-6 text-accent-strong" />
           <p className="font-medium">{t('noteList.dropToImportTitle')}</p>
           <p className="text-sm text-tertiary">
-            {t('noteList.dropToImportHint', { name: name ?? t('noteList.notebook'), kinds: importedKinds.join(' / ') })}
+            {t('noteList.dropToImportHint', {
+              name: name ?? t('noteList.notebook'),
+              kinds: importableExtensions.join(' / '),
+            })}
           </p>
         </div>
       )}

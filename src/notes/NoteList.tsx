@@ -2,15 +2,15 @@ import clsx from 'clsx'
 import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { forgetRecords } from '@/api/mobileBootstrap'
+import { clearBootstrapCache } from '@/api/mobileBootstrap'
 import { isWritableNote, type Notebook, type NoteListItem, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { isServerGone } from '@/lib/serverGone'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
+import { isServerOffline } from '@/lib/serverOffline'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
-import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
 import { focusOrigin, giveFocusBackSoon } from '@/ui/returnFocus'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
@@ -18,14 +18,15 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
+import { findLastUsedNotebook } from './commands/defaultNotebook'
 import { useOpenNote } from './commands/openNote'
-import { findLastUsedNotebook } from './commands/placeForNew'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
+import { type CapturedTyping, captureTyping, keepTypingForRetry } from './newNoteTyping'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { idOfSpace, labelNotebooks } from './notebookPaths'
 import { buildNoteContextMenuItems, isMovable } from './noteMenu'
@@ -41,14 +42,11 @@ import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
 import { useSharedNoteIds } from './useSharedNoteIds'
 import { VirtualNoteList } from './VirtualNoteList'
-import { giveBackTyping, hearTyping, type Typing } from './writingStart'
 
-export const NoteCalendar = onFirstUse(async () => (await import('./NoteCalendar')).NoteCalendar, { isExtra: true })
-export const MoveNotesDialog = dialogOnFirstUse(async () => (await import('./dialogs/NotebookDialog')).MoveNotesDialog)
-const NotebookPickerDialog = dialogOnFirstUse(
-  async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog,
-)
-export const RenameNoteDialog = dialogOnFirstUse(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
+export const NoteCalendar = lazyComponent(async () => (await import('./NoteCalendar')).NoteCalendar, { isExtra: true })
+export const MoveNotesDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).MoveNotesDialog)
+const NotebookPickerDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog)
+export const RenameNoteDialog = lazyDialog(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
 
 /** The notes of the current view, and what can be done with them. */
 export function NoteList() {
@@ -79,7 +77,7 @@ function NotesOfView() {
   const view: NoteListView = { ...state, day, sort }
   const { rows, query, isLoading, reload, ...answer } = useNoteRows(view)
   // What lies in the trash isn't kept on this device.
-  const isTrashUnknown = useValue(isServerGone) && isInTrash && rows.length === 0
+  const isTrashUnknown = useObservableValue(isServerOffline) && isInTrash && rows.length === 0
   const hasFailed = answer.hasFailed || isTrashUnknown
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
   const dayCounts = useDayCounts(view, isCalendarShown)
@@ -181,7 +179,7 @@ function NotesOfView() {
         <PullToRefresh
           scroller={scroller}
           onRefresh={async () => {
-            forgetRecords()
+            clearBootstrapCache()
             await reload()
             await app.refreshNotebooks()
             await reloadTags(app)
@@ -316,7 +314,7 @@ interface PendingNote {
   notebooks: Notebook[]
   /** Has the keyboard back when they think better of it. */
   origin: HTMLElement | null
-  typing: Typing
+  typing: CapturedTyping
 }
 
 /** Creates a note in the notebook at hand, or asks for one. */
@@ -334,7 +332,7 @@ function useNoteCreation() {
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
     // Until the question stands, its writer may be typing already.
-    else setPending({ kind, notebooks, origin: focusOrigin(), typing: hearTyping() })
+    else setPending({ kind, notebooks, origin: focusOrigin(), typing: captureTyping() })
   }
 
   const picker = (
@@ -348,7 +346,7 @@ function useNoteCreation() {
       }}
       onPick={(notebookId) => {
         setPending(null)
-        if (pending) giveBackTyping(pending.typing)
+        if (pending) keepTypingForRetry(pending.typing)
         void createNoteInNotebook(notebookId, pending?.kind)
       }}
     />

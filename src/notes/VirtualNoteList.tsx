@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, type RefObject, useEffect, useLayo
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
-import { expectNoteIcons } from './icons/noteIcons'
+import { prefetchNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
 import type { DropPlace } from './reorder'
 import { focusCardInSight } from './useNoteListKeys'
@@ -75,7 +75,7 @@ export function VirtualNoteList({
   useEffect(() => {
     if (!isVirtual) return
     const around = notes.slice(Math.max(0, part - 1) * iconRows, (part + 3) * iconRows)
-    expectNoteIcons(around.map(({ id }) => id))
+    prefetchNoteIcons(around.map(({ id }) => id))
   }, [notes, part, isVirtual])
 
   const cards = { t, draggable, canReorder, dragHint, searchQuery, isTimeShown }

@@ -5,12 +5,12 @@ import { exportNoteAsImage } from '@/export/image'
 import { exportSingleNote } from '@/export/note'
 import { exportSingleNoteAsPDF } from '@/export/pdf'
 import { printNote as print } from '@/export/print'
-import { toldSigns } from '@/export/progress'
+import { describeLostPictures } from '@/export/progress'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
-import { freshNote } from './commands/freshNote'
+import { loadLatestNote } from './commands/loadLatestNote'
 import './texts'
 import '@/export/texts'
 
@@ -37,7 +37,7 @@ export async function exportNote(
 ): Promise<void> {
   const isPicture = format === 'png' || format === 'jpg'
   const said = isPicture ? asPicture() : isTree ? inTree(title) : inList(title)
-  await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
+  await tell(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
 }
 
 /** What the menus say while something leaves the system, and afterwards. */
@@ -97,7 +97,7 @@ async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'can
   const { ok, mode, error, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
   const lost = failedResources.length
-  const told = lost > 0 ? [toldSigns(failedResources), ...warnings] : warnings
+  const told = lost > 0 ? [describeLostPictures(failedResources), ...warnings] : warnings
   for (const message of told) onProgress({ phase: 'error', current: lost, total: lost, message })
   return ok || 'cancelled'
 }
@@ -117,14 +117,14 @@ async function writeWord(
     onPictureLost: (src) => lost.push({ src }),
   })
   if (lost.length > 0) {
-    onProgress({ phase: 'error', current: lost.length, total: lost.length, message: toldSigns(lost) })
+    onProgress({ phase: 'error', current: lost.length, total: lost.length, message: describeLostPictures(lost) })
   }
   return (await downloadDocxBlob(document, name)) || 'cancelled'
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
   try {
-    const { ok, error } = await print(await freshNote(id))
+    const { ok, error } = await print(await loadLatestNote(id))
     if (!ok) throw new Error(error)
   } catch (error) {
     console.error('[notes] not printed:', error)

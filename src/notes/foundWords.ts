@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 /** What a note was found by, so that its editor can show where that stands. */
-const found = createValue<{ noteId: string; query: string } | null>(null)
+const found = createObservableValue<{ noteId: string; query: string } | null>(null)
 
 /** For whoever opens a note from the results of a search, before opening it. */
 export function setFoundWords(noteId: string, query: string): void {
@@ -11,7 +11,7 @@ export function setFoundWords(noteId: string, query: string): void {
 
 /** It counts until another note takes its place. */
 export function useFoundWords(noteId: string): string {
-  const words = useValue(found)
+  const words = useObservableValue(found)
   useEffect(() => {
     if (found.get() && found.get()?.noteId !== noteId) found.set(null)
   }, [noteId])

@@ -4,15 +4,15 @@ import { codeOf, messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
 import { rowOf, showNewNote } from './commands/createNote'
-import { findPlaceForNew } from './commands/placeForNew'
-import { importedKinds } from './importedKinds'
+import { resolveDefaultNotebook } from './commands/defaultNotebook'
+import { importableExtensions } from './importableExtensions'
 import './texts'
 
 /** Adds the names of files that the text shows and that didn't come with it. */
 type Import = (notebookId: string, file: File, lacking: Set<string>) => Promise<Note>
 
 /** How a file becomes a note, by its ending. */
-const imports: Record<(typeof importedKinds)[number], Import> = {
+const imports: Record<(typeof importableExtensions)[number], Import> = {
   '.md': importText,
   '.markdown': importText,
   '.txt': importText,
@@ -49,12 +49,12 @@ async function importText(notebookId: string, file: File, lacking: Set<string>):
 /** One after the other into the open notebook, or the first. A single note opens. */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
   const { app } = context
-  const notebookId = await findPlaceForNew(context)
+  const notebookId = await resolveDefaultNotebook(context)
   if (!notebookId) return
   const known = files.filter(importOf)
   const ignored = files.filter((file) => !importOf(file)).map(({ name }) => name)
   if (ignored.length > 0) {
-    const kinds = importedKinds.join(' / ')
+    const kinds = importableExtensions.join(' / ')
     toast.warning(withNames(t('notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
   }
   if (known.length === 0) return
@@ -88,7 +88,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilRead)
   else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilRead)
   else toast.success(t('notes.drop.imported', { count }))
-  if (lacking.size > 0) (await importService()).tellLackingFiles([...lacking])
+  if (lacking.size > 0) (await importService()).reportMissingFiles([...lacking])
 }
 
 /** What a message speaks of stands below it, one in a line. */
@@ -97,6 +97,6 @@ function withNames(message: string, names: readonly string[]): string {
 }
 
 function importOf({ name }: File): Import | undefined {
-  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
+  const kind = importableExtensions.find((ending) => name.toLowerCase().endsWith(ending))
   return kind && imports[kind]
 }

@@ -1,8 +1,8 @@
 import { api } from '@/api'
 import type { NoteQuery } from '@/api/listedNotes'
-import type { ListedNote } from '@/api/realtime'
+import type { NoteListPatch } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
-import type { OnSilence } from '@/api/services'
+import type { OnLateResponse } from '@/api/services'
 import { toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { AppState } from '@/shell/store'
@@ -32,7 +32,7 @@ export function noteListQuery({
 
 export async function requestNotes(
   { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort }: NoteListView,
-  onSilence?: OnSilence<NoteListItem[]>,
+  onSilence?: OnLateResponse<NoteListItem[]>,
 ): Promise<NoteListItem[]> {
   if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
   const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }
@@ -73,7 +73,7 @@ export function searchHitToListItem(hit: SearchHit): NoteListItem {
 }
 
 /** Whether a changed note that the list doesn't show could belong into it. When in doubt, yes. */
-export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId }: NoteListView): boolean {
+export function mayBelongToView(note: NoteListPatch, { viewMode, selectedNotebookId }: NoteListView): boolean {
   const isTrashed = !!note.isTrashed
   if (isTrashed !== (viewMode === 'trash') && note.isTrashed !== undefined) return false
   if (viewMode === 'notebook' && selectedNotebookId && note.notebookId) return note.notebookId === selectedNotebookId

@@ -28,7 +28,7 @@ export function listNotebooksForNew({
  * Where new notes and dropped files go without a word: into the notebook at hand, or the first of the tree. Nobody looks
  * for them in one that lies within another.
  */
-export function findImportNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
+export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
   const notebooks = listNotebooksForNew(state)
   return (
     notebooks.find(({ id }) => id === state.selectedNotebookId) ??

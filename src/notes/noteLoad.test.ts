@@ -6,10 +6,10 @@ import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSourc
 
 const local = vi.hoisted(() => ({ row: undefined as object | undefined, cached: [] as unknown[] }))
 vi.mock('@/offline', () => ({
-  hasLeftDraftOf: () => false,
+  hasOrphanedDraftOf: () => false,
   rememberLocalText: () => {},
   keepConfirmed: (note: object) => note,
-  asWritten: async (note: object) => note,
+  localNoteWithUnsentText: async (note: object) => note,
   getNote: async () => local.row,
   asComplete: ({ __detailCached, ...note }: { __detailCached?: boolean } = {}) => (__detailCached ? note : undefined),
   cacheNoteContent: async (note: unknown) => void local.cached.push(note),

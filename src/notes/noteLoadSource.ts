@@ -2,12 +2,12 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import {
   asComplete,
-  asWritten,
   cacheNoteContent,
   getNote,
-  hasLeftDraftOf,
+  hasOrphanedDraftOf,
   isServerSilent,
   keepConfirmed,
+  localNoteWithUnsentText,
   rememberLocalText,
 } from '@/offline'
 
@@ -33,7 +33,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   const row = await getNote(noteId).catch(() => undefined)
   if (row) rememberLocalText(row)
   // Whether the last words of a window that died still fit is for the server to say, if it is there.
-  if (!answered && hasLeftDraftOf(noteId)) await isServerSilent(remote)
+  if (!answered && hasOrphanedDraftOf(noteId)) await isServerSilent(remote)
   const here = asComplete(row)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && here) {
@@ -41,7 +41,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
     const newest = asComplete(await getNote(noteId).catch(() => undefined)) ?? here
-    const cached = await asWritten(keepConfirmed(newest))
+    const cached = await localNoteWithUnsentText(keepConfirmed(newest))
     void revalidate(remote, cached, onRevalidated)
     return cached
   }

@@ -6,7 +6,7 @@ import type { Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { calendarDays } from './calendarDays'
 import { highlightSearchTerms } from './highlight'
 import { countNotesByDay, searchHitToListItem } from './listQuery'
-import { findImportNotebook } from './lockedNotebooks'
+import { findDefaultNotebook } from './lockedNotebooks'
 import { buildNotebookTree, labelNotebooks } from './notebookPaths'
 import { chooseNoteSort, loadNoteListSort, type NoteListSort, orderNoteListRows } from './noteSort'
 import { formatRelativeTime } from './RelativeTime'
@@ -180,7 +180,7 @@ it('puts what nobody has placed into the first notebook of the tree, not into on
     ({ id, parentId, permission }) as Notebook
   const list = [notebook('b', 'a'), notebook('read', null, 'read'), notebook('a', null), notebook('c', null)]
   const place = (notebooks: Notebook[], selectedNotebookId: string | null = null) =>
-    findImportNotebook({ notebooks, sharedNotebooks: [], selectedNotebookId })?.id
+    findDefaultNotebook({ notebooks, sharedNotebooks: [], selectedNotebookId })?.id
   expect([place(list), place(list, 'b'), place(list, 'read')]).toEqual(['a', 'b', 'a'])
   // All that somebody may write in lies within what they only read.
   expect(place([notebook('c', 'b'), notebook('b', 'read')])).toBe('b')

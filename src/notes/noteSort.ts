@@ -1,5 +1,5 @@
 import type { NoteListItem } from '@/api/records'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { ViewMode } from '@/shell/store'
 
 type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
@@ -17,7 +17,7 @@ const ids = new Intl.Collator()
 
 export function loadNoteListSort(): NoteListSort {
   try {
-    const stored = JSON.parse(readChoice(storageKey) ?? 'null')
+    const stored = JSON.parse(readLocalStorage(storageKey) ?? 'null')
     if (!stored) return fallback
     return { by: fields.includes(stored.by) ? stored.by : 'manual', dir: stored.dir === 'asc' ? 'asc' : 'desc' }
   } catch {
@@ -26,7 +26,7 @@ export function loadNoteListSort(): NoteListSort {
 }
 
 export function saveNoteListSort(sort: NoteListSort): void {
-  writeChoice(storageKey, JSON.stringify(sort))
+  writeLocalStorage(storageKey, JSON.stringify(sort))
 }
 
 /** What choosing an entry of the sort menu leads to: the one in force turns round. */

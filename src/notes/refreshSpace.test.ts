@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
-import { followReturns, refreshCurrentSpace } from './refreshSpace'
+import { refreshCurrentSpace, refreshOnReturn } from './refreshSpace'
 
 const { syncNow } = vi.hoisted(() => ({ syncNow: vi.fn() }))
 vi.mock('@/offline', () => ({ SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied', syncNow }))
@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: morning })
   localStorage.setItem('sorna-token', 'h.e30.s')
   syncNow.mockReset().mockResolvedValue(done)
-  stop = followReturns()
+  stop = refreshOnReturn()
 })
 afterEach(() => {
   stop()
@@ -54,7 +54,7 @@ it('refreshes for whoever was away long enough, and not again at once', async ()
 it('looks for news every half minute in the desktop shell', async () => {
   stop()
   window.sornaDesktop = { isDesktop: true }
-  stop = followReturns()
+  stop = refreshOnReturn()
   await wait(61_000)
   expect(syncNow).toHaveBeenCalledTimes(2)
 })

@@ -83,7 +83,7 @@ function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
 }
 
 /** Gives the way to stop. */
-export function followReturns(): () => void {
+export function refreshOnReturn(): () => void {
   const listening = new AbortController()
   const { signal } = listening
   let leftAt = 0

@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { loadCode, toast } from '@/shell/feedback'
 import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
-import { findPlaceForNew } from './commands/placeForNew'
+import { resolveDefaultNotebook } from './commands/defaultNotebook'
 
 /** Without a folder, the note finds a place by itself. */
 type CreateNoteInNotebook = (notebookId: string | undefined, kind?: NoteCreateKind) => Promise<void>
@@ -33,7 +33,7 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
 async function createFromWord(context: NoteContext, chosenId: string | undefined): Promise<Note | null> {
   const file = await pickDocxFile()
   const imports = file && (await loadImports())
-  const notebookId = imports && (chosenId ?? (await findPlaceForNew(context)))
+  const notebookId = imports && (chosenId ?? (await resolveDefaultNotebook(context)))
   return notebookId ? imports.importWordNote(context, notebookId, file) : null
 }
 

@@ -1,6 +1,6 @@
 import type { FocusEvent, KeyboardEvent } from 'react'
 import { announce } from '@/lib/events'
-import { giveFocusBackSoon, keepPlace } from '@/ui/returnFocus'
+import { giveFocusBackSoon, rememberFocusNeighbors } from '@/ui/returnFocus'
 
 const listId = 'note-list'
 
@@ -14,11 +14,11 @@ export function focusNoteList(): boolean {
 }
 
 /** Before the open note goes away: call what this returns afterwards, and the note in its place has the keyboard. */
-export function keepPlaceOfNote(noteId: string): () => void {
+export function preserveListFocus(noteId: string): () => void {
   const list = document.getElementById(listId)
   const card = list?.checkVisibility() && cardsOf(list).find((one) => one.dataset.noteId === noteId)
   if (!card) return () => void (focusNoteList() || announce('sorna:focus-knowledge-tree'))
-  keepPlace(card)
+  rememberFocusNeighbors(card)
   return () => void giveFocusBackSoon(card)
 }
 

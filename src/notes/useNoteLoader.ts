@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { hasWaitingWords, isSharedHere, loadDraft, loadOfflineQueue, traceStep } from '@/offline'
+import { hasUnsentSharedText, isSharedHere, loadDraft, loadOfflineQueue, traceStep } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
@@ -109,5 +109,5 @@ function applyPolicyMeasured(note: Note): Note {
 /** Text of this device that the server hasn't confirmed: the editor shows that, whatever the server's copy says. */
 function hasUnsentText(noteId: string): boolean {
   const isQueued = () => loadOfflineQueue().some((item) => item.noteId === noteId)
-  return loadDraft(noteId) !== null || hasWaitingWords(noteId) || isQueued()
+  return loadDraft(noteId) !== null || hasUnsentSharedText(noteId) || isQueued()
 }

@@ -3,12 +3,20 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
-import { readOpenSpace } from '@/api/routeHelpers'
+import { readCurrentSpaceListing } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
-import { deleteNote, getNote, isOfflineDataMode, isServerAway, putNote, syncNow, withWaitingTexts } from '@/offline'
+import {
+  deleteNote,
+  getNote,
+  isOfflineDataMode,
+  isServerAway,
+  listItemsWithUnsentText,
+  putNote,
+  syncNow,
+} from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { useCurrentWorkspace } from '@/workspace/workspaces'
 import { withTitlesOfNow } from './listedLinks'
@@ -55,7 +63,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const query = noteListQuery(view)
   const shown = useLatest({ view, query })
   const [ask] = useState(latest)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
   const loadedQuery = useRef('')
 
   const reload = useCallback(async () => {
@@ -68,7 +76,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     loadedQuery.current = query
     /** What is found in a note is shown as it was found. */
     const show = (loaded: NoteListItem[]) =>
-      actions.setNotes(view.viewMode === 'search' ? loaded : withWaitingTexts(loaded))
+      actions.setNotes(view.viewMode === 'search' ? loaded : listItemsWithUnsentText(loaded))
     function fail(error: unknown): void {
       if (!isLatest() || isAbort(error)) return
       console.warn('[NoteList] fetch notes failed', error)
@@ -99,7 +107,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     // This was the device's own list, or none. The next one comes once the server answers.
     async function askAgain(): Promise<void> {
       try {
-        await readOpenSpace(getCurrentWorkspace())
+        await readCurrentSpaceListing(getCurrentWorkspace())
         if (isLatest()) await Promise.all([reload(), actions.refreshNotebooks()])
       } catch {
         if (isLatest()) tries.tryLater(askAgain)
@@ -131,7 +139,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   )
 
   useServerNews(shown, actions)
-  const areNotebooksKnown = useNotebooksAtHand()
+  const areNotebooksKnown = useAreNotebooksLoaded()
   const locked = useLockedNotebookIds()
   const { viewMode, sort } = view
   const rows = useMemo(() => {
@@ -145,7 +153,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
 }
 
 /** Only the notebooks tell which notes a password hides, so there are no rows before them. A space may have none. */
-export function useNotebooksAtHand(): boolean {
+export function useAreNotebooksLoaded(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
   const workspaceId = useCurrentWorkspace()

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { isAbort } from '@/api/callServer'
 import type { SearchHit } from '@/api/records'
 import { t } from '@/i18n'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { searchNotes } from './searchNotes'
 import './texts'
 
@@ -38,7 +38,7 @@ export function useSearch(query: string): Found {
         // The newer search answers for this one.
         if (!isCurrent || isAbort(error)) return
         console.error('[SearchCenter] search failed:', error)
-        show({ error: t(isServerGone.get() ? 'api.serverAway' : 'search.failed') })
+        show({ error: t(isServerOffline.get() ? 'api.serverAway' : 'search.failed') })
       },
     )
     return () => {

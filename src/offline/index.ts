@@ -1,10 +1,10 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
-import { whenWordsMayLeave } from './device/mayLeave'
-import { joinOtherPages } from './device/page'
+import { onSendOpportunity } from './device/onSendOpportunity'
+import { discoverOtherPages } from './device/page'
 import { getOfflineScope } from './device/scope'
-import { dropLeftDrafts } from './drafts/drafts'
+import { dropOrphanedDrafts } from './drafts/drafts'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
@@ -14,13 +14,24 @@ import {
   shouldQueueOffline,
 } from './queue/items'
 import { watchLostChanges } from './queue/lostChanges'
-import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reading/reads'
+import {
+  getLocalNotesWithUnsentText,
+  getNoteOfflineFirst,
+  readWithOfflineFallback,
+  setOfflineDataMode,
+} from './reading/reads'
 import { readSpaceListing } from './reading/spaceListing'
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { listKnownSpaces } from './store/listings'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './sync/syncEngine'
+import {
+  cacheNoteContent,
+  cleanUpSignedOutAccounts,
+  planToForgetOldTexts,
+  sendOrphanedTexts,
+  sendWaitingNotes,
+} from './sync/syncEngine'
 
 /*
  * The door of this folder.
@@ -45,7 +56,7 @@ export const offlineServices = {
   createClientUuid: randomUuid,
   enqueueOfflineWrite,
   removeQueuedWritesForNotes(noteIds: readonly string[]) {
-    dropLeftDrafts(noteIds)
+    dropOrphanedDrafts(noteIds)
     return removeQueuedWritesForNotes(noteIds)
   },
   cacheNoteContent,
@@ -58,7 +69,7 @@ export const offlineServices = {
   getNoteOfflineFirst,
   readSpaceListing,
   getAllNotebooks,
-  getAllNotes: getAllNotesAsWritten,
+  getAllNotes: getLocalNotesWithUnsentText,
   listKnownSpaces,
   getAllTags,
 }
@@ -79,14 +90,15 @@ export function startOffline(): void {
   realtimeClient.on('workspace:updated', () => {
     if (countQueuedWrites() > 0) void sendWaitingNotes()
   })
-  whenWordsMayLeave(() => void sendLeftWords())
-  void forgetLeft()
+  onSendOpportunity(() => void sendOrphanedTexts())
+  void cleanUpSignedOutAccounts()
   planToForgetOldTexts()
-  void joinOtherPages()
+  void discoverOtherPages()
 }
 
 export { changeNoteText } from './changeNoteText'
 export { conflictCopyTitle } from './conflicts/copyId'
+export { followCopyNotices, hasPendingCopyNotice } from './conflicts/notifyConflictCopies'
 export {
   findConflictRecord,
   hasOpenConflict,
@@ -97,14 +109,13 @@ export {
   type ConflictResolvedDetail,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
-export { followCopyNotices, isTellingOfCopies } from './conflicts/tellOfCopies'
-export { type KeptWords, openShelf, type Shelf } from './device/cellar'
-export { inOneWindow } from './device/cellarLock'
 export { forgetDisk, recovered, recoverFromDisk } from './device/diskCopy'
-export { lendRoom } from './device/localSpace'
-export { whenWordsMayLeave } from './device/mayLeave'
-export { areOthersOpen, isOtherPageOpen, joinOtherPages, onPageGone, pageId } from './device/page'
+export { onSendOpportunity } from './device/onSendOpportunity'
+export { areOthersOpen, discoverOtherPages, isOtherPageOpen, onPageGone, pageId } from './device/page'
 export { getAnonymousScope, getOfflineScope } from './device/scope'
+export { onStorageFull } from './device/storageQuota'
+export { openUnsentStore, type UnsentRecord, type UnsentStore } from './device/unsentStore'
+export { withWindowLock } from './device/withWindowLock'
 export {
   clearDraft,
   type DraftText,
@@ -120,7 +131,7 @@ export {
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts/drafts'
-export { hasLeftDraftOf, isTakenElsewhere } from './drafts/leftDrafts'
+export { hasOrphanedDraftOf, isTakenElsewhere } from './drafts/orphanedDrafts'
 export {
   discardDraft,
   isTextKept,
@@ -129,43 +140,43 @@ export {
   takeOverQueuedText,
   waitingTextOf,
 } from './drafts/unsent'
-export { onConversion } from './joining/conversions'
 export {
   ancestryOf,
   descendsFrom,
+  extendAncestry,
   isOtherFormat,
-  joinAncestry,
+  mergeAncestry,
+  mergeNoteTitle,
+  mergeNoteTitleUnlessOlder,
   rememberAncestry,
   rememberOwnText,
   rememberSentText,
   rememberServerText,
-  titleBeside,
-  titleOver,
-  withPassed,
-} from './origin/ancestry'
-export type { NotePayload } from './origin/ancestryRecords'
+} from './mergeBase/ancestry'
+export type { NotePayload } from './mergeBase/ancestryRecords'
 export {
-  dropSharedBase,
-  keepBase,
+  dropSharedMergeBase,
+  keepMergeBase,
   keepSent,
-  keepSharedBase,
-  prepareJoin,
-  recallSharedBase,
+  keepSharedMergeBase,
+  prepareMerge,
+  recallSharedMergeBase,
   rememberLocalText,
-} from './origin/grownFrom'
-export { rebase, rebaseOrJoin } from './origin/meeting'
-export { getOfflineSnapshot } from './origin/snapshots'
+} from './mergeBase/mergeBases'
+export { rebase, rebaseOrMerge } from './mergeBase/rebase'
+export { getOfflineSnapshot } from './mergeBase/snapshots'
+export { onConversion } from './merging/conversions'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {
   clearOfflineQueue,
   countQueuedWrites,
   hasLeftQueue,
-  isSwitchedOff,
+  isFeatureDisabledItem,
   isVersionConflictItem,
   listFailedQueueItems,
   loadOfflineQueue,
-  markSwitchedOff,
+  markFeatureDisabled,
   type OfflineQueueItem,
   queuedPayloadOf,
   removeQueuedWritesForNotes,
@@ -173,26 +184,32 @@ export {
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
 export {
-  asWritten,
-  goOnAmongOthers,
-  growFromShown,
-  holdsWaitingWords,
-  nameAmongWaiting,
+  addUnsentToAncestry,
+  hasUnsentTextOfOthers,
+  listItemsWithUnsentText,
+  localNoteWithUnsentText,
+  mergeTitleWithUnsent,
   readAgainIfChanged,
   rememberNewTitle,
-  withWaitingTexts,
-} from './reading/asWritten'
-export { isOfflineDataMode, isServerSilent, keepConfirmed, unlessServerGone } from './reading/reads'
-export { isOutOfReach, isServerAway, readNoteFromServer } from './reading/serverNote'
+  setMergeBaseToShown,
+} from './reading/notesWithUnsentText'
+export { isOfflineDataMode, isServerSilent, keepConfirmed, rejectIfServerOffline } from './reading/reads'
+export { isNoteInaccessible, isServerAway, readNoteFromServer } from './reading/serverNote'
 export { findListedTitle, recallSpaceListing } from './reading/spaceListing'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
-export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
+export {
+  hasUnsentSharedText,
+  isSharedHere,
+  listMemoryOnlyNotes,
+  setMemoryOnly,
+  setSharedHere,
+} from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
 export { asComplete, deleteNote, deleteNotes, getNote, putNote, putSortOrders } from './store/notes'
-export { createPatience, endLongWait, followLongWait, longWait } from './sync/longWait'
+export { createLongWaitDetector, endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,
   cacheNoteContent,
@@ -211,4 +228,4 @@ export {
   teardown,
 } from './sync/syncEngine'
 export { readTrace, traceStep } from './trace'
-export { useKeptWords } from './useKeptWords'
+export { usePersistedDraft } from './usePersistedDraft'

@@ -44,14 +44,14 @@ it('shows what the device has while the server keeps silent, and then what that 
   void whole.then(isThere)
   await new Promise((resolve) => setTimeout(resolve, 1200))
   expect(isThere).not.toHaveBeenCalled()
-  page.isServerGone.set(true)
+  page.isServerOffline.set(true)
   expect(titles(await whole)).toEqual(['Title'])
   expect(await page.api.getNote('n1')).toMatchObject({ title: 'Title' })
 
   speak()
   await vi.waitFor(() => expect(late).toHaveBeenCalled())
   expect(titles(late.mock.lastCall?.[0])).toEqual(['Changed elsewhere'])
-  expect([page.isServerGone.get(), page.isOfflineDataMode()]).toEqual([false, false])
+  expect([page.isServerOffline.get(), page.isOfflineDataMode()]).toEqual([false, false])
 })
 
 it('says that a note is not on this device only where the line is to blame', async () => {
@@ -238,7 +238,7 @@ describe('one writer', () => {
     await page.type(note, 'T0', 'Title mine')
     server.isDown = false
     const listed = await page.api.getNote('n1')
-    const title = page.nameAmongWaiting(listed, 'Title listed')
+    const title = page.mergeTitleWithUnsent(listed, 'Title listed')
     await page.api.updateNote('n1', { title, version: listed.version })
     await page.syncNow()
     expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'listed', 'mine'])

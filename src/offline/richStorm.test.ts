@@ -41,11 +41,11 @@ function textOf({ content = [] }: RichTextDocument, name: string): string {
 /** The newest page, with what the pane asks beside the door. */
 async function openWindow() {
   const page = await openPage()
-  const { ancestryOf } = await import('./origin/ancestry')
-  const { rebaseOrJoin } = await import('./origin/meeting')
-  const { goOnAmongOthers, holdsWaitingWords } = await import('./reading/asWritten')
-  const { hasLeftDrafts } = await import('./drafts/leftDrafts')
-  return { ...page, ancestryOf, rebaseOrJoin, goOnAmongOthers, holdsWaitingWords, hasLeftDrafts }
+  const { ancestryOf } = await import('./mergeBase/ancestry')
+  const { rebaseOrMerge } = await import('./mergeBase/rebase')
+  const { addUnsentToAncestry, hasUnsentTextOfOthers } = await import('./reading/notesWithUnsentText')
+  const { hasOrphanedDrafts } = await import('./drafts/orphanedDrafts')
+  return { ...page, ancestryOf, rebaseOrMerge, addUnsentToAncestry, hasUnsentTextOfOthers, hasOrphanedDrafts }
 }
 
 /** A window with the note on screen, as pane and editor keep it. */
@@ -64,14 +64,14 @@ class Writer {
     const { page } = this
     const note = await page.api.getNote('n1')
     this.show(note)
-    page.growFromShown(note)
+    page.setMergeBaseToShown(note)
     const waiting = page.takeOverQueuedText('n1')
     if (waiting?.content !== undefined) await this.goOn(waiting as Partial<Note>, waiting.baseVersion!, note)
     else {
       const draft = page.loadDraft('n1')
       if (!draft || draft.page === page.pageId) return
       const { title, content, contentText, ancestry } = draft
-      const rest = await page.rebaseOrJoin({ title, content, contentText }, ancestry, note, { isUnattended: true })
+      const rest = await page.rebaseOrMerge({ title, content, contentText }, ancestry, note, { isUnattended: true })
       if (rest.kind === 'delivered') return page.forceClearDraft('n1', draft.page)
       page.takeOverDraft(draft)
       this.show(rest.kind === 'send' ? { ...note, ...rest.payload } : { ...note, content, version: draft.baseVersion })
@@ -85,9 +85,9 @@ class Writer {
     const { title, content, contentText } = waiting
     const text = { title, content, contentText }
     this.show({ ...note, ...waiting, version } as Note)
-    if (version < note.version || page.holdsWaitingWords(note)) {
-      const rebased = await page.rebaseOrJoin(text, page.ancestryOf('n1', version), note, { isUnattended: true })
-      if (rebased.kind !== 'conflict' && page.holdsWaitingWords(note)) page.goOnAmongOthers('n1', note.version)
+    if (version < note.version || page.hasUnsentTextOfOthers(note)) {
+      const rebased = await page.rebaseOrMerge(text, page.ancestryOf('n1', version), note, { isUnattended: true })
+      if (rebased.kind !== 'conflict' && page.hasUnsentTextOfOthers(note)) page.addUnsentToAncestry('n1', note.version)
       if (rebased.kind === 'delivered') return this.show(note)
       if (rebased.kind === 'send') this.show({ ...note, ...(rebased.payload as Partial<Note>), version: note.version })
     }
@@ -120,7 +120,7 @@ class Writer {
   async refresh(): Promise<void> {
     const note = await this.page.api.getNote('n1')
     if (this.isConfirmed && this.typed && note.version > this.note.version) {
-      this.page.growFromShown(note)
+      this.page.setMergeBaseToShown(note)
       this.show(note)
     }
   }
@@ -146,7 +146,7 @@ async function storm(seed: number, steps: number) {
     const writer = new Writer(await openWindow(), name)
     // Nobody types in the very moment in which a page sends what earlier ones have left.
     await writer.page.syncNow()
-    for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasLeftDrafts(); tries += 1)
+    for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasOrphanedDrafts(); tries += 1)
       await new Promise((resolve) => setTimeout(resolve, 20))
     await writer.open().catch(() => {})
     const { shown } = writer

@@ -1,21 +1,21 @@
 import { describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import {
-  baseOf,
-  originOf,
+  ancestryOfText,
+  extendAncestry,
+  mergeBaseOf,
+  mergeNoteTitle,
+  mergeNoteTitleUnlessOlder,
   rememberOwnText,
   rememberSentText,
-  titleBeside,
-  titleOver,
-  withPassed,
-} from './origin/ancestry'
-import type { Ancestry, JoinedText, NotePayload } from './origin/ancestryRecords'
+} from './mergeBase/ancestry'
+import type { Ancestry, MergedText, NotePayload } from './mergeBase/ancestryRecords'
 import type { OfflineQueueItem } from './queue/items'
-import { askIfArrived, joinQueue, meetNewer } from './rules'
+import { checkDraftDelivered, decideEnqueue, decideRebase } from './rules'
 
 /** A text that began with the first of these, and passed through the others. */
 function grownFrom(base: { title?: string; content?: string }, ...passed: NotePayload[]): Ancestry {
-  return withPassed({ base: baseOf({ title: 'Name', content: '', ...base }), passed: [] }, ...passed)
+  return extendAncestry({ base: mergeBaseOf({ title: 'Name', content: '', ...base }), passed: [] }, ...passed)
 }
 
 describe('a text joins the queue', () => {
@@ -37,22 +37,22 @@ describe('a text joins the queue', () => {
     ['of another page', 'added', {}, { page: 'B' }],
   ])('%s', (_, rule, waiting, next) => {
     const queue = [write({ content: 'a', version: 2 }, waiting)]
-    expect(joinQueue(queue, write({ content: 'b', version: 2 }, next)).rule).toBe(rule)
+    expect(decideEnqueue(queue, write({ content: 'b', version: 2 }, next)).rule).toBe(rule)
   })
 
   it('two names wait side by side, unless one was typed on the other', () => {
     const queue = [write({ title: 'One' })]
-    expect(joinQueue(queue, write({ title: 'Two' })).rule).toBe('added')
+    expect(decideEnqueue(queue, write({ title: 'Two' })).rule).toBe('added')
     const ancestry = grownFrom({}, { title: 'One' })
-    expect(joinQueue(queue, write({ title: 'One two' }, { ancestry })).rule).toBe('merged')
+    expect(decideEnqueue(queue, write({ title: 'One two' }, { ancestry })).rule).toBe('merged')
   })
 })
 
 describe('a text meets a newer one', () => {
   const server = { id: 'n1', title: 'Name', content: 'theirs', contentFormat: 'markdown', version: 5 } as Note
-  const joined = (content: string, isDelivered = false): JoinedText => ({ content, contentText: content, isDelivered })
+  const joined = (content: string, isDelivered = false): MergedText => ({ content, contentText: content, isDelivered })
   const alone = { isUnattended: true }
-  it.each<[string, string[], string, NotePayload, Ancestry, Parameters<typeof meetNewer>[3]]>([
+  it.each<[string, string[], string, NotePayload, Ancestry, Parameters<typeof decideRebase>[3]]>([
     ['its own, from before', ['goesOn'], 'send', { content: 'mine' }, grownFrom({}, { content: 'theirs' }), alone],
     ['and says what it began with', ['untouched'], 'delivered', { content: 'a' }, grownFrom({ content: 'a' }), alone],
     [
@@ -90,20 +90,22 @@ describe('a text meets a newer one', () => {
       alone,
     ],
   ])('%s', (_, rules, kind, payload, ancestry, meeting) => {
-    const met = meetNewer(payload, ancestry, server, meeting)
+    const met = decideRebase(payload, ancestry, server, meeting)
     expect([met.decisions.map(([, rule]) => rule), met.kind]).toEqual([rules, kind])
   })
 
   it('a new name brings no older format to a text of others', () => {
     const named: NotePayload = { title: 'New name', contentFormat: 'tiptap-json' }
-    const met = meetNewer(named, grownFrom({}), server, alone)
+    const met = decideRebase(named, grownFrom({}), server, alone)
     expect(met).toMatchObject({ kind: 'send', payload: { title: 'New name', version: 5 } })
     expect(met).not.toHaveProperty('payload.contentFormat')
   })
 
   it('a name goes on from its own words, whatever this device has of the note', () => {
     const typed = { ancestry: grownFrom({ title: 'Old colleague' }), baseVersion: 2 }
-    expect(titleOver({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe('Old colleague mine')
+    expect(mergeNoteTitleUnlessOlder({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe(
+      'Old colleague mine',
+    )
   })
 
   it.each([
@@ -128,7 +130,7 @@ describe('a text meets a newer one', () => {
     ],
   ])('words that a name has taken in from another window stand where that one has brought them, once: %s', (...row) => {
     const [, title, takenIn, own, others, joined] = row
-    expect(titleBeside({ id: 'n1', title: others }, own, { ...grownFrom({ title }), takenIn })).toBe(joined)
+    expect(mergeNoteTitle({ id: 'n1', title: others }, own, { ...grownFrom({ title }), takenIn })).toBe(joined)
   })
 
   it.each([
@@ -142,13 +144,13 @@ describe('a text meets a newer one', () => {
     ['been gone on with here', ['five Ann'], 'Plan five Anna', 'Plan one five Ann six', 'Plan one five Anna six'],
   ])('the same where they have %s', (_, takenIn, own, others, joined) => {
     const ancestry = { ...grownFrom({ title: 'Plan' }, { title: `Plan ${takenIn.at(-1)}` }), takenIn }
-    expect(titleBeside({ id: 'n1', title: others }, own, ancestry)).toBe(joined)
+    expect(mergeNoteTitle({ id: 'n1', title: others }, own, ancestry)).toBe(joined)
   })
 
   it('what was typed after a text is none of its past, though its save comes late', () => {
     for (const content of ['a', 'ab']) rememberOwnText('n1', 1, { content })
     rememberSentText('n1', 1, { content: 'a' })
-    expect(originOf('n1', 1, { content: 'a' })?.passed).toHaveLength(1)
+    expect(ancestryOfText('n1', 1, { content: 'a' })?.passed).toHaveLength(1)
   })
 })
 
@@ -178,6 +180,6 @@ describe('the server has got a text', () => {
       grownFrom({}, { content: 'a' }),
     ],
   ])('%s', (_, rule, draft, ancestry) => {
-    expect(askIfArrived({ ...text, ...draft }, text, ancestry)).toBe(rule)
+    expect(checkDraftDelivered({ ...text, ...draft }, text, ancestry)).toBe(rule)
   })
 })

@@ -1,8 +1,8 @@
 import type { Note } from '@/api/records'
-import { joinTexts } from '@/lib/joinTexts'
-import { descendsFrom, hasContentFields, isOtherFormat, isTextField, titleBeside } from './origin/ancestry'
-import type { Ancestry, Join, NotePayload, TextMark } from './origin/ancestryRecords'
-import { contentFingerprint } from './origin/snapshots'
+import { mergeTexts } from '@/lib/threeWayMerge'
+import { descendsFrom, hasContentFields, isOtherFormat, isTextField, mergeNoteTitle } from './mergeBase/ancestry'
+import type { Ancestry, MergeFunction, NotePayload, TextFingerprints } from './mergeBase/ancestryRecords'
+import { contentFingerprint } from './mergeBase/snapshots'
 import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
 
 /*
@@ -14,7 +14,7 @@ import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
  * and a mark, by which it is known again further up and down. `0:811c9dc5` is the empty text.
  * - `own` is the text that is decided about, `asked` the same as its window has it, `server` what the server has, `queued` what
  *   waits already, `joined` the words of both writers.
- * - `base` is what the server had when `own` was begun (`origin/ancestry.ts`, `origin/grownFrom.ts`); without one, nobody knows.
+ * - `base` is what the server had when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); without one, nobody knows.
  *   It moves on with each save that is confirmed and each text that is shown. By a wrong one, words seem new that aren't.
  * - `why` is what kept a text from the server: a status, or the lack of one. `newNote`: its note waits, too. `nameAlone`: others
  *   have changed the text, and the queue brings the name.
@@ -36,7 +36,7 @@ export type Rule =
   | 'pane.showsServer'
   /** The server has a newer text, but something here is still on its way. */
   | 'pane.keepsOwn'
-  // ---- long notes, of which only changed blocks are sent: `src/editor/blockSaver.ts` ----
+  // ---- long notes, of which only changed blocks are sent: `src/editor/noteSaver.ts` ----
   | 'blocks.sent'
   | 'blocks.confirmed'
   /** The server's text is not the writer's yet: the rest follows. */
@@ -56,7 +56,7 @@ export type Rule =
   | 'save.waits'
   /** The queue has newer words, which hold these. */
   | 'save.overtaken'
-  // ---- the server has a newer version: `origin/meeting.ts` ----
+  // ---- the server has a newer version: `mergeBase/rebase.ts` ----
   | `meet.${MeetingRule}`
   // ---- a text joins the queue: `queue/coalesce.ts` ----
   | `queue.${QueueRule}`
@@ -95,7 +95,7 @@ export type Rule =
   | 'draft.offered'
   /** Its window is gone: it joins the queue. */
   | 'draft.queued'
-  // ---- a note is opened while words wait: `drafts/unsent.ts`, `reading/asWritten.ts` ----
+  // ---- a note is opened while words wait: `drafts/unsent.ts`, `reading/notesWithUnsentText.ts` ----
   | 'open.onQueued'
   | 'open.withWaiting'
   /** These words clash with others that wait, and are not shown. */
@@ -145,7 +145,7 @@ type QueueRule =
   | 'added'
 
 /** `host`: the write in question that waits already. */
-export function joinQueue(
+export function decideEnqueue(
   queue: readonly OfflineQueueItem[],
   item: OfflineQueueItem,
 ): { rule: QueueRule; host?: OfflineQueueItem | undefined } {
@@ -201,7 +201,7 @@ export function isPastConflict(version: number | undefined, conflict: { serverVe
   return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
 }
 
-// ---- a text meets a newer one on the server (`origin/meeting.ts`) ----
+// ---- a text meets a newer one on the server (`mergeBase/rebase.ts`) ----
 
 /** Asked for the title, then for the text. */
 type MeetingRule =
@@ -224,21 +224,21 @@ export type Rebased<T> =
   /** `isJoined`: with the changes of others, which its writer's editor lacks. */
   { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
-export interface Meeting {
+export interface RebaseOptions {
   /** No editor still shows the older text. */
   isUnattended: boolean
-  join?: Join
+  join?: MergeFunction
 }
 
 type Decision = [field: 'title' | 'content', rule: MeetingRule]
 export type Decided<T> = Rebased<T> & { decisions: Decision[] }
 
 /** `join` is given once what this text grew from is at hand: without it, nothing that both have changed fits. */
-export function meetNewer<T extends object>(
+export function decideRebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  { isUnattended, join }: Meeting,
+  { isUnattended, join }: RebaseOptions,
 ): Decided<T> {
   const decisions: Decision[] = []
   const decide = (...decision: Decision) => decisions.push(decision)
@@ -270,11 +270,11 @@ export function meetNewer<T extends object>(
       delete next[field]
       if (field === 'content') delete next.contentText
     } else if (field === 'title') {
-      const title = titleBeside(server, mine, ancestry)
+      const title = mergeNoteTitle(server, mine, ancestry)
       decide(field, title === null ? 'unknown' : 'joined')
       if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
       // For a title alone, nobody needs a second note.
-      next.title = title ?? joinTexts('', mine, server.title)
+      next.title = title ?? mergeTexts('', mine, server.title)
       if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
     } else {
@@ -310,14 +310,14 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
 
 /*
  * A join has rules of its own. Without them, words would stand there twice, or pass for words that others have removed:
- * - `hasArrived` (`lib/joinTexts.ts`, `joining/joinOver.ts`): a text was sent, and its answer got lost. Where all of it is there,
+ * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): a text was sent, and its answer got lost. Where all of it is there,
  *   the rest has been changed by others since.
- * - `withoutReturned` (`joinOver.ts`): a paragraph was taken out and put back, and only the first of the two has arrived.
- * - `withKnownLines` (`joinOver.ts`): after a conversion, or cut and put elsewhere, a line has another id, and says the same.
- * - `isTyped` (`joinTexts.ts`, `joinOver.ts`): of two words that begin alike, one is half of the other only if this device has
+ * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was taken out and put back, and only the first of the two has arrived.
+ * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and put elsewhere, a line has another id, and says the same.
+ * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): of two words that begin alike, one is half of the other only if this device has
  *   typed both.
- * - `takenIn` (`origin/ancestry.ts`): a name was typed on that of another window, which brings its words itself.
- * - `withoutOlder` (`joining/otherFormat.ts`): pane and queue bring the same words into a note's new format, one of them as they
+ * - `takenIn` (`mergeBase/ancestry.ts`): a name was typed on that of another window, which brings its words itself.
+ * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue bring the same words into a note's new format, one of them as they
  *   were a moment earlier.
  */
 
@@ -326,11 +326,11 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
 /*
  * What can't get into its note ends in a copy. Where a note is locked, thrown away, closed to its writer or gone, these decide;
  * without them, a locked note would change, or words stay where nobody is shown them:
- * - `hasWaited` (`saveChain/safety.ts`): a lock holds against words that were typed before it came, not against those that
+ * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock holds against words that were typed before it came, not against those that
  *   somebody is typing on a good line.
- * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendRest.ts`): the same for what comes late, where only the server knows.
- * - `isOutOfReach` (`reading/serverNote.ts`): the note is gone, or the right to it. Where notes are switched off, words wait.
- * - `isAsked` (`drafts/leftDrafts.ts`): in such a note, nobody is asked what becomes of a draft.
+ * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the same for what comes late, where only the server knows.
+ * - `isNoteInaccessible` (`reading/serverNote.ts`): the note is gone, or the right to it. Where notes are switched off, words wait.
+ * - `isAsked` (`drafts/orphanedDrafts.ts`): in such a note, nobody is asked what becomes of a draft.
  * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may be closed, too, or have been taken elsewhere. The next one takes
  *   the words.
  */
@@ -350,7 +350,7 @@ type DraftRule =
   | 'outgrown'
 
 /** null: the draft holds words that have yet to arrive. `ancestry`: of the text. */
-export function askIfArrived(
+export function checkDraftDelivered(
   draft: Draft,
   text: { title?: string; content?: string },
   ancestry: Ancestry | undefined,
@@ -371,12 +371,12 @@ export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: st
 /** Both texts have grown from each other, since the later one says again what was there before: its past knows the draft. */
 function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
   const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
-  const isNow = (mark: TextMark) => mark.content === now
+  const isNow = (mark: TextFingerprints) => mark.content === now
   const at = later?.passed.findLastIndex((mark) => mark.content === draft) ?? -1
   return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
 }
 
 /** The versions since have come about by this very text. */
-export function grewThrough(draft: Draft, base: TextMark | undefined): boolean {
+export function grewThrough(draft: Draft, base: TextFingerprints | undefined): boolean {
   return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }

@@ -29,7 +29,7 @@ class Editor {
 
   async open(): Promise<void> {
     this.show(await this.page.api.getNote('n1'))
-    this.page.growFromShown(this.shown)
+    this.page.setMergeBaseToShown(this.shown)
     const waiting = this.page.takeOverQueuedText('n1')
     if (waiting?.content !== undefined) {
       this.show({ ...this.shown, ...waiting, version: waiting.baseVersion! } as Note)
@@ -66,7 +66,7 @@ class Editor {
   async refresh(): Promise<void> {
     const note = await this.page.api.getNote('n1')
     if (!this.confirmed || note.version <= this.shown.version) return
-    this.page.growFromShown(note)
+    this.page.setMergeBaseToShown(note)
     this.show(note)
   }
 

@@ -230,7 +230,7 @@ export async function openPage(userId = 'u1') {
   // The note routes alone: the other families have nothing to say here.
   vi.doMock('@/api/client', async () => {
     const { noteRoutes } = await import('@/api/routes/notes')
-    const { confirmedNoteWrites } = await import('@/api/additions')
+    const { confirmedNoteWrites } = await import('@/api/apiExtensions')
     const getLinkedBlocks = async () => ({ blockIds: [] })
     return { api: { ...noteRoutes, ...confirmedNoteWrites, getLinkedBlocks } }
   })
@@ -241,8 +241,8 @@ export async function openPage(userId = 'u1') {
   const { provideApiServices } = await import('@/api/services')
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./device/page')
-  const { isServerGone } = await import('@/lib/serverGone')
-  const { growFromShown } = await import('./reading/asWritten')
+  const { isServerOffline } = await import('@/lib/serverOffline')
+  const { setMergeBaseToShown } = await import('./reading/notesWithUnsentText')
   provideApiServices(offline.offlineServices)
   await offline.recoverFromDisk()
   offline.startOffline()
@@ -271,5 +271,5 @@ export async function openPage(userId = 'u1') {
       return codeOf(error) ?? String(error)
     }
   }
-  return { ...offline, api, type, pageId, leave, growFromShown, isServerGone }
+  return { ...offline, api, type, pageId, leave, setMergeBaseToShown, isServerOffline }
 }

@@ -1,7 +1,7 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { pageId } from './device/page'
 import { getOfflineScope } from './device/scope'
-import { contentFingerprint } from './origin/snapshots'
+import { contentFingerprint } from './mergeBase/snapshots'
 import type { Rule } from './rules'
 
 /*

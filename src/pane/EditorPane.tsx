@@ -6,12 +6,12 @@ import { getShortcutLabel, useShortcutChanges } from '@/shell/shortcuts'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useNoteController } from './controller'
 import { NoteLoad } from './NoteLoad'
 
-export const NoteScreen = onFirstUse(async () => (await import('./NoteScreen')).NoteScreen, {
+export const NoteScreen = lazyComponent(async () => (await import('./NoteScreen')).NoteScreen, {
   Waiting: NoteLoad,
   WayOut: BackHeader,
 })

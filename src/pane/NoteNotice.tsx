@@ -3,7 +3,7 @@ import { type Note, rightsOn } from '@/api/records'
 import { decideEditorRuntime, isNearlyTooLong } from '@/content/runtime/decideEditorRuntime'
 import { toolbarHeight } from '@/editor/ui/toolbarHeight'
 import { announce } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
@@ -40,7 +40,7 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const { t } = useTranslation()
   // The dialog that splits a note knows only the one in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
-  const heightOfTools = useValue(toolbarHeight)
+  const heightOfTools = useObservableValue(toolbarHeight)
   const areNotesOff = useAreNotesOff()
   const notice = (): [text: string, ...WayOut[]] | null => {
     if (areNotesOff) return [t('workspaceSwitcher.notesOff')]

@@ -1,19 +1,19 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
-import { type OnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { type LazyComponent, lazyComponent } from '@/ui/lazyComponent'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import type { NotePanelProps } from './notePanelProps'
 import type { NotePanelName } from './openNotePanel'
 
 type PanelOfPane = Exclude<NotePanelName, 'split'>
 
-const panels: Record<PanelOfPane, OnFirstUse<NotePanelProps>> = {
-  history: onFirstUse(async () => (await import('./history/NoteHistory')).NoteHistory),
-  attachments: onFirstUse(async () => (await import('./NoteAttachmentsPanel')).NoteAttachments),
-  relations: onFirstUse(async () => (await import('./relations/NoteRelations')).NoteRelations),
-  summary: onFirstUse(async () => (await import('./ai/AiSummary')).AiSummary),
-  mindMap: onFirstUse(async () => (await import('./ai/AiMindMap')).AiMindMap),
+const panels: Record<PanelOfPane, LazyComponent<NotePanelProps>> = {
+  history: lazyComponent(async () => (await import('./history/NoteHistory')).NoteHistory),
+  attachments: lazyComponent(async () => (await import('./NoteAttachmentsPanel')).NoteAttachments),
+  relations: lazyComponent(async () => (await import('./relations/NoteRelations')).NoteRelations),
+  summary: lazyComponent(async () => (await import('./ai/AiSummary')).AiSummary),
+  mindMap: lazyComponent(async () => (await import('./ai/AiMindMap')).AiMindMap),
 }
 
 /**

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { useNow } from '@/lib/clock'
 import { formatClock, formatToTheSecond } from '@/lib/formatDate'
-import { useValue } from '@/lib/value'
-import { createPatience, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
+import { useObservableValue } from '@/lib/observableValue'
+import { createLongWaitDetector, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 import './texts'
@@ -91,9 +91,9 @@ export function SyncStatusButton({
 /** On a bad line, words wait for a moment, are sent again, and arrive. What is said of them stands still meanwhile. */
 function useCalmStatus(latest: SyncStatus) {
   const [isLong, setLong] = useState(false)
-  const [wait] = useState(() => createPatience(setLong))
+  const [wait] = useState(() => createLongWaitDetector(setLong))
   const [isAsked, setAsked] = useState(false)
-  const isSwitchedOff = useValue(longWait).switchedOffCount > 0
+  const isSwitchedOff = useObservableValue(longWait).switchedOffCount > 0
   useEffect(() => {
     const stop = longWait.subscribe(() => longWait.get().count === 0 && wait.end())
     return () => {

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { detectFormat } from '@/content/formats'
-import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { writeLocalStorage } from '@/lib/localStorage'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 
 /*
@@ -48,7 +48,7 @@ export function writeEditorMode(mode: EditorMode): void {
     override = mode
     return
   }
-  writeChoice(storageKey, mode)
+  writeLocalStorage(storageKey, mode)
   announce('sorna:editor-mode-change', mode)
 }
 

@@ -6,7 +6,7 @@ import { useLatest } from '@/lib/useLatest'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
-import { keepPlaceOfNote } from '@/notes/useNoteListKeys'
+import { preserveListFocus } from '@/notes/useNoteListKeys'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -49,7 +49,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       if (!note || note.isLocked || note.isTrashed || isOpenLocked) return
       const neighbor = prefs.enableNoteTabs ? findNeighborTab(getState().openNoteTabs, note.id) : undefined
       const saved = controller.settle()
-      const goOnInList = keepPlaceOfNote(note.id)
+      const goOnInList = preserveListFocus(note.id)
       app.setActiveNote(null)
       app.removeNoteFromList(note.id)
       app.removeNoteTab(note.id)
@@ -95,7 +95,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       restore: async () => {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
-        const goOnInList = keepPlaceOfNote(note.id)
+        const goOnInList = preserveListFocus(note.id)
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
         if (errors.length > 0) toast.error(messageOf(errors[0], '') || t('pane.restoreFailed'))
         else if (getState().viewMode === 'trash') {

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import type { SettingsTabId } from './SettingsContent'
 
 interface SettingsModalProps {
@@ -10,7 +10,7 @@ interface SettingsModalProps {
 }
 
 /** The window opens at once, its panels follow. */
-export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
+export const SettingsContent = lazyComponent(async () => (await import('./SettingsContent')).SettingsContent)
 
 export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: SettingsModalProps) {
   const { t } = useTranslation()

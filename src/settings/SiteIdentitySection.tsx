@@ -2,7 +2,7 @@ import { ImageUp } from 'lucide-react'
 import { type ChangeEvent, useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
-import { useFilledForm } from '@/share/useFilledForm'
+import { useMergeableForm } from '@/share/useMergeableForm'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useSiteConfig } from '@/shell/site'
@@ -19,7 +19,7 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
-  const { form, filled, fill, write, settle } = useFilledForm(identityOf(siteConfig))
+  const { form, filled, fill, write, settle } = useMergeableForm(identityOf(siteConfig))
   const { title: name, favicon: icon } = form
   const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
   const hasChanged = name !== filled.title || icon !== filled.favicon

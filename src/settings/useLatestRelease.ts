@@ -1,7 +1,7 @@
 import { useCallback, useEffect } from 'react'
 import { api, getServerUrl } from '@/api'
 import type { LatestReleaseInfo } from '@/api/records'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 interface Known {
   /** The last answer; null: not known yet. */
@@ -27,11 +27,11 @@ const nothing: Known = {
   askedAt: 0,
 }
 
-const known = createValue(nothing)
+const known = createObservableValue(nothing)
 
 /** The newest release that the server knows of: one answer for all who show it. */
 export function useLatestRelease() {
-  const { release, lastFound, hasReleases, isLoading } = useValue(known)
+  const { release, lastFound, hasReleases, isLoading } = useObservableValue(known)
   useEffect(() => void ask(), [])
   return { release, lastFound, hasReleases, isLoading, reload: useCallback(() => ask(true), []) }
 }

@@ -1,5 +1,5 @@
 import { randomUuid } from '@/lib/randomUuid'
-import { textSince } from '@/lib/textSince'
+import { textAddedSince } from '@/lib/textAddedSince'
 
 /** Words that become a comment. It has its id from the first key on: however often it is sent, and by whom, it is said once. */
 export interface UnsentComment {
@@ -8,19 +8,19 @@ export interface UnsentComment {
   id: string
 }
 
-export const nothingToSay: UnsentComment = { text: '', id: '' }
+export const emptyComment: UnsentComment = { text: '', id: '' }
 
-export const withWords = <T extends UnsentComment>(comment: T, text: string): T => ({
+export const withCommentText = <T extends UnsentComment>(comment: T, text: string): T => ({
   ...comment,
   text,
   id: text.trim() ? comment.id || randomUuid() : '',
 })
 
 /** The server has it as `said`: what was typed since is another one. */
-export const withoutSaid = <T extends UnsentComment>(comment: T, said: string): T =>
-  withWords({ ...comment, id: '' }, textSince(said, comment.text))
+export const remainderAfterSend = <T extends UnsentComment>(comment: T, said: string): T =>
+  withCommentText({ ...comment, id: '' }, textAddedSince(said, comment.text))
 
 /** The same where nobody knows how much had been sent: a browser that died may have kept less than that. */
-export function withoutFound<T extends UnsentComment>(comment: T, said: string): T {
-  return said.startsWith(comment.text.trim()) ? withWords(comment, '') : withoutSaid(comment, said)
+export function remainderAfterUnconfirmedSend<T extends UnsentComment>(comment: T, said: string): T {
+  return said.startsWith(comment.text.trim()) ? withCommentText(comment, '') : remainderAfterSend(comment, said)
 }

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 /** How this device shows the navigation rail. */
 type RailMode = 'icon' | 'label' | 'hidden'
@@ -15,7 +15,7 @@ export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
-    unstored = writeChoice(storageKey, next) ? null : next
+    unstored = writeLocalStorage(storageKey, next) ? null : next
     announce('sorna:rail-mode-changed')
   }, [])
 
@@ -24,7 +24,7 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
 
 function readRailMode(): RailMode {
   if (unstored) return unstored
-  const stored = readChoice(storageKey)
+  const stored = readLocalStorage(storageKey)
   return cycle.find((mode) => mode === stored) ?? 'icon'
 }
 

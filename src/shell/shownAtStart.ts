@@ -21,7 +21,7 @@ export function keepShownAtStart(shown: ShownAtStart): void {
 }
 
 /** Folders of others lie in the personal space, whatever space the window was in. */
-export function beginWithJoined(notebook: NonNullable<ShownAtStart['notebook']>): void {
+export function startWithJoinedNotebook(notebook: NonNullable<ShownAtStart['notebook']>): void {
   setCurrentWorkspace(personalWorkspace)
   keepShownAtStart({ notebook })
 }

@@ -29,6 +29,6 @@ export function notifyTaskInboxChanged(detail: { taskId: string; count?: number 
 }
 
 /** For the editors' content elements: selected text knows where it stands. */
-export function captureMarks({ id, title }: { id: string; title: string }): Record<string, string> {
+export function taskCaptureAttributes({ id, title }: { id: string; title: string }): Record<string, string> {
   return { 'data-note-id': id, 'data-task-capture-title': title }
 }

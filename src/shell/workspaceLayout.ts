@@ -1,5 +1,5 @@
-import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { detectPlatformSurface } from '@/platform/surface'
 
 type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
@@ -15,7 +15,7 @@ export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
 /** The store does so whenever the note list is folded or opened, by whichever control. */
 export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
-  writeChoice(storageKey, mode)
+  writeLocalStorage(storageKey, mode)
   announce('sorna-note-workspace-layout-changed', mode)
 }
 
@@ -25,12 +25,12 @@ export const hasWorkspaceLayouts = () => detectPlatformSurface() !== 'native-mob
 /** At every start the note list is folded, unless three columns were chosen. Before the store reads it. */
 export function startWorkspaceLayout(): void {
   const isFolded = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
-  writeChoice(noteListCollapsedKey, isFolded ? '1' : '0')
+  writeLocalStorage(noteListCollapsedKey, isFolded ? '1' : '0')
 }
 
 /** What was chosen on this device; before any choice, what the note list shows. */
 function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
-  const stored = readChoice(storageKey)
+  const stored = readLocalStorage(storageKey)
   if (stored === 'standard' || stored === 'three-column') return stored
   return noteListCollapsed ? 'standard' : 'three-column'
 }

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { wrapApiMember } from '@/api/layers'
+import { wrapApiMember } from '@/api/middleware'
 import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
@@ -13,11 +13,15 @@ export function installTaskUpdateSafety(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[flag]) return
   page[flag] = true
-  wrapApiMember(api, 'createTask', (create) => (task) => create(normalized(task)))
+  wrapApiMember(api, 'createTask', (create) => (task) => create(withNormalizedRepeatRule(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes, base) => {
     try {
       // At once: whoever changes a task and ticks it off sees both, in this order.
-      return await update(id, normalized(changes), typeof base === 'object' ? normalized(base) : base)
+      return await update(
+        id,
+        withNormalizedRepeatRule(changes),
+        typeof base === 'object' ? withNormalizedRepeatRule(base) : base,
+      )
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
@@ -35,7 +39,7 @@ export function installTaskUpdateSafety(): void {
 
 type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
-export const normalized = <T extends Fields>(fields: T): T =>
+export const withNormalizedRepeatRule = <T extends Fields>(fields: T): T =>
   'repeatRuleJson' in fields ? { ...fields, repeatRuleJson: storedRepeatRule(fields.repeatRuleJson) } : fields
 
 function taskSaveErrorText(error: unknown): string {

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 
-const NoteTransferDialog = dialogOnFirstUse(async () => (await import('./NoteTransferDialog')).NoteTransferDialog)
+const NoteTransferDialog = lazyDialog(async () => (await import('./NoteTransferDialog')).NoteTransferDialog)
 
 /** Where notes are taken from one space into another, whoever asks for it. */
 export function NoteTransferHost() {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { api } from '@/api'
+import { isUnconfirmed, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { isUntold, untilTold } from '@/api/untilTold'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
@@ -173,7 +173,7 @@ export function useNoteTransfer() {
     try {
       if (!untold.current) await sendFirst()
       untold.current = sent
-      const answer = await untilTold(() => api.noteTransfers.execute(sent))
+      const answer = await retryUntilConfirmed(() => api.noteTransfers.execute(sent))
       untold.current = null
       setResult(answer)
       setPreview(null)
@@ -184,7 +184,7 @@ export function useNoteTransfer() {
       // Whoever is done may leave meanwhile.
       if (answer.mode === 'move') void loadNotes(source)
     } catch (error) {
-      if (!isUntold(error)) untold.current = null
+      if (!isUnconfirmed(error)) untold.current = null
       setError(untold.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
       if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }

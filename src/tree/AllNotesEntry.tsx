@@ -1,7 +1,7 @@
 import { Files } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { treeStore } from './treeStore'
@@ -19,7 +19,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   const { t } = useTranslation()
   const actions = useAppActions()
   const isShown = useHasAllNotesEntry(variant)
-  const { nodes, isKnown } = useValue(treeStore)
+  const { nodes, isKnown } = useObservableValue(treeStore)
   const inTree = useMemo(
     () => nodes.filter(({ resourceType, sharedRootId }) => resourceType === 'note' && !sharedRootId).length,
     [nodes],

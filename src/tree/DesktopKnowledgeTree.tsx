@@ -27,7 +27,7 @@ import { TreeRowList } from './TreeRowList'
 import { TreeScroller } from './TreeScroller'
 import { TreeToolbar } from './TreeToolbar'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from './toolbarHooks'
-import { isAwaited, treeStore } from './treeStore'
+import { isFirstLoadPending, treeStore } from './treeStore'
 import { useTreeKeys } from './useTreeKeys'
 import { useTreePointer } from './useTreePointer'
 
@@ -161,7 +161,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
         {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
         {/* A name that is being typed keeps its field whatever loads meanwhile. */}
-        {newNodes.length === 0 && isAwaited(tree) ? (
+        {newNodes.length === 0 && isFirstLoadPending(tree) ? (
           <div className="grid place-items-center py-10 text-tertiary">
             <Spinner label={t('common.loading')} className="size-5" />
           </div>

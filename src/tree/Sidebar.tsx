@@ -10,11 +10,11 @@ import { matchesFixedKey } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
+import { coalesceLoads } from './coalesceLoads'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
-import { joinLoads } from './joinLoads'
 import { TagList } from './TagList'
 import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
@@ -27,7 +27,7 @@ interface SidebarProps {
 }
 
 /** Fetched ahead on phones, where it is the usual tree. */
-export const NavigatorKnowledgeTree = onFirstUse(
+export const NavigatorKnowledgeTree = lazyComponent(
   async () => (await import('./navigator/NavigatorKnowledgeTree')).NavigatorKnowledgeTree,
 )
 
@@ -110,7 +110,7 @@ function useNotebooksAndTags(): boolean {
   const hasTags = useAppValue((state) => state.tags.length > 0)
   const [hasLoaded, setLoaded] = useState(false)
   useEffect(() => {
-    const loads = joinLoads(async (isCurrent) => {
+    const loads = coalesceLoads(async (isCurrent) => {
       try {
         const show = (tags: Tag[]) => isCurrent() && setTags(tags)
         const isFirst = getState().tags.length === 0

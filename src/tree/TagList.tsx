@@ -4,19 +4,19 @@ import { type KeyboardEvent, type TouchEvent, useEffect, useRef, useState } from
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { noteChanged } from '@/notes/commands/noteChanged'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { mainPlace, sidePlace, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
-export const TagColorPicker = onFirstUse(async () => (await import('@/ui/TagColorPicker')).TagColorPicker, {
+export const TagColorPicker = lazyComponent(async () => (await import('@/ui/TagColorPicker')).TagColorPicker, {
   isExtra: true,
 })
 
@@ -37,7 +37,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
 
   const toggle = () => {
     setExpanded(!isExpanded)
-    writeChoice(expandedKey, String(!isExpanded))
+    writeLocalStorage(expandedKey, String(!isExpanded))
   }
   return (
     <section className="shrink-0 border-line border-t px-2 pt-1 pb-2">
@@ -138,7 +138,8 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
 }
 
 /** Until somebody folds or opens them, the phone's drawer leaves the room to the folders. */
-const readExpanded = (variant: TreeVariant) => (readChoice(expandedKey) ?? String(variant === 'desktop')) === 'true'
+const readExpanded = (variant: TreeVariant) =>
+  (readLocalStorage(expandedKey) ?? String(variant === 'desktop')) === 'true'
 
 function walk(event: KeyboardEvent<HTMLElement>): void {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]

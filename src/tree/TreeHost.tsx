@@ -2,7 +2,7 @@ import { type ComponentType, type ReactNode, useMemo, useState } from 'react'
 import { filterUnlockedBranches, isNodeUnlocked } from '@/api/folderUnlock'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { useContextMenu } from '@/shell/store'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { groupTreeChildren, type KnowledgeTreeNode, type NewPlaces } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
@@ -43,13 +43,11 @@ interface TreeHostProps {
   byLevel?: boolean
 }
 
-const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
-const NodePermissionsDialog = dialogOnFirstUse(
-  async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
-)
+const FolderPasswordDialog = lazyDialog(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
+const NodePermissionsDialog = lazyDialog(async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog)
 
-const TreeNodeMenuHost = dialogOnFirstUse(async () => (await import('./TreeNodeMenuHost')).TreeNodeMenuHost)
-const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
+const TreeNodeMenuHost = lazyDialog(async () => (await import('./TreeNodeMenuHost')).TreeNodeMenuHost)
+const TreeMovePanel = lazyDialog(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 /** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
 export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLevel = false }: TreeHostProps) {

@@ -30,7 +30,7 @@ import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import { loadExports } from '@/notes/commands/exports'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { collectDescendantIds, groupTreeChildren, type KnowledgeTreeNode, type NodeKind } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 import { nodeTitle } from './nodeTitle'
@@ -73,7 +73,7 @@ const icons: Record<string, LucideIcon> = {
 }
 
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
-const EmojiPicker = dialogOnFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
+const EmojiPicker = lazyDialog(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
 
 /** The menu of a tree's node, and what its entries do. */
 export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {

@@ -1,4 +1,4 @@
-import { readOpenSpace } from '@/api/routeHelpers'
+import { readCurrentSpaceListing } from '@/api/routeHelpers'
 import { type NewTreeNode, treeRequests } from '@/api/routes/tree'
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
@@ -13,13 +13,13 @@ export const knowledgeTreeApi = {
   ...treeRequests,
   async list(includeDeleted = false) {
     const workspaceId = getCurrentWorkspace()
-    const listing = includeDeleted ? null : await readOpenSpace(workspaceId)
+    const listing = includeDeleted ? null : await readCurrentSpaceListing(workspaceId)
     return listing ? sorted(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
   },
   listForWorkspace,
   async listShared() {
     const workspaceId = getCurrentWorkspace()
-    const listing = await readOpenSpace(workspaceId)
+    const listing = await readCurrentSpaceListing(workspaceId)
     return listing ? sorted(sharedNodes(listing)) : nodesOf(await treeRequests.listShared(workspaceId))
   },
 

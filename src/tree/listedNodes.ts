@@ -1,6 +1,6 @@
 import { compareCodePoints } from '@/api/listedNotes'
 import type { ListedPart, NodeKey, SpaceListing } from '@/api/listingRecords'
-import { isNoteExpanded, isTrashed, noteItem } from '@/api/spaceListing'
+import { isNoteExpanded, isTrashed, toNoteListItem } from '@/api/spaceListing'
 import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
@@ -56,10 +56,8 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   }
   for (const note of part.notes.values()) {
     if (isTrashed(note)) continue
-    const { id, title, sortOrder, isPinned, isFavorite, isLocked, createdAt, updatedAt, contentFormat } = noteItem(
-      part,
-      note,
-    )
+    const { id, title, sortOrder, isPinned, isFavorite, isLocked, createdAt, updatedAt, contentFormat } =
+      toNoteListItem(part, note)
     nodes.push({
       id: `note:${id}`,
       parentId: place(note.parent),

@@ -21,10 +21,10 @@ export async function findInvitation(nodeId: string): Promise<Invitation> {
 }
 
 /** For the question before somebody is put out. */
-export const linkChangesToo = (invitation: Invitation) => (invitation ? t('nodeMembers.linkToo') : '')
+export const describeLinkReplacement = (invitation: Invitation) => (invitation ? t('nodeMembers.linkToo') : '')
 
 /** Whoever is put out takes the link along that they know, so the server has made another one for everybody else. */
-export function tellOfNewInvitation(before: Invitation, now: Invitation): void {
+export function notifyNewInvitation(before: Invitation, now: Invitation): void {
   if (!before || !now || before.token === now.token) return
   const copy = async () => {
     if (await copyTextToClipboard(inviteLinkOf(now))) toast.success(t('nodeMembers.linkCopied'))

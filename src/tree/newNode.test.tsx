@@ -2,7 +2,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { AppProvider } from '@/shell/store'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -50,9 +50,9 @@ it('a folder whose answer got lost comes back beside the next name, and is asked
   await begin('Markdown note')
   await userEvent.keyboard('Whisk')
   // Otherwise it is asked for until there is an answer.
-  isServerGone.set(true)
+  isServerOffline.set(true)
   await act(async () => lose(new TypeError('Failed to fetch')))
-  isServerGone.set(false)
+  isServerOffline.set(false)
   await userEvent.keyboard('ey')
   expect(names()).toEqual(['Zulu', 'Whiskey'])
 

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { type TreeSortMode, treeSortModes } from './model'
 
@@ -27,7 +27,7 @@ const unstored = new Map<string, string>()
 
 export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
 
-const read = (key: string) => unstored.get(key) ?? readChoice(key)
+const read = (key: string) => unstored.get(key) ?? readLocalStorage(key)
 
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
@@ -40,7 +40,7 @@ export function setTreeSortMode(mode: TreeSortMode): void {
 }
 
 function write(key: string, value: string): void {
-  if (writeChoice(key, value)) unstored.delete(key)
+  if (writeLocalStorage(key, value)) unstored.delete(key)
   else unstored.set(key, value)
 }
 

@@ -1,14 +1,14 @@
 import { getServerUrl } from '@/api'
-import { inReadableWords } from '@/api/callServer'
+import { toReadableError } from '@/api/callServer'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { isServerAway, isServerSilent } from '@/offline'
-import { joinLoads } from './joinLoads'
+import { coalesceLoads } from './coalesceLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
+import { readLocalTree, withWaitingWrites } from './localTree'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
-import { readTreeOfDevice, withWaitingWrites } from './treeOfDevice'
 import { getTreeSortMode } from './treePrefs'
 
 export interface TreeState {
@@ -49,7 +49,7 @@ export function createTreeStore() {
   let delay = minDelay
   let againTimer: ReturnType<typeof setTimeout> | undefined
   const listeners = createListeners()
-  const loads = joinLoads(load)
+  const loads = coalesceLoads(load)
 
   function set(patch: Partial<TreeState>): void {
     state = { ...state, ...patch }
@@ -122,7 +122,7 @@ export function createTreeStore() {
 
   /** false: it has nothing of the space. */
   async function showTreeOfDevice(isCurrent: () => boolean): Promise<boolean> {
-    const nodes = await readTreeOfDevice()
+    const nodes = await readLocalTree()
     if (nodes.length === 0 || !isCurrent()) return false
     const isFirst = state.nodes.length === 0
     const open = nodes.filter(isOpenAtFirst).map(({ id }) => id)
@@ -164,7 +164,7 @@ export function createTreeStore() {
 const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
 
 /** Nothing can be said of the space yet. One that is known to be empty stays as it is while it loads again. */
-export function isAwaited({ nodes, isKnown, isLoading, error }: TreeState): boolean {
+export function isFirstLoadPending({ nodes, isKnown, isLoading, error }: TreeState): boolean {
   return isLoading && !isKnown && nodes.length === 0 && !error
 }
 
@@ -172,5 +172,5 @@ export const treeStore = createTreeStore()
 
 export function failureMessage(error: unknown, fallbackKey: TextKey): string {
   // Browsers say it in English, each in its own words.
-  return messageOf(inReadableWords(error), t(fallbackKey))
+  return messageOf(toReadableError(error), t(fallbackKey))
 }

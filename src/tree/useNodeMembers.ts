@@ -8,7 +8,7 @@ import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
-import { findInvitation, linkChangesToo, tellOfNewInvitation } from './newInvitation'
+import { describeLinkReplacement, findInvitation, notifyNewInvitation } from './newInvitation'
 import { memberName } from './nodeRoles'
 import './texts'
 
@@ -81,7 +81,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
 
   const followInvitation = async () => {
     const now = invitation && (await findInvitation(nodeId))
-    tellOfNewInvitation(invitation, now)
+    notifyNewInvitation(invitation, now)
     if (now) setLoaded((before) => ({ ...before, invitation: now }))
   }
 
@@ -121,7 +121,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
       description:
         t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', { name: memberName(member) }) +
-        linkChangesToo(invitation),
+        describeLinkReplacement(invitation),
       confirmText: t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove'),
       danger: !inherits,
     })

@@ -1,24 +1,25 @@
 import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
+import { isOfflineError, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
-import { isTurnedAway, untilTold } from '@/api/untilTold'
 import { type TextKey, t } from '@/i18n'
 import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { forEachFew } from '@/lib/forEachFew'
-import { joinTexts } from '@/lib/joinTexts'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
+import { useObservableValue } from '@/lib/observableValue'
 import { randomUuid } from '@/lib/randomUuid'
-import { useValue } from '@/lib/value'
-import { leaveNewNote } from '@/notes/commands/createNote'
+import { mergeTexts } from '@/lib/threeWayMerge'
+import { finishUnopenedNote } from '@/notes/commands/createNote'
 import { renameNote } from '@/notes/commands/renameNote'
+import { captureTyping, isWriterWaiting, keepTypingForRetry, setWritingStart } from '@/notes/newNoteTyping'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
-import { giveBackTyping, hearTyping, isAwaited, setWritingStart } from '@/notes/writingStart'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
+import { noteNode } from './localTree'
 import {
   collectDescendantIds,
   groupTreeChildren,
@@ -29,7 +30,6 @@ import {
   type TreeImportKind,
 } from './model'
 import { nodeTitle } from './nodeTitle'
-import { noteNode } from './treeOfDevice'
 import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
@@ -74,7 +74,7 @@ export function useTreeActions(variant: TreeVariant) {
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
       const own = nodes.filter(({ sharedRootId }) => !sharedRootId)
-      void forEachFew(own, ({ id }) => {
+      void forEachConcurrent(own, ({ id }) => {
         const isExpanded = treeStore.get().expanded.has(id)
         return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
       })
@@ -197,12 +197,12 @@ export function useTreeActions(variant: TreeVariant) {
         changeNew(id, { title, isSaving: true, error: null })
         let node: KnowledgeTreeNode
         let isWaiting = false
-        const typing = kind === 'folder' ? null : hearTyping()
+        const typing = kind === 'folder' ? null : captureTyping()
         try {
           const asked = { parentId, nodeType: kind, title: askedTitle, id }
           const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
           // Whoever has taken it back wants to be sure that it is gone.
-          const isInVain = (error: unknown) => !cancelled.has(id) && isTurnedAway(error)
+          const isInVain = (error: unknown) => !cancelled.has(id) && isOfflineError(error)
           node = await (kind === 'folder' ? untilMade(id, create, isInVain) : create()).catch(async (error) => {
             if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
             const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
@@ -211,7 +211,7 @@ export function useTreeActions(variant: TreeVariant) {
             return made
           })
         } catch (error) {
-          if (typing) giveBackTyping(typing)
+          if (typing) keepTypingForRetry(typing)
           if (cancelled.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
           // Documents are known by their ids.
@@ -222,7 +222,7 @@ export function useTreeActions(variant: TreeVariant) {
           return null
         }
         if (cancelled.has(id)) {
-          if (typing) giveBackTyping(typing)
+          if (typing) keepTypingForRetry(typing)
           await attempt(async () => {
             if (isWaiting) await trashWithoutServer(node, notes)
             // What others have put into it since stays.
@@ -237,10 +237,10 @@ export function useTreeActions(variant: TreeVariant) {
         const isHere = getCurrentWorkspace() === workspaceId
         if (!typing) {
           if (isHere) toast.success(t('tree.create.folderCreated'))
-        } else if (isHere && isAwaited(typing)) {
+        } else if (isHere && isWriterWaiting(typing)) {
           setWritingStart(node.resourceId, 'text', typing)
           openNote(node, { failureKey: 'tree.create.openFailed' })
-        } else await leaveNewNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
+        } else await finishUnopenedNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
         if (!isHere) {
           dropNew(id)
           return null
@@ -262,7 +262,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (title && note) {
           // Its latest version, which may have grown while the question stood, and so may its name.
           const latest = await api.getNote(note.id).catch(() => note)
-          const joined = joinTexts(node.title, title, latest.title)
+          const joined = mergeTexts(node.title, title, latest.title)
           if ((await renameNote({ app, getState }, latest, joined, t('tree.renamed'))) === null) {
             treeStore.patchNode(node.id, { title: joined })
           }
@@ -365,7 +365,7 @@ export function useTreeActions(variant: TreeVariant) {
     }
   }, [app, getState, openNote])
 
-  const { nodes } = useValue(treeStore)
+  const { nodes } = useObservableValue(treeStore)
   useEffect(() => {
     setNewNodes((before) =>
       before.some(isMadeAfterAll(nodes)) ? before.filter((one) => !isMadeAfterAll(nodes)(one)) : before,
@@ -410,7 +410,7 @@ async function untilMade(
     })
   })
   // Asked for once more, one that was deleted since would come back.
-  const told = untilTold(async () => listed ?? create(), isInVain)
+  const told = retryUntilConfirmed(async () => listed ?? create(), isInVain)
   return Promise.race([told, shown]).finally(stop)
 }
 

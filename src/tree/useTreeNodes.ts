@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import { getUnlockedFolderIds, removeFolderUnlockToken } from '@/api/folderUnlock'
-import { type ListedNote, realtimeClient } from '@/api/realtime'
+import { type NoteListPatch, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useIsPhone } from '@/ui/useIsPhone'
@@ -22,7 +22,7 @@ export const useTreeSurfaceActive = (variant: TreeVariant) => useIsPhone() === (
 export function useTreeNodes(isActive: boolean): TreeState {
   // Before the first drawing, which must not show what belongs to another space.
   useState(treeStore.enterSpace)
-  const state = useValue(treeStore)
+  const state = useObservableValue(treeStore)
   useEffect(() => (isActive ? joinFollowers() : undefined), [isActive])
   return state
 }
@@ -113,7 +113,7 @@ const findNote = (noteId: unknown) => indexTreeNodes(treeStore.get().nodes).get(
  * Every save of a note sends its row. Title, format and marks are taken from it; only a note that came, went or moved needs a
  * new list, and then the answer is false.
  */
-function followListedNote(note: ListedNote): boolean {
+function followListedNote(note: NoteListPatch): boolean {
   const node = findNote(note.id)
   if (!node) {
     const isElsewhere = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()

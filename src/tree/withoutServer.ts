@@ -3,8 +3,8 @@ import { isAbort } from '@/api/callServer'
 import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import { idOfSpace } from '@/notes/notebookPaths'
+import { noteNode } from './localTree'
 import type { KnowledgeTreeNode, NodeKind } from './model'
-import { noteNode } from './treeOfDevice'
 import { treeStore } from './treeStore'
 
 /*

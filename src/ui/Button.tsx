@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps, ReactNode } from 'react'
-import { useFocusAfterWork, useLeaveFocus } from './returnFocus'
+import { useFocusAfterRemoval, useFocusAfterWork } from './returnFocus'
 import { Spinner } from './Spinner'
 
 export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
@@ -26,7 +26,7 @@ export function Button({
   ...rest
 }: ButtonProps) {
   useFocusAfterWork(busy)
-  useLeaveFocus(disabled || busy)
+  useFocusAfterRemoval(disabled || busy)
   return (
     <button
       {...rest}

@@ -1,8 +1,8 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isServerGone } from '@/lib/serverGone'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
+import { isServerOffline } from '@/lib/serverOffline'
 
 interface EmptyStateProps {
   icon?: ReactNode
@@ -17,7 +17,7 @@ interface EmptyStateProps {
 
 export function EmptyState({ icon, title, description, action, failed = false, className }: EmptyStateProps) {
   const { t } = useTranslation()
-  const isAway = useValue(isServerGone)
+  const isAway = useObservableValue(isServerOffline)
   const details = description ?? (failed && isAway && t('api.serverAway'))
   return (
     <div

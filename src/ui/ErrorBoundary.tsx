@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from './Button'
 import { EmptyState } from './EmptyState'
 
-export interface Failure {
+export interface ErrorFallbackProps {
   error: Error
   /** Draws the part anew. */
   onRetry(): void
@@ -15,7 +15,7 @@ interface ErrorBoundaryProps {
   /** Another value draws the part anew after a failure. */
   resetKey?: string
   /** What stands in its place; without it a message with a way to try again. */
-  Failed?: ComponentType<Failure>
+  Failed?: ComponentType<ErrorFallbackProps>
 }
 
 interface ErrorBoundaryState {
@@ -43,13 +43,13 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
 
   override render() {
     const { error } = this.state
-    const { children, Failed = PartFailed } = this.props
+    const { children, Failed = ErrorFallback } = this.props
     return error ? <Failed error={error} onRetry={this.retry} /> : children
   }
 }
 
 /** Says so, with a way to try again. */
-export function PartFailed({ onRetry }: Failure) {
+export function ErrorFallback({ onRetry }: ErrorFallbackProps) {
   const { t } = useTranslation()
   return (
     <div className="grid min-w-0 flex-1 place-items-center text-tertiary">

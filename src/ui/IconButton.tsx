@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps } from 'react'
-import { useLeaveFocus } from './returnFocus'
+import { useFocusAfterRemoval } from './returnFocus'
 import { Tooltip, type TooltipProps } from './Tooltip'
 
 export interface IconButtonProps extends ComponentProps<'button'> {
@@ -28,7 +28,7 @@ export function IconButton({
   className,
   ...rest
 }: IconButtonProps) {
-  useLeaveFocus(disabled)
+  useFocusAfterRemoval(disabled)
   return (
     <Tooltip content={title} side={side}>
       <button

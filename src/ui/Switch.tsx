@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Switch as Radix } from 'radix-ui'
-import { useLeaveFocus } from './returnFocus'
+import { useFocusAfterRemoval } from './returnFocus'
 
 interface SwitchProps extends Radix.SwitchProps {
   checked: boolean
@@ -8,7 +8,7 @@ interface SwitchProps extends Radix.SwitchProps {
 
 /** Takes effect at once. Give it an `aria-label`, or an `id` that a label names. */
 export function Switch({ className, ...rest }: SwitchProps) {
-  useLeaveFocus(rest.disabled)
+  useFocusAfterRemoval(rest.disabled)
   return (
     <Radix.Root
       {...rest}

@@ -1,4 +1,4 @@
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import './texts'
 
 export interface EmojiCategory {
@@ -262,7 +262,7 @@ const normalizeEmojiSearch = (text: string) => text.trim().toLocaleLowerCase()
 /** Last chosen first. They belong to this device. */
 export function loadRecentEmojis(): string[] {
   try {
-    const stored: unknown = JSON.parse(readChoice(recentKey) ?? '[]')
+    const stored: unknown = JSON.parse(readLocalStorage(recentKey) ?? '[]')
     if (!Array.isArray(stored)) return []
     return uniqueTruthy(stored.filter((emoji) => knownEmojis.includes(emoji))).slice(0, maxRecent)
   } catch {
@@ -277,7 +277,7 @@ export function pushRecentEmoji(recents: readonly string[], emoji: string): stri
 }
 
 export function saveRecentEmojis(recents: readonly string[]): void {
-  writeChoice(recentKey, JSON.stringify(recents))
+  writeLocalStorage(recentKey, JSON.stringify(recents))
 }
 
 function splitEmojiList(text: string): string[] {

@@ -8,9 +8,9 @@ import { Dialog } from './Dialog'
 import { IconButton } from './IconButton'
 import { Menu, MenuItem } from './Menu'
 import { Popover } from './Popover'
-import { followWriting } from './returnFocus'
+import { trackLastTextField } from './returnFocus'
 
-beforeAll(followWriting)
+beforeAll(trackLastTextField)
 afterEach(cleanup)
 
 function Page() {

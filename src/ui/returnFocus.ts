@@ -13,7 +13,7 @@ const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /** Whoever presses a button or a row in the middle of writing has no use for the keyboard there. */
-export function followWriting(): void {
+export function trackLastTextField(): void {
   const keep = () => {
     const { activeElement } = document
     if (isText(activeElement)) lastText = activeElement
@@ -31,7 +31,7 @@ function isText(target: EventTarget | null): target is HTMLElement {
 }
 
 /** What somebody who has only pressed something since goes on with. Under a finger, its keyboard would cover the page. */
-export const textBeforePress = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
+export const getLastTextField = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
 
 /**
  * The element that gets the keyboard back when a dialog that opens now has closed. An entry of a menu is gone by then,
@@ -41,11 +41,11 @@ export function focusOrigin(): HTMLElement | null {
   const active = document.activeElement
   const menu = active?.closest('[role="menu"][aria-labelledby]')
   const origin = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
-  const text = textBeforePress()
+  const text = getLastTextField()
   const panel = active?.closest('[role="dialog"][id]:not([aria-modal])')
   const opener = panel && document.querySelector(`[aria-controls="${panel.id}"]`)
   if (active && opener) openers.set(active, opener)
-  if (active) keepPlace(active)
+  if (active) rememberFocusNeighbors(active)
   // What lies below a dialog waits for its end.
   if (text && dialogAround(text) === dialogAround(origin)) return text
   return origin instanceof HTMLElement && origin !== document.body ? origin : null
@@ -62,7 +62,7 @@ export function giveFocusBack(origin: Element | null): void {
 }
 
 /** For what may soon be deleted: `giveFocusBack` then finds the row that has taken its place. */
-export function keepPlace(element: Element): void {
+export function rememberFocusNeighbors(element: Element): void {
   const around: Element[] = []
   for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
     const { tagName, role } = row
@@ -126,7 +126,7 @@ export function useFocusAfterWork(isBusy: boolean): void {
 }
 
 /** For buttons and switches: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
-export function useLeaveFocus(isDisabled = false): void {
+export function useFocusAfterRemoval(isDisabled = false): void {
   useLayoutEffect(() => leaveFocus, [])
   useLayoutEffect(() => (isDisabled ? holdFocus() : undefined), [isDisabled])
 }

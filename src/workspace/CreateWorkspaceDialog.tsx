@@ -1,7 +1,7 @@
 import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { makeOnce } from '@/api/makeOnce'
+import { createIdempotentSave } from '@/api/idempotentSave'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -23,7 +23,7 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState({ name: '', description: '', icon: DEFAULT_WORKSPACE_ICON })
   const [make] = useState(() =>
-    makeOnce(api.createWorkspace, ({ id }: Workspace, corrected) => api.updateWorkspace(id, corrected, {})),
+    createIdempotentSave(api.createWorkspace, ({ id }: Workspace, corrected) => api.updateWorkspace(id, corrected, {})),
   )
   const { isBusy, error, send } = useSending(t('createWorkspace.failed'))
 

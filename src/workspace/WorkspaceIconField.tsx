@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import './texts'
 import '@/ui/texts'
@@ -14,7 +14,7 @@ interface WorkspaceIconFieldProps {
   disabled?: boolean
 }
 
-const EmojiPicker = dialogOnFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
+const EmojiPicker = lazyDialog(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
 
 export function WorkspaceIconField({ icon, onChange, label, disabled = false }: WorkspaceIconFieldProps) {
   const { t } = useTranslation()

@@ -5,7 +5,7 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { useContextMenu } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
-import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { Tooltip } from '@/ui/Tooltip'
@@ -14,8 +14,8 @@ import { managesWorkspace } from './roles'
 import { useHoldMenu } from './useHoldMenu'
 import { switchWorkspace, useShownSpace } from './workspaces'
 
-const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
-const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
+const WorkspaceList = lazyComponent(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
+const WorkspaceDialogs = lazyDialog(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 
 /** Which space is on the screen, and the way to the others: above the tree, or on the rail while that is folded. */
 export function WorkspaceSwitcher({ isOnRail = false }) {

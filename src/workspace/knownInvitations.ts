@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import './texts'
 
 /** For the question whether somebody has to go; '': nothing else ends with it. */
-export function sayWhatEnds({ knownCodes, knownLinks }: KnownInvitations): string {
+export function describeRevokedInvitations({ knownCodes, knownLinks }: KnownInvitations): string {
   return [
     ...(knownCodes ? [t('knownInvitations.codes', { count: knownCodes })] : []),
     ...(knownLinks ? [t('knownInvitations.links', { count: knownLinks })] : []),

@@ -1,10 +1,10 @@
 import type { WorkspaceRole } from '@/api/routes/accounts'
 
 /** Those that can be given; `owner` never is. */
-export const givenRoles = ['admin', 'editor', 'commenter', 'viewer'] as const satisfies readonly WorkspaceRole[]
+export const assignableRoles = ['admin', 'editor', 'commenter', 'viewer'] as const satisfies readonly WorkspaceRole[]
 
-export function isGivenRole(role: unknown): role is (typeof givenRoles)[number] {
-  return (givenRoles as readonly unknown[]).includes(role)
+export function isAssignableRole(role: unknown): role is (typeof assignableRoles)[number] {
+  return (assignableRoles as readonly unknown[]).includes(role)
 }
 
 /** Members, invites and the workspace itself. */

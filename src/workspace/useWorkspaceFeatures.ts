@@ -3,22 +3,22 @@ import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { isServerAway } from '@/offline'
 
-const features = createValue<Partial<WorkspaceFeatures> | null>(null)
+const features = createObservableValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
 
 /** The switches of the current workspace, whoever turns one; null where nothing is switched off. */
 export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
-  return useValue(features)
+  return useObservableValue(features)
 }
 
 /** For as long as somebody is signed in. */
 export function followWorkspaceFeatures(): () => void {
-  const tries = createLaterTries()
+  const tries = createRetryBackoff()
 
   async function load(): Promise<void> {
     const isLatest = ask()

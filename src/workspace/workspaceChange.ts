@@ -1,5 +1,5 @@
 import type { Workspace, WorkspaceChange } from '@/api/routes/accounts'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
 type WorkspaceForm = Record<'name' | 'description' | 'icon', string>
@@ -10,5 +10,5 @@ export function formOf({ name, description, icon }: Workspace): WorkspaceForm {
 
 /** Only what differs from the form as it was opened. */
 export function workspaceChange(base: WorkspaceForm, form: WorkspaceForm): WorkspaceChange {
-  return joinChange({ ...form, name: form.name.trim(), base })
+  return mergeChange({ ...form, name: form.name.trim(), base })
 }

@@ -4,12 +4,12 @@ import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
 import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace } from '@/api/session'
-import { isUnclear } from '@/api/unclearWrites'
+import { isMarkedUnconfirmed } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { getMeta, isServerAway, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from './roles'
@@ -18,9 +18,9 @@ import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
 /** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
 const lastList = 'workspaces'
-const list = createValue<readonly Workspace[]>([])
+const list = createObservableValue<readonly Workspace[]>([])
 const ask = latest()
-const tries = createLaterTries()
+const tries = createRetryBackoff()
 
 /** The only way to another space: whoever shows something of it hears of the change. */
 export function switchWorkspace(workspaceId: string): void {
@@ -39,7 +39,7 @@ export function useCurrentWorkspace(): string {
 
 /** The teams that the user belongs to, in the server's order. */
 export function useWorkspaces(): readonly Workspace[] {
-  return useValue(list)
+  return useObservableValue(list)
 }
 
 export type ShownSpace = ReturnType<typeof useShownSpace>
@@ -85,7 +85,7 @@ export function useMayManageSpace(workspaceId: string): boolean {
 
 /** Why the server refused, in its own words, or that nobody knows what it did; `otherwise` where it was never asked. */
 export function refusalText(error: unknown, otherwise: string): string {
-  return (error instanceof ApiError || isUnclear(error)) && error.message ? error.message : otherwise
+  return (error instanceof ApiError || isMarkedUnconfirmed(error)) && error.message ? error.message : otherwise
 }
 
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */

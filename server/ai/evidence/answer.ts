@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { AiDiagnostics, AiReference, AiTurn } from '@/api/records'
 import { excerpt } from '../../notes/searchText'
-import { Refusal, type Say, sayTo } from '../../refusal'
-import type { Asker } from '../../types'
+import { type Localize, localizerFor, Refusal } from '../../refusal'
+import type { Principal } from '../../types'
 import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
 import { type Evidence, type FittedSource, fitEvidence } from './evidence'
@@ -15,7 +15,7 @@ const historyBudget = 2000
 export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,
-  user: Pick<Asker, 'id'>,
+  user: Pick<Principal, 'id'>,
   { question, history, evidence }: { question: string; history: readonly AiTurn[]; evidence: Evidence },
 ) {
   let fitted = fitEvidence(evidence, evidenceBudget)
@@ -33,7 +33,7 @@ export function answerQuestion(
         return
       } catch (error) {
         if (error instanceof Refusal && error.status === 409) {
-          yield listSources(fitted.sources, question, sayTo(request), error.code === 'AI_DISABLED')
+          yield listSources(fitted.sources, question, localizerFor(request), error.code === 'AI_DISABLED')
           return
         }
         // Nobody knows how much a model takes before it complains.
@@ -64,7 +64,7 @@ export function answerQuestion(
 }
 
 /** Without a model, the notes speak for themselves. */
-function listSources(sources: readonly FittedSource[], question: string, say: Say, isOff: boolean): string {
+function listSources(sources: readonly FittedSource[], question: string, say: Localize, isOff: boolean): string {
   const why = isOff
     ? { en: 'The AI configuration is switched off.', zh: 'AI 配置已关闭。' }
     : { en: 'No AI service is set up yet.', zh: '尚未配置 AI 服务。' }

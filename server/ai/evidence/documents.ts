@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { documentExtensions, documentWords } from '../../files/documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
-import type { Asker } from '../../types'
+import type { Principal } from '../../types'
 
 interface Waiting {
   id: string
@@ -85,7 +85,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   }
 
   /** Their text is as good as the file, so it is only for those who may download that. */
-  function findByWords(user: Asker, expression: string, { where, values }: Notes, limit: number): FoundDocument[] {
+  function findByWords(user: Principal, expression: string, { where, values }: Notes, limit: number): FoundDocument[] {
     const rows = db
       .prepare(
         `SELECT attachments.id AS attachmentId, attachments.filename, notes.id AS noteId FROM document_search

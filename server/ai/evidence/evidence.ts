@@ -4,7 +4,7 @@ import type { ContentFormat, ReliableContextMode } from '@/api/records'
 import { linkLabel } from '../../notes/links'
 import { titlesFor } from '../../notes/linkTitles'
 import { bestMatches, type IndexedText } from '../../notes/searchIndex'
-import { notFound, sayTo } from '../../refusal'
+import { localizerFor, notFound } from '../../refusal'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
 import { type Piece, piecesOf } from '../index/pieces'
@@ -113,7 +113,7 @@ export function createEvidence(services: Services) {
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
     services.documents.settle()
-    const say = sayTo(request)
+    const say = localizerFor(request)
     if (scope.mode === 'selection') {
       const passages = [{ place: 0, text: scope.selectedText ?? '' }]
       const title = say(ways.selection)

@@ -1,5 +1,5 @@
 import { indexText } from '../../notes/searchText'
-import { createMemory } from '../../turns/memory'
+import { createLruCache } from '../../scheduling/lruCache'
 import type { Database } from '../../types'
 
 /** A word of a question, as the full-text index is asked for it. */
@@ -36,7 +36,7 @@ export function createWords(db: Database) {
     )
     .pluck()
   /** Counting a common word means reading all its places; how common it is hardly changes. */
-  const known = createMemory<{ notes: number; until: number }>(5000)
+  const known = createLruCache<{ notes: number; until: number }>(5000)
 
   function notesWith(term: string): number {
     const found = known.get(term)

@@ -1,14 +1,14 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { TitleOfNote } from '@/content/namedLinks'
+import type { TitleOfNote } from '@/content/autoTitleLinks'
 import { noteLinkLabel } from '@/content/noteLink'
 import { messageOf } from '@/lib/errors'
 import { titlesFor } from '../../notes/linkTitles'
 import type { IndexedText } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
-import { Refusal, type Said } from '../../refusal'
+import { type LocalizedText, Refusal } from '../../refusal'
 import { createAccess } from '../../rights/access'
 import { createSecrets } from '../../rights/secrets'
-import { createMemory } from '../../turns/memory'
+import { createLruCache } from '../../scheduling/lruCache'
 import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
 import { textForModels, withTitles } from '../noteText'
@@ -28,7 +28,7 @@ interface Worked {
   processing: number
   failures: number
   waitsUntil: number
-  trouble: Said | null
+  trouble: LocalizedText | null
 }
 
 const { folder } = workerData as { folder: string }
@@ -63,7 +63,7 @@ const isDue = `${isMissing} AND NOT ${isRefused} AND (notes.updatedAt <= @quiet 
 let seenWrites: unknown
 let lookedAt = 0
 /** By the model's address and name, which anybody may choose for themselves. */
-const strangersOf = createMemory<number[][]>(20)
+const strangersOf = createLruCache<number[][]>(20)
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
@@ -260,7 +260,7 @@ function isAboutTexts(error: unknown): error is Refusal {
   return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
 
-function refuse(modelId: number, note: DueNote, { en, zh }: Said): void {
+function refuse(modelId: number, note: DueNote, { en, zh }: LocalizedText): void {
   const before = db.prepare('SELECT version FROM refused WHERE modelId = ? AND noteId = ?').pluck()
   const isAgain = before.get(modelId, note.id) === note.version
   db.prepare(
@@ -305,13 +305,13 @@ function lacksSome(modelId: number, { where, values }: IndexRequests['search']['
 }
 
 /** What the provider said about one of the notes that it won't take. */
-function whyRefused(modelId: number, where: string, values: readonly string[]): Said | null {
+function whyRefused(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
   const said = db
     .prepare(
       `SELECT refused.en, refused.zh FROM refused JOIN notes ON notes.id = refused.noteId
        WHERE refused.modelId = @modelId AND refused.version = ${version} AND ${where} LIMIT 1`,
     )
-    .get({ modelId }, ...values) as Said | undefined
+    .get({ modelId }, ...values) as LocalizedText | undefined
   return said ?? null
 }
 

@@ -1,4 +1,4 @@
-import type { Said } from '../../refusal'
+import type { LocalizedText } from '../../refusal'
 
 /** What the server asks the thread that keeps the vectors, and what it is answered. */
 export interface IndexRequests {
@@ -40,5 +40,5 @@ export interface IndexStatus {
   failed: number
   lastIndexedAt: string | null
   /** Why all wait. */
-  trouble: Said | null
+  trouble: LocalizedText | null
 }

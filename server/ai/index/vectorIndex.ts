@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { getLoadablePath } from 'sqlite-vec'
 import type { AiReliableStatus } from '@/api/records'
-import type { Said, Say } from '../../refusal'
+import type { Localize, LocalizedText } from '../../refusal'
 import type { Secrets } from '../../rights/secrets'
-import type { Access, Asker, Database, Space } from '../../types'
+import type { Access, Database, Principal, Space } from '../../types'
 import { createConfiguration } from '../configuration'
 import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
@@ -96,13 +96,13 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     })
   }
 
-  async function rebuild({ id: userId }: Pick<Asker, 'id'>, { workspaceId }: Space): Promise<void> {
+  async function rebuild({ id: userId }: Pick<Principal, 'id'>, { workspaceId }: Space): Promise<void> {
     await ask('rebuild', { userId, workspaceId })
   }
 
   /** The notes that mean the same as the question, among those that `notes` lets through. */
   async function search(
-    { id: userId }: Pick<Asker, 'id'>,
+    { id: userId }: Pick<Principal, 'id'>,
     question: string,
     notes: { where: string; values: string[] },
   ): Promise<IndexRequests['search']['gives']> {
@@ -116,7 +116,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     return Promise.race([found, tooLate])
   }
 
-  async function status(user: Pick<Asker, 'id'>, space: Space, say: Say): Promise<AiReliableStatus> {
+  async function status(user: Pick<Principal, 'id'>, space: Space, say: Localize): Promise<AiReliableStatus> {
     const settings = configuration.settingsOf(user.id)
     const active = configuration.activeProfile(user.id)
     const missing = whyNot(user.id)
@@ -156,7 +156,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   }
 
   /** Words find every note; an index that is still to be made has none, and never gets what lies behind a password. */
-  function withoutIndex(user: Pick<Asker, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
+  function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
     const locked = isAwaited ? access.closedFolders() : undefined
     const { where, values } = access.listed(user, space, 'read', { locked })
     const total = db
@@ -167,7 +167,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   }
 
   /** Why there is no search by meaning although somebody has chosen a model for it. */
-  function whyNot(userId: string): Said | undefined {
+  function whyNot(userId: string): LocalizedText | undefined {
     const { embeddingModel, embeddingProfileId, isEnabled } = configuration.settingsOf(userId)
     if (!embeddingModel || !isEnabled) return undefined
     if (!hasExtension()) return unsupported

@@ -4,48 +4,48 @@ import type { WechatImportConfig, WechatImportItem, WechatImportReport } from '@
 import type { ConvertedText } from '@/content/conversionJobs'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../files/arrivingFiles'
-import { trueType } from '../../files/attachments'
+import { resolveMimeType } from '../../files/attachments'
 import type { IncomingFile } from '../../files/fileStore'
-import { arrivedWith } from '../../files/fileUses'
+import { inheritedFilesFrom } from '../../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { findNote, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { invalid, Refusal, type Say, serverError } from '../../refusal'
+import { invalid, type Localize, Refusal, serverError } from '../../refusal'
 import { localDay } from '../../requests/clientTime'
-import { convertText } from '../../turns/contentWorker'
-import { createFairTurns } from '../../turns/fairQueue'
-import { createWorkQueue } from '../../turns/workQueue'
-import type { SignedInUser, Thing } from '../../types'
+import { convertText } from '../../scheduling/contentWorker'
+import { createFairSemaphore } from '../../scheduling/fairQueue'
+import { createWorkQueue } from '../../scheduling/workQueue'
+import type { Resource, SignedInUser } from '../../types'
 import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
-import { type ArrivingNote, type Filing, fileNotes } from '../notes'
+import { type ArrivingNote, type ImportContext, storeImportedNotes } from '../notes'
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 
 interface FavoritesOrder {
   user: SignedInUser
-  space: Thing
+  space: Resource
   config: WechatImportConfig
   isDryRun: boolean
   /** Of the device: years begin there. */
   zone: string
-  say: Say
+  say: Localize
 }
 
 /** So many are stored in one transaction, and told to the others at once. */
 const portion = 25
 const maxGuessSize = 50 * 2 ** 20
 /** Packages at once: their lists are in memory until the end. */
-const inOrder = createFairTurns(1)
+const inOrder = createFairSemaphore(1)
 const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string, string> }>(
   new URL('./writeStart.mjs', import.meta.url),
 )
 
 /** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
 export function importFavorites(
-  filing: Filing,
+  filing: ImportContext,
   incoming: IncomingFile,
   order: FavoritesOrder,
   onProgress: OnProgress,
@@ -54,7 +54,7 @@ export function importFavorites(
 }
 
 async function importNow(
-  filing: Filing,
+  filing: ImportContext,
   incoming: IncomingFile,
   order: FavoritesOrder,
   onProgress: OnProgress,
@@ -78,7 +78,7 @@ async function importNow(
 }
 
 async function describe(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
   order: FavoritesOrder,
@@ -128,7 +128,7 @@ interface Origin {
 
 /** The living note of an earlier import into this space. */
 function originFinder(
-  { services: { db } }: Filing,
+  { services: { db } }: ImportContext,
   { space }: FavoritesOrder,
 ): (favorite: Favorite) => Origin | undefined {
   const find = db.prepare(
@@ -142,7 +142,7 @@ function originFinder(
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 
 async function store(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
   order: FavoritesOrder,
@@ -209,7 +209,7 @@ async function store(
 }
 
 async function add(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   added: { favorite: Favorite; place: number; item: WechatImportItem }[],
   { user, space, config, zone, say }: FavoritesOrder,
@@ -244,7 +244,7 @@ async function add(
       await brought.giveUp()
       return { attachments: 0 }
     }
-    const { stored } = await fileNotes(filing, user, space, notes, {
+    const { stored } = await storeImportedNotes(filing, user, space, notes, {
       folder: root,
       room,
       files: brought.files,
@@ -266,7 +266,7 @@ async function add(
 
 /** The favorite has changed since. Whoever has written in its note keeps that. */
 async function renew(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   favorite: Favorite,
   known: Origin,
@@ -300,7 +300,7 @@ async function renew(
       createArrivals(services).arrived(brought.files.map(({ id }) => id))
       const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
-      const origin = arrivedWith(
+      const origin = inheritedFilesFrom(
         text.content,
         brought.files.map(({ id }) => id),
       )
@@ -327,7 +327,7 @@ async function renew(
 
 const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
 
-function remember({ services: { db } }: Filing, favorite: Favorite, note: StoredNote): void {
+function remember({ services: { db } }: ImportContext, favorite: Favorite, note: StoredNote): void {
   db.prepare(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
@@ -340,7 +340,7 @@ async function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): 
 }
 
 function bringMedia(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   wanted: readonly { favorite: Favorite }[],
 ): Promise<BroughtFiles> {
@@ -351,13 +351,13 @@ function bringMedia(
     const entry = archive.entries.get(path)
     if (!entry) throw new ArchiveError(`missing: ${path}`)
     const filename = titles.get(path) || path.split('/').at(-1) || 'file'
-    const named = trueType('', filename)
+    const named = resolveMimeType('', filename)
     if (entry.size > maxGuessSize) return { bytes: await entry.open(), filename, mimeType: named }
     const bytes = await entry.bytes()
     const found = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!found) return { bytes, filename, mimeType: named }
     const ending = `.${mediaEnding(found)}`
-    const isNamed = trueType('', filename) === found
+    const isNamed = resolveMimeType('', filename) === found
     return {
       bytes,
       mimeType: found,
@@ -367,14 +367,14 @@ function bringMedia(
 }
 
 /** Files that the package names and holds, and that could not be taken out of it. */
-function tellDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Say): void {
+function tellDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Localize): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
   const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
   Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
-function fail(item: WechatImportItem, error: unknown, say: Say): void {
+function fail(item: WechatImportItem, error: unknown, say: Localize): void {
   if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
   Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : serverError) })
 }

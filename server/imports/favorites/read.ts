@@ -4,7 +4,7 @@ import { isTimeWithinReach } from '@/lib/dateKeys'
 import type { Archive } from '../../files/zip'
 import { invalid, type Refusal } from '../../refusal'
 import { createJsonMeter } from '../../requests/json'
-import type { Turns } from '../../turns/turns'
+import type { Scheduler } from '../../scheduling/scheduler'
 import { type Json, listOf, nameIn, textOf } from '../looseJson'
 
 export interface FavoritePart {
@@ -82,7 +82,7 @@ interface List {
 type InTurn = <T>(piece: () => T) => Promise<T>
 
 /** Throws a refusal that names what else the archive is. */
-export async function readFavorites(archive: Archive, turns: Turns, userId: string): Promise<Favorite[]> {
+export async function readFavorites(archive: Archive, turns: Scheduler, userId: string): Promise<Favorite[]> {
   const inTurn: InTurn = (piece) => turns.inTurn(userId, piece)
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {

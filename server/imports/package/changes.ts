@@ -1,5 +1,5 @@
 import { deflateSync, inflateSync } from 'node:zlib'
-import { parseOwn } from '../../requests/json'
+import { parseStoredJson } from '../../requests/json'
 import type { Database } from '../../types'
 
 /*
@@ -44,7 +44,7 @@ export function lastChanges(
     .all(batchId, below, count) as (Omit<StoredChange, 'before' | 'after'> & { before: Buffer | null; after: string })[]
   return rows.map(({ before, after, ...change }) => ({
     ...change,
-    before: before && parseOwn(inflateSync(before).toString()),
-    after: parseOwn(after),
+    before: before && parseStoredJson(inflateSync(before).toString()),
+    after: parseStoredJson(after),
   }))
 }

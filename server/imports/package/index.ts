@@ -11,9 +11,9 @@ import { createArrivals } from '../../files/arrivingFiles'
 import type { Library } from '../../notes/library'
 import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
-import { Refusal, saidBy } from '../../refusal'
+import { errorTextOf, Refusal } from '../../refusal'
+import { createFairSemaphore } from '../../scheduling/fairQueue'
 import type { Services } from '../../services'
-import { createFairTurns } from '../../turns/fairQueue'
 import { inspectMembers, openedFolders, type PackageOrder } from './members'
 import { findOrigins, type Plan, planImport } from './plan'
 import { checkFiles, type OpenedPackage, openPackage } from './read'
@@ -29,7 +29,7 @@ export function createPackageImports(services: Services, library: Library) {
   const arrivals = createArrivals(services)
   const history = createHistory(services, library)
   /** What their lists hold stays in memory until the end. */
-  const inTurn = createFairTurns(2)
+  const inTurn = createFairSemaphore(2)
   history.settleInterrupted()
   indexLater()
 
@@ -105,7 +105,7 @@ export function createPackageImports(services: Services, library: Library) {
     })
     const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress).catch(
       async (error: unknown) => {
-        await history.giveUp(user, batchId, order.say, saidBy(error)).catch((fault) => {
+        await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((fault) => {
           console.error('Half of an import stays until the next start:', fault)
         })
         throw error

@@ -4,9 +4,9 @@ import { groupBy } from '@/lib/groupBy'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { isUuid, type Said, type Say } from '../../refusal'
+import { isUuid, type Localize, type LocalizedText } from '../../refusal'
 import { holds } from '../../rights/access'
-import type { Asker, Database, NodeKey, Right, SignedInUser, Thing } from '../../types'
+import type { Database, NodeKey, Principal, Resource, Right, SignedInUser } from '../../types'
 import type { Change } from './changes'
 import type { ImportOrder, Step } from './plan'
 import type { OpenedPackage } from './read'
@@ -20,7 +20,7 @@ export interface PackageOrder extends ImportOrder {
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
 /** What hangs further up than it did would be open to whom its folder was closed. */
-export const tooDeepForMembers: Said = {
+export const tooDeepForMembers: LocalizedText = {
   en: 'Folders of the package lie deeper in each other than they can here, so its members can’t be restored.',
   zh: '数据包中的目录层级过深，无法恢复成员与权限',
 }
@@ -34,7 +34,7 @@ const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'writ
 export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
-  { user, space, say }: { user: SignedInUser; space: Thing; say: Say },
+  { user, space, say }: { user: SignedInUser; space: Resource; say: Localize },
   raised: number,
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
@@ -183,12 +183,12 @@ interface MembersPlan {
   /** By the nodes that the import makes: stored with them, so that nothing stands open meanwhile. */
   onNew: ReadonlyMap<NodeKey, readonly Grant[]>
   /** What was here before only ever opens to more people. */
-  onOthers: { thing: Thing; grant: Grant }[]
+  onOthers: { thing: Resource; grant: Grant }[]
 }
 
 /** Something of the package, as it is here, or will be. */
 interface Arrived {
-  thing: Thing & { node: NodeKey }
+  thing: Resource & { node: NodeKey }
   /** Of something new, the nearest above it that was here before. */
   above?: NodeKey | null
 }
@@ -200,10 +200,10 @@ interface Arrived {
  */
 export function planMembers(
   { db, access }: Library,
-  user: Asker,
+  user: Principal,
   { principals, notebookGrants, noteGrants = [] }: PackagePermissions,
   mappings: Readonly<Record<string, unknown>>,
-  space: Thing,
+  space: Resource,
   find: (sourceId: string) => Arrived | undefined,
 ): MembersPlan {
   const findUser = db.prepare('SELECT id FROM users WHERE id = ? AND isDisabled = 0').pluck()
@@ -251,7 +251,7 @@ export function planMembers(
 /** Inside the last transaction, once all is as closed as it was. */
 export function letIn(
   { db, access }: Library,
-  { workspaceId }: Thing,
+  { workspaceId }: Resource,
   { members, onOthers }: MembersPlan,
   record: (change: Change) => void,
 ): void {

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import type { Attachment, BackgroundJob, Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
 import { replaceIds } from '@/lib/replaceIds'
 import type { KnowledgeTreeNode } from '@/tree/model'
@@ -54,7 +54,7 @@ async function send(file: Blob, query: Record<string, string>): Promise<PackageI
   const form = new FormData()
   form.append('file', file, 'space.sorna.zip')
   const path = `/api/settings/import-batches/package?${new URLSearchParams({ workspaceId: teamId, ...query })}`
-  const answer = (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as { job: LongJob }
+  const answer = (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as { job: BackgroundJob }
   for (;;) {
     const { body } = await ann.ask<{ result?: PackageImportPreview; failed?: { error: string } }>(
       `/jobs/${answer.job.id}`,

@@ -9,20 +9,20 @@ import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
-import type { Say } from '../../refusal'
+import type { Localize } from '../../refusal'
 import { shortName } from '../../requests/input'
-import type { NodeKey, SignedInUser, Thing } from '../../types'
+import type { NodeKey, Resource, SignedInUser } from '../../types'
 import { type OpenedPackage, type PackageNode, stateOf } from './read'
 
 export interface ImportOrder {
   user: SignedInUser
-  space: Thing
+  space: Resource
   /** What is created goes below this folder. */
   target: StoredNotebook | undefined
   mode: PackageImportMode
   /** Folders that are closed to the user. */
   locked: ReadonlySet<string>
-  say: Say
+  say: Localize
 }
 
 /**
@@ -278,7 +278,7 @@ export function findOrigins(
          UNION ALL SELECT 'file:' || id, userId, workspaceId, 0 FROM attachments
        ) ON thing = node WHERE sourceInstanceId = ? ORDER BY gone DESC, importedAt`,
     )
-    .all(manifest.sourceInstanceId) as (Origin & Thing)[]
+    .all(manifest.sourceInstanceId) as (Origin & Resource)[]
   return new Map(rows.filter((row) => isSameSpace(row, space)).map((row) => [row.sourceId, row]))
 }
 

@@ -11,8 +11,8 @@ import type { PackageWarning } from '@/api/routes/packageImports'
 import { fitsNote } from '@/content/noteLimits'
 import { isRecord } from '@/lib/isRecord'
 import { isDataImageIcon } from '@/lib/noteIcon'
-import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { filesNamedIn } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { maxShortIcon } from '../../notes/folders'
@@ -31,7 +31,7 @@ import {
   type PackageTag,
   permissionsFile,
 } from '../../packageFormat'
-import { invalid, isUuid, Refusal, type Say } from '../../refusal'
+import { invalid, isUuid, type Localize, Refusal } from '../../refusal'
 import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../requests/input'
 import { parseJson } from '../../requests/json'
 import type { NodeKey } from '../../types'
@@ -93,7 +93,7 @@ const maxAtOnce = 2 ** 22
 export async function openPackage(
   path: string,
   folder: string,
-  say: Say,
+  say: Localize,
   onProgress: OnProgress = () => {},
 ): Promise<OpenedPackage> {
   const archive = await openZip(path).catch(async (error: unknown) => {
@@ -205,7 +205,7 @@ async function beginsAsArchive(path: string): Promise<boolean> {
 }
 
 /** Reads every file once, as the import will. */
-export async function checkFiles(opened: OpenedPackage, say: Say, onProgress: OnProgress): Promise<void> {
+export async function checkFiles(opened: OpenedPackage, say: Localize, onProgress: OnProgress): Promise<void> {
   let current = 0
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
     onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
@@ -333,7 +333,7 @@ function readLine(path: string, { from, length }: Line['at']): Buffer {
 
 /** Reads lists into memory, a little at a time: others want their answers meanwhile. */
 function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => boolean) {
-  const pause = createPauses()
+  const pause = createYieldToMain()
   let kept = 0
   return async <T extends { id: string }>(
     path: string,

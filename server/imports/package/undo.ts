@@ -1,5 +1,5 @@
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
-import { removeGoneFiles } from '../../files/attachments'
+import { removeDeletedFiles } from '../../files/attachments'
 import { isFileInUse } from '../../files/fileUses'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -7,12 +7,12 @@ import { deleteNote, type NoteFields, type StoredNote, saveText } from '../../no
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { forbidden, notFound, Refusal, type Said, type Say } from '../../refusal'
-import { parseOwn } from '../../requests/json'
+import { forbidden, type Localize, type LocalizedText, notFound, Refusal } from '../../refusal'
+import { parseStoredJson } from '../../requests/json'
 import { createInvitationLimits } from '../../rights/invitationLimits'
 import type { Services } from '../../services'
-import type { Asker, NodeKey, SignedInUser } from '../../types'
-import { repeatedly } from '../repeatedly'
+import type { NodeKey, Principal, SignedInUser } from '../../types'
+import { withStatementCache } from '../statementCache'
 import { lastChanges, type StoredChange } from './changes'
 
 interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
@@ -29,7 +29,7 @@ interface Way {
   isTrial: boolean
   /** Things that somebody has gone on with. */
   kept: Set<string>
-  stays: Said[]
+  stays: LocalizedText[]
 }
 
 const undoDays = 30
@@ -40,7 +40,7 @@ const maxNamed = 100
 /** The packages that somebody has imported, and the way back. */
 export function createHistory(services: Services, library: Library) {
   const { db, transaction, realtime, turns } = services
-  const quick = repeatedly(library)
+  const quick = withStatementCache(library)
   const limits = createInvitationLimits(services)
   /** Taken back at this moment. */
   const underWay = new Set<string>()
@@ -59,30 +59,30 @@ export function createHistory(services: Services, library: Library) {
   const isOwn = db.prepare('SELECT 1 FROM import_changes WHERE thing = ? AND batchId = ?')
   const dropChanges = db.prepare('DELETE FROM import_changes WHERE batchId = ? AND position >= ?')
 
-  function list(user: Asker, limit: number): ImportBatch[] {
+  function list(user: Principal, limit: number): ImportBatch[] {
     const rows = db
       .prepare('SELECT * FROM import_batches WHERE userId = ? ORDER BY createdAt DESC, rowid DESC LIMIT ?')
       .all(user.id, limit) as StoredBatch[]
-    return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: parseOwn(row.counts) }))
+    return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: parseStoredJson(row.counts) }))
   }
 
-  function rowOf(user: Asker, id: string): StoredBatch {
+  function rowOf(user: Principal, id: string): StoredBatch {
     const row = findBatch.get(id) as StoredBatch | undefined
     if (row?.userId !== user.id) throw notFound()
     return row
   }
 
-  function get(user: Asker, id: string, say: Say): ImportBatch {
+  function get(user: Principal, id: string, say: Localize): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
     const undo = undoOf(row, underWay.has(id), say)
-    return { ...row, counts: parseOwn(counts), result: parseOwn<PackageReport>(result), undo }
+    return { ...row, counts: parseStoredJson(counts), result: parseStoredJson<PackageReport>(result), undo }
   }
 
   /**
    * Everything goes back to what it was, or, when somebody has gone on from there, nothing does. It takes its time: what is
    * changed meanwhile stays, and the report names it.
    */
-  async function undo(user: SignedInUser, id: string, say: Say): Promise<ImportBatch> {
+  async function undo(user: SignedInUser, id: string, say: Localize): Promise<ImportBatch> {
     const batch = rowOf(user, id)
     const { available, reason = '' } = undoOf(batch, underWay.has(id), say)
     if (!available) throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
@@ -104,8 +104,8 @@ export function createHistory(services: Services, library: Library) {
     return get(user, id, say)
   }
 
-  async function findConflicts(user: Asker, { id, workspaceId = null }: StoredBatch): Promise<Said[]> {
-    const conflicts: Said[] = []
+  async function findConflicts(user: Principal, { id, workspaceId = null }: StoredBatch): Promise<LocalizedText[]> {
+    const conflicts: LocalizedText[] = []
     let below: number | undefined
     do {
       below = await turns.inTurn(user.id, () => {
@@ -125,11 +125,11 @@ export function createHistory(services: Services, library: Library) {
 
   /** Why a folder or note can't go back to what it was. Lists of members and files have no say in that. */
   function objectionsTo(
-    user: Asker,
+    user: Principal,
     batchId: string,
     { kind, thing, before, after }: StoredChange,
     { isTrial, kept }: Pick<Way, 'isTrial' | 'kept'> = { isTrial: false, kept: new Set() },
-  ): Said[] {
+  ): LocalizedText[] {
     if (kind !== 'note' && kind !== 'notebook') return []
     const here = kind === 'note' ? library.find(thing) : findNotebook(quick.db, thing)
     // What was deleted needs no undoing, unless an old text was to come back.
@@ -140,7 +140,7 @@ export function createHistory(services: Services, library: Library) {
       }
       return before ? [said] : []
     }
-    const objections: Said[] = []
+    const objections: LocalizedText[] = []
     const object = (en: string, zh: string) => objections.push({ en, zh })
     const isNote = 'isTrashed' in here
     const name = (isNote ? here.title : here.name) || '—'
@@ -171,7 +171,7 @@ export function createHistory(services: Services, library: Library) {
    * From the end, in portions: what hangs on something goes before it. An import that failed or was cut short goes the same
    * way, and so does an undoing that a restart has cut short.
    */
-  async function takeBack(user: Asker, batch: StoredBatch, say: Say, error?: Said): Promise<void> {
+  async function takeBack(user: Principal, batch: StoredBatch, say: Localize, error?: LocalizedText): Promise<void> {
     const { id, workspaceId = null } = batch
     const way: Way = { isTrial: error !== undefined, gone: [], restored: [], kept: new Set(), stays: [] }
     let isDone = false
@@ -187,7 +187,7 @@ export function createHistory(services: Services, library: Library) {
         }),
       )
     }
-    await removeGoneFiles(services)
+    await removeDeletedFiles(services)
     const space = { userId: user.id, workspaceId, node: null }
     const actor = { connectionId: null, ...user }
     realtime.publishNotesDeleted(space, way.gone, actor)
@@ -195,9 +195,9 @@ export function createHistory(services: Services, library: Library) {
     realtime.publishNotesImported(space, 'import-undone')
   }
 
-  function settle(id: string, { stays }: Way, say: Say, error: Said | undefined): void {
+  function settle(id: string, { stays }: Way, say: Localize, error: LocalizedText | undefined): void {
     const { result } = findBatch.get(id) as StoredBatch
-    const report = error ? { errors: [{ message: say(error) }] } : parseOwn<PackageReport>(result)
+    const report = error ? { errors: [{ message: say(error) }] } : parseStoredJson<PackageReport>(result)
     const warnings = stays.map((said) => ({ type: 'kept', message: say(said) }))
     db.prepare('UPDATE import_batches SET status = ?, undoneAt = ?, result = ? WHERE id = ?').run(
       error ? 'failed' : 'undone',
@@ -207,7 +207,12 @@ export function createHistory(services: Services, library: Library) {
     )
   }
 
-  function takeBackOne(user: Asker, { id: batchId, workspaceId }: StoredBatch, change: StoredChange, way: Way): void {
+  function takeBackOne(
+    user: Principal,
+    { id: batchId, workspaceId }: StoredBatch,
+    change: StoredChange,
+    way: Way,
+  ): void {
     const { kind, thing, before, after } = change
     const { db } = quick
     if (kind === 'member') {
@@ -233,7 +238,12 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** undefined: it may go. A folder that only holds what stays does so, too, without a word of its own. */
-  function objectionsWhile(user: Asker, batchId: string, change: StoredChange, way: Way): Said[] | undefined {
+  function objectionsWhile(
+    user: Principal,
+    batchId: string,
+    change: StoredChange,
+    way: Way,
+  ): LocalizedText[] | undefined {
     try {
       const objections = objectionsTo(user, batchId, change, way)
       if (objections.length > 0) return objections
@@ -245,7 +255,7 @@ export function createHistory(services: Services, library: Library) {
     return isFolder && findInside.get({ key: notebookKey(change.thing) }) ? [] : undefined
   }
 
-  function takeBackNode(user: Asker, { kind, thing, before }: StoredChange, way: Way): void {
+  function takeBackNode(user: Principal, { kind, thing, before }: StoredChange, way: Way): void {
     const { db } = quick
     const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
     const keepOrigin = (key: NodeKey) =>
@@ -297,7 +307,7 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** An import that couldn't go on: what it has brought goes again. */
-  async function giveUp(user: Asker, id: string, say: Say, error: Said): Promise<void> {
+  async function giveUp(user: Principal, id: string, say: Localize, error: LocalizedText): Promise<void> {
     await takeBack(user, rowOf(user, id), say, error)
   }
 
@@ -322,7 +332,7 @@ export function createHistory(services: Services, library: Library) {
   return { list, get, undo, giveUp, settleInterrupted }
 }
 
-const interrupted: Said = {
+const interrupted: LocalizedText = {
   en: 'The server was stopped during the import.',
   zh: '导入期间服务器已停止',
 }
@@ -330,13 +340,13 @@ const interrupted: Said = {
 function undoOf(
   { status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>,
   isUnderWay: boolean,
-  say: Say,
+  say: Localize,
 ): NonNullable<ImportBatch['undo']> {
   const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
   // One that stopped in the middle can go on.
   const isStored = status === 'completed' || status === 'running'
   if (!isStored || isUnderWay || Number.isNaN(end.getTime())) {
-    const reasons: Record<string, Said> = {
+    const reasons: Record<string, LocalizedText> = {
       undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
       failed: { en: 'This import failed, so nothing of it is here.', zh: '本次导入失败，没有写入任何内容。' },
     }

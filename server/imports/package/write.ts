@@ -3,7 +3,7 @@ import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterCommit } from '../../data/db'
 import type { Arrivals } from '../../files/arrivingFiles'
-import { arrivedWith } from '../../files/fileUses'
+import { inheritedFilesFrom } from '../../files/fileUses'
 import { ArchiveError } from '../../files/zip'
 import { findNotebook, fittingIcon, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -16,7 +16,7 @@ import type { PackageFile, PackageNote, PackageNotebook } from '../../packageFor
 import { invalid, Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
-import { repeatedly } from '../repeatedly'
+import { withStatementCache } from '../statementCache'
 import { recorder } from './changes'
 import { letIn, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
 import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
@@ -50,7 +50,7 @@ export async function writePackage(
       const plan = planImport(library, opened, order)
       if (plan.filesNeeded.some(({ id }) => !brought.has(id))) throw changedMeanwhile()
       arrivals.arrived(brought.values())
-      return begin(services, repeatedly(library), opened, order, plan, brought, batchId)
+      return begin(services, withStatementCache(library), opened, order, plan, brought, batchId)
     })
     const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
     for (let at = 0; at < steps.length; ) {
@@ -249,7 +249,7 @@ function begin(
 
   function textOf(note: PackageNote) {
     const content = replaceIds(note.content, ids)
-    return { content, contentText: replaceIds(note.contentText, ids), origin: arrivedWith(content, filesHere) }
+    return { content, contentText: replaceIds(note.contentText, ids), origin: inheritedFilesFrom(content, filesHere) }
   }
 
   /** Only as long as it is what the last import has left there: somebody may have written in it since the plan. */

@@ -7,20 +7,20 @@ import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
-import { trueType } from '../../files/attachments'
+import { resolveMimeType } from '../../files/attachments'
 import type { IncomingFile } from '../../files/fileStore'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, type Refusal, type Said, type Say } from '../../refusal'
+import { invalid, type Localize, type LocalizedText, type Refusal } from '../../refusal'
 import { instantOf } from '../../requests/clientTime'
 import { shortName } from '../../requests/input'
-import { convertText } from '../../turns/contentWorker'
-import { createFairTurns } from '../../turns/fairQueue'
-import type { SignedInUser, Thing } from '../../types'
+import { convertText } from '../../scheduling/contentWorker'
+import { createFairSemaphore } from '../../scheduling/fairQueue'
+import type { Resource, SignedInUser } from '../../types'
 import { bringFiles } from '../bringFiles'
-import { createHeldTexts } from '../heldTexts'
-import { type ArrivingNote, type Filing, fileNotes } from '../notes'
+import { type ArrivingNote, type ImportContext, storeImportedNotes } from '../notes'
 import { textTooLong } from '../textLimit'
+import { createTextSpool } from '../textSpool'
 import { inOrder, maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
 import { findBlocks } from './blocks'
 import { writeDatabase } from './database'
@@ -29,12 +29,12 @@ import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } fro
 
 export interface SiyuanOrder {
   user: SignedInUser
-  space: Thing
+  space: Resource
   targetNotebookId?: string
   contentFormat: Extract<ContentFormat, 'markdown' | 'tiptap-json'>
   /** Of the device that asks: archives write times without one. */
   zone: string
-  say: Say
+  say: Localize
 }
 
 const newestForm = 2
@@ -49,11 +49,11 @@ const maxTagsLength = 10_000
 /** Characters of one document's databases: each may be shown again and again. */
 const maxTables = 8 * 2 ** 20
 /** Archives at once: what they hold is known in memory until the end. */
-const inTurn = createFairTurns(2)
+const inTurn = createFairSemaphore(2)
 
 /** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
 export function importSiyuanArchive(
-  filing: Filing,
+  filing: ImportContext,
   incoming: IncomingFile,
   order: SiyuanOrder,
   onProgress: OnProgress,
@@ -62,7 +62,7 @@ export function importSiyuanArchive(
 }
 
 async function importNow(
-  filing: Filing,
+  filing: ImportContext,
   incoming: IncomingFile,
   order: SiyuanOrder,
   onProgress: OnProgress,
@@ -91,7 +91,7 @@ interface Document extends SiyuanFile {
 }
 
 async function importArchive(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   order: SiyuanOrder,
   onProgress: OnProgress,
@@ -152,7 +152,7 @@ async function importArchive(
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
   const brought = await bringShown(filing, archive, shown, report, onProgress)
-  const texts = createHeldTexts(filing.services.settings.dataFolder)
+  const texts = createTextSpool(filing.services.settings.dataFolder)
   try {
     const notes: ArrivingNote[] = []
     const icons = createIcons(archive, layout)
@@ -188,7 +188,7 @@ async function importArchive(
       notes: _,
       stored: __,
       ...filed
-    } = await fileNotes(filing, order.user, order.space, notes, {
+    } = await storeImportedNotes(filing, order.user, order.space, notes, {
       notebookId: order.targetNotebookId,
       folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
       files: brought.files,
@@ -291,7 +291,7 @@ async function convert(
 }
 
 async function bringShown(
-  filing: Filing,
+  filing: ImportContext,
   archive: Archive,
   paths: ReadonlySet<string>,
   report: ReturnType<typeof createReport>,
@@ -304,7 +304,7 @@ async function bringShown(
       const filename = plainName(path)
       const entry = archive.entries.get(path)
       if (!entry) throw new ArchiveError(`missing: ${path}`)
-      return { bytes: await entry.open(), filename, mimeType: trueType('', filename) }
+      return { bytes: await entry.open(), filename, mimeType: resolveMimeType('', filename) }
     },
     (current, total, path) => onProgress({ phase: 'files', current, total, message: plainName(path) }),
   )
@@ -346,14 +346,14 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
     if (!known.has(icon)) {
       const entry = archive.entries.get(layout.find(`emojis/${icon}`, document) ?? '')
       const bytes = entry && entry.size <= maxIconSize ? await entry.bytes().catch(() => undefined) : undefined
-      const address = bytes && `data:${trueType('', icon)};base64,${bytes.toString('base64')}`
+      const address = bytes && `data:${resolveMimeType('', icon)};base64,${bytes.toString('base64')}`
       known.set(icon, address && isDataImageIcon(address) ? address : undefined)
     }
     return known.get(icon)
   }
 }
 
-function createReport(say: Say) {
+function createReport(say: Localize) {
   const counts = new Map<string, number>()
   function list(names: ReadonlySet<string>): string {
     const first = [...names].slice(0, maxNames).join(say({ en: ', ', zh: '、' }))
@@ -374,7 +374,7 @@ function createReport(say: Say) {
     counts: () => Object.fromEntries(counts),
     warnings(): string[] {
       const { encrypted, unread, tooLarge, plain, missing, lostLinks, unused, isNewer } = this
-      const said: (Said | false)[] = [
+      const said: (LocalizedText | false)[] = [
         encrypted.size > 0 && {
           en: `Encrypted notebooks could not be read: ${list(encrypted)}`,
           zh: `已加密的笔记本无法读取：${list(encrypted)}`,

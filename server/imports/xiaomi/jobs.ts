@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, notFound, Refusal, type Say, serverError } from '../../refusal'
-import { parseOwn } from '../../requests/json'
-import { convertText } from '../../turns/contentWorker'
-import type { SignedInUser, Thing } from '../../types'
+import { invalid, type Localize, notFound, Refusal, serverError } from '../../refusal'
+import { parseStoredJson } from '../../requests/json'
+import { convertText } from '../../scheduling/contentWorker'
+import type { Resource, SignedInUser } from '../../types'
 import { bringFiles } from '../bringFiles'
-import { type Filing, fileNotes } from '../notes'
+import { type ImportContext, storeImportedNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
 import { cloudTextToHtml, plainStart } from './text'
 
 export interface CloudOrder {
   user: SignedInUser
-  space: Thing
+  space: Resource
   notebookId?: string
-  say: Say
+  say: Localize
 }
 
 interface Held {
@@ -47,7 +47,7 @@ const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米�
  * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The
  * cookie lives as long as its job runs, and nowhere else.
  */
-export function createCloudJobs(filing: Filing) {
+export function createCloudJobs(filing: ImportContext) {
   const { db } = filing.services
   const jobs = new Map<string, Held>()
   const insertKept = db.prepare('INSERT OR REPLACE INTO cloud_jobs (userId, job, rest, target) VALUES (?, ?, ?, ?)')
@@ -154,7 +154,7 @@ export function createCloudJobs(filing: Filing) {
       const [line = ''] = text.contentText.trim().split('\n')
       const title = note.title || line.slice(0, 50) || say({ en: 'Untitled', zh: '未命名笔记' })
       const folder = folders[note.folderId]
-      const { notes } = await fileNotes(
+      const { notes } = await storeImportedNotes(
         filing,
         user,
         space,
@@ -199,10 +199,10 @@ export function createCloudJobs(filing: Filing) {
   function find(user: SignedInUser, id: string): { job: MiCloudImportJob; rest: string[]; target: CloudTarget } {
     const kept = findKept.get(user.id) as KeptJob | undefined
     const held = jobs.get(user.id)
-    const stored = kept && parseOwn<MiCloudImportJob>(kept.job)
+    const stored = kept && parseStoredJson<MiCloudImportJob>(kept.job)
     if (!kept || stored?.id !== id) throw notFound()
-    const rest = parseOwn<string[]>(kept.rest)
-    const target = parseOwn<CloudTarget>(kept.target)
+    const rest = parseStoredJson<string[]>(kept.rest)
+    const target = parseStoredJson<CloudTarget>(kept.target)
     if (held?.job.id === id) return { job: held.job, rest, target }
     if (isOver(stored)) return { job: stored, rest, target }
     const status = stored.succeeded > 0 ? 'partial' : 'failed'

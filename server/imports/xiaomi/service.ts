@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
 import { type ForeignAnswer, openForeign, readWithin } from '../../network/fetchForeign'
-import { Refusal, type Said } from '../../refusal'
+import { type LocalizedText, Refusal } from '../../refusal'
 import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
@@ -18,7 +18,7 @@ const requestTimeout = 60_000
 const maxFileSize = 200 * 2 ** 20
 const retryDelay = 3000
 
-const unknown: Said = {
+const unknown: LocalizedText = {
   en: 'The cloud has answered in a way that is not known here.',
   zh: '小米云返回了无法识别的数据',
 }

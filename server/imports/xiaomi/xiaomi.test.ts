@@ -44,8 +44,8 @@ vi.mock('../../network/fetchForeign', async (original) => ({
   },
 }))
 
-vi.mock('../../turns/contentWorker', async (load) => {
-  const real = await load<typeof import('../../turns/contentWorker')>()
+vi.mock('../../scheduling/contentWorker', async (load) => {
+  const real = await load<typeof import('../../scheduling/contentWorker')>()
   const convertText: typeof real.convertText = async (job) => {
     if (job.text.includes('<div class="unreadable">')) throw new Error('This took too long.')
     return real.convertText(job)

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiProfile } from '@/api/records'
 import { on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { toast } from '@/shell/feedback'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -20,7 +20,7 @@ export function AiProfileSwitcher() {
   const [activeId, setActiveId] = useState('')
   const [isActivating, setActivating] = useState(false)
   const [ask] = useState(latest)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
 
   const load = useCallback(async () => {
     const isLatest = ask()

@@ -14,9 +14,9 @@ import {
 import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiReference } from '@/api/records'
-import { withOwnFormulas } from '@/content/bracketFormulas'
+import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 import { isComposing } from '@/lib/isComposing'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
@@ -46,7 +46,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
 
 function Question(props: ChatMessageItemProps) {
   const { message, onEdit } = props
-  const [typed, keep] = useKeptWords<string>('ai-question-changes', message.id)
+  const [typed, keep] = usePersistedDraft<string>('ai-question-changes', message.id)
   const [isEditing, setEditing] = useState(typed !== null)
   const end = () => {
     keep(null)
@@ -167,7 +167,7 @@ function Actions({
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   const { id, role, content, createdAt, isStreaming } = message
-  const copied = role === 'assistant' ? withOwnFormulas(content) : content
+  const copied = role === 'assistant' ? normalizeFormulaDelimiters(content) : content
   const time = formatChatMessageTime(createdAt)
   return (
     <footer

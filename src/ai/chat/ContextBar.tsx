@@ -14,8 +14,8 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -272,7 +272,7 @@ function formatLastIndexedAt(time: string | null | undefined, never: string): st
 
 /** Kept for the next visit. */
 function useCollapsed() {
-  const [isCollapsed, setCollapsed] = useState(() => readChoice(collapsedKey) === '1')
-  useEffect(() => void writeChoice(collapsedKey, isCollapsed ? '1' : '0'), [isCollapsed])
+  const [isCollapsed, setCollapsed] = useState(() => readLocalStorage(collapsedKey) === '1')
+  useEffect(() => void writeLocalStorage(collapsedKey, isCollapsed ? '1' : '0'), [isCollapsed])
   return [isCollapsed, setCollapsed] as const
 }

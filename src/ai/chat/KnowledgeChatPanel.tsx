@@ -21,8 +21,8 @@ import type { AiReference } from '@/api/records'
 import type { KnowledgeStats } from '@/api/routes/ai'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
+import { useObservableValue } from '@/lib/observableValue'
 import { useLatest } from '@/lib/useLatest'
-import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { useAppValue } from '@/shell/store'
@@ -40,8 +40,8 @@ import { ChatMessageItem, isAttachment } from './ChatMessageItem'
 import { ConversationList } from './ConversationList'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import { openAttachment } from './openAttachment'
+import type { QuestionDrafts } from './questionDrafts'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
-import type { TypedQuestions } from './typedQuestion'
 import { type KnowledgeChat, useKnowledgeChat } from './useKnowledgeChat'
 import '../texts'
 
@@ -391,7 +391,7 @@ function Start({ stats, onAsk, tools }: StartProps) {
 }
 
 interface ComposerProps {
-  typed: TypedQuestions
+  typed: QuestionDrafts
   isAnswering: boolean
   onSend(question: string): void
   onStop(): void
@@ -399,7 +399,7 @@ interface ComposerProps {
 
 function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
-  const question = useValue(typed.text)
+  const question = useObservableValue(typed.text)
   const field = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text
   useLayoutEffect(() => {

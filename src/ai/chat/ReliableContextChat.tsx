@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { AiDiagnostics, ReliableContextMode } from '@/api/records'
 import { reliableAsk } from '@/api/reliableStream'
 import { on } from '@/lib/events'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { selectedTextOf } from '@/shell/selectedText'
 import { useAppValue } from '@/shell/store'
 import { useIsPhone } from '@/ui/useIsPhone'
@@ -29,7 +29,7 @@ const allNotes: ChosenContext = { mode: 'knowledge', text: '', isTyped: false }
 export function ReliableContextChat(props: KnowledgeChatProps) {
   const isPhone = useIsPhone()
   const activeNote = useAppValue(({ activeNote }) => activeNote)
-  const [chosen, keep] = useKeptWords<ChosenContext>('ai-context')
+  const [chosen, keep] = usePersistedDraft<ChosenContext>('ai-context')
   const { mode, text: selectedText, isTyped } = chosen ?? allNotes
   const [diagnostics, setDiagnostics] = useState<AiDiagnostics | null>(null)
   const [isExplained, setExplained] = useState(false)

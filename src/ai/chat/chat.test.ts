@@ -3,7 +3,7 @@ import {
   type AiChatMessage,
   conversationTitleFromQuestion,
   findQuestion,
-  joinMessages,
+  mergeMessages,
   nextMessageId,
   toHistory,
 } from './messages'
@@ -42,6 +42,6 @@ it('knows which question an answer belongs to, and what the model reads of the t
 it('takes what other devices have said and deleted, and keeps what only this page has', () => {
   const say = (id: string): AiChatMessage => ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id })
   const shown = [say('u2'), { ...say('a2'), isUnstored: true }, say('u3'), say('a3')]
-  const joined = joinMessages(shown, ['u1', 'a1', 'u2', 'a3', 'u4'].map(say))
+  const joined = mergeMessages(shown, ['u1', 'a1', 'u2', 'a3', 'u4'].map(say))
   expect(joined.map(({ id }) => id)).toEqual(['u2', 'a2', 'a3', 'u4'])
 })

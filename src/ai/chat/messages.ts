@@ -1,7 +1,7 @@
 import type { AiReference, AiTurn } from '@/api/records'
 import type { StoredChatMessage } from '@/api/routes/ai'
 import { formatNumericTime } from '@/lib/formatDate'
-import { joinLists } from '@/lib/joinChange'
+import { mergeLists } from '@/lib/mergeChange'
 import { sliceText } from '@/lib/sliceText'
 
 export interface AiChatMessage {
@@ -53,14 +53,14 @@ export function toStoredMessage(
 }
 
 /** What is shown, after other devices have gone on with the talk. What only this page has keeps its place. */
-export function joinMessages(
+export function mergeMessages(
   shown: readonly AiChatMessage[],
   stored: readonly StoredChatMessage[],
 ): readonly AiChatMessage[] {
   const known = new Set(shown.map(({ id }) => id))
   // Earlier ones than those on the screen were left out on purpose.
   const first = stored.findIndex(({ id }) => known.has(id))
-  return joinLists(
+  return mergeLists(
     shown.filter(({ isUnstored }) => !isUnstored),
     shown,
     stored.slice(Math.max(first, 0)).map(toChatMessage),

@@ -4,8 +4,7 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid } from '../failure'
 import { removeReasoningBlocks } from '../text/answers'
-import { dropKeptAnswers, keepAnswer, keepArriving, storeKeptAnswers } from './keptAnswers'
-import { mayGo } from './mayGo'
+import { confirmMessageDeletion } from './confirmMessageDeletion'
 import {
   type AiChatMessage,
   conversationTitleFromQuestion,
@@ -13,8 +12,9 @@ import {
   nextMessageId,
   toStoredMessage,
 } from './messages'
+import type { QuestionDrafts } from './questionDrafts'
 import { type AskKnowledge, type KnowledgeScope, receiveAnswer } from './receiveAnswer'
-import type { TypedQuestions } from './typedQuestion'
+import { createUnsentAnswerSaver, dropUnsentAnswers, keepAnswer, sendUnsentAnswers } from './unsentAnswers'
 import type { Conversations } from './useConversations'
 import type { StoreInOrder } from './useStoreInOrder'
 import '../texts'
@@ -24,7 +24,7 @@ interface AnswersOptions {
   scope: KnowledgeScope | null
   talks: Conversations
   store: StoreInOrder
-  typed: TypedQuestions
+  typed: QuestionDrafts
 }
 
 /** Questions and their answers, of which one is received at a time. */
@@ -76,18 +76,18 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
   ): Promise<void> => {
     const put = putInto(id)
     const { signal } = controller
-    const keep = keepArriving(id)
+    const keep = createUnsentAnswerSaver(id)
     const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, keep })
     const hasWords = removeReasoningBlocks(message.content) !== ''
     const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
     const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message
     if (hasWords) keepAnswer(final, id)
-    else dropKeptAnswers([final.id])
+    else dropUnsentAnswers([final.id])
     put(final)
     end()
     const storeAnswer = async () => {
       await api.appendAiChatHistory(toStoredMessage(final, id))
-      dropKeptAnswers([final.id])
+      dropUnsentAnswers([final.id])
     }
     // After a failure that was told, the server may be away: whoever looks or asks next brings the words along.
     const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
@@ -114,7 +114,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     if (answerAt < 0) toast.info(t('aiConversation.gone'))
     if (findQuestion(messages, answerId) < 0) return false
     const isLast = messages.length === answerAt + 1
-    return (isLast || (await mayGo('regenerate', 'laterGo'))) && messages === current.current.messages
+    return (isLast || (await confirmMessageDeletion('regenerate', 'laterGo'))) && messages === current.current.messages
   }
 
   return {
@@ -156,7 +156,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       talks.forgetError()
       show(id, [...before, asked, answer])
       const storeQuestion = async () => {
-        await storeKeptAnswers(id)
+        await sendUnsentAnswers(id)
         await api.appendAiChatHistory(toStoredMessage(asked, id))
       }
       if (!(await isStored(storeQuestion))) {
@@ -174,7 +174,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       if (running.current || isPreparing.current) return
       isPreparing.current = true
       // It may wait on this device.
-      await storeKeptAnswers(current.current.activeId).catch(() => {})
+      await sendUnsentAnswers(current.current.activeId).catch(() => {})
       const isKnown = await readAll()
       isPreparing.current = false
       const { activeId: id, messages } = current.current
@@ -227,7 +227,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       const change = { ...toStoredMessage(message, id), replaceFrom: answerId, base: { messages: seen } }
       const replace = async () => {
         await api.appendAiChatHistory(change)
-        dropKeptAnswers(seen)
+        dropUnsentAnswers(seen)
       }
       if (!(await store(replace))) put({ ...message, isUnstored: true })
       await talks.reloadList()

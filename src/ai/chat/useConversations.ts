@@ -4,8 +4,8 @@ import type { AiConversation } from '@/api/routes/ai'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
-import { storeKeptAnswers } from './keptAnswers'
-import { type AiChatMessage, CHAT_HISTORY_LIMIT, joinMessages, toChatMessage } from './messages'
+import { type AiChatMessage, CHAT_HISTORY_LIMIT, mergeMessages, toChatMessage } from './messages'
+import { sendUnsentAnswers } from './unsentAnswers'
 
 export type Conversations = ReturnType<typeof useConversations>
 
@@ -57,7 +57,7 @@ export function useConversations() {
       setLoading(true)
       try {
         // They stay where they are if the server doesn't take them now.
-        await storeKeptAnswers(id).catch(() => {})
+        await sendUnsentAnswers(id).catch(() => {})
         const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
         if (isLatest()) show(id, stored.map(toChatMessage))
       } catch (error) {
@@ -73,7 +73,7 @@ export function useConversations() {
     const { activeId: id, messages: shown } = current.current
     if (!id) return
     const { messages: stored } = await api.getAiChatHistory(shown.length + CHAT_HISTORY_LIMIT, id)
-    update(id, (list) => joinMessages(list, stored))
+    update(id, (list) => mergeMessages(list, stored))
   }
 
   const loadFirst = useCallback(async () => {

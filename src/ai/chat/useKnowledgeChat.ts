@@ -4,11 +4,11 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { showConfirmDialog } from '@/shell/feedback'
-import { dropKeptAnswers } from './keptAnswers'
-import { mayGo } from './mayGo'
+import { confirmMessageDeletion } from './confirmMessageDeletion'
 import { toStoredMessage } from './messages'
+import { createQuestionDrafts } from './questionDrafts'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
-import { createTypedQuestions } from './typedQuestion'
+import { dropUnsentAnswers } from './unsentAnswers'
 import { useAnswers } from './useAnswers'
 import { useConversations } from './useConversations'
 import { useStoreInOrder } from './useStoreInOrder'
@@ -20,7 +20,7 @@ export type KnowledgeChat = ReturnType<typeof useKnowledgeChat>
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
   const store = useStoreInOrder()
   const talks = useConversations()
-  const [typed] = useState(createTypedQuestions)
+  const [typed] = useState(createQuestionDrafts)
   const { conversations, activeId, messages, isLoading, loadError, current, show, update } = talks
   const { isAnswering, isRunning, send, answer, regenerate, stop } = useAnswers({ ask, scope, talks, store, typed })
   useEffect(() => typed.open(activeId), [typed, activeId])
@@ -64,7 +64,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       await store(
         async () => {
           await api.deleteAiChatMessage(messageId, id).catch(ignoreMissing)
-          dropKeptAnswers([messageId])
+          dropUnsentAnswers([messageId])
         },
         () => update(id, (shown) => [...shown.slice(0, place), old, ...shown.slice(place)]),
       )
@@ -73,13 +73,13 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     clear: async () => {
       const { activeId: id, messages: old } = current.current
-      if (isRunning() || !(await mayGo('clear', 'allGo'))) return
+      if (isRunning() || !(await confirmMessageDeletion('clear', 'allGo'))) return
       if (isRunning() || current.current.messages !== old) return
       show(id, [])
       await store(
         async () => {
           await api.clearAiChatHistory(id)
-          dropKeptAnswers(old.map(({ id }) => id))
+          dropUnsentAnswers(old.map(({ id }) => id))
         },
         () => update(id, (shown) => [...old, ...shown]),
       )

@@ -5,7 +5,7 @@ import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -19,7 +19,7 @@ import {
   readEmbeddingForm,
 } from './embedding'
 import type { Message } from './Parts'
-import { useKeptForm } from './useKeptForm'
+import { usePersistedForm } from './usePersistedForm'
 import '../texts'
 
 type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
@@ -30,7 +30,7 @@ export type EmbeddingSettings = ReturnType<typeof useEmbeddingSettings>
 export function useEmbeddingSettings() {
   const { status } = useAiStatus()
   const [stored, setStored] = useState(EMBEDDING_FORM_DEFAULTS)
-  const [typed, keep] = useKeptForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
+  const [typed, keep] = usePersistedForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
   const { form, opened } = typed ?? { form: stored, opened: stored }
   const isTyped = typed !== null
   /** A half-filled form stays, whatever was saved elsewhere. */
@@ -39,7 +39,7 @@ export function useEmbeddingSettings() {
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [testResult, setTestResult] = useState<EmbeddingTest | null>(null)
   const [isLoading, setLoading] = useState(true)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
   const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
   const [message, setMessage] = useState<Message | null>(null)
 

@@ -4,16 +4,16 @@ import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
-import { openShelf } from '@/offline'
+import { openUnsentStore } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
-import { useKeptForm } from './useKeptForm'
+import { usePersistedForm } from './usePersistedForm'
 import '../texts'
 
 export type ProfileEditor = ReturnType<typeof useProfileEditor>
@@ -29,7 +29,7 @@ export function useProfileEditor() {
   /** null: a new one is being entered. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [shown, setShown] = useState<{ form: AiProfileForm; opened?: AiProfile }>({ form: DEFAULT_AI_PROFILE })
-  const [typed, keep] = useKeptForm<AiProfileForm, AiProfile | undefined>(formsName, selectedId ?? newId, 'apiKey')
+  const [typed, keep] = usePersistedForm<AiProfileForm, AiProfile | undefined>(formsName, selectedId ?? newId, 'apiKey')
   const { form, opened } = typed ?? shown
   const [isLoading, setLoading] = useState(true)
   const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
@@ -75,7 +75,7 @@ export function useProfileEditor() {
   )
 
   useEffect(() => {
-    const tries = createLaterTries()
+    const tries = createRetryBackoff()
     async function loadFirst(): Promise<void> {
       try {
         await load()
@@ -142,7 +142,7 @@ export function useProfileEditor() {
       setMessage(null)
     },
     /** One that is new and half filled waits while another is looked at. */
-    hasNew: selectedId === null || openShelf(formsName).read(newId) !== null,
+    hasNew: selectedId === null || openUnsentStore(formsName).read(newId) !== null,
     isTyped,
     giveUp: () => {
       keep(null)

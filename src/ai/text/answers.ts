@@ -1,4 +1,4 @@
-import { withOwnFormulas } from '@/content/bracketFormulas'
+import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 
 /* What a model answers, without what it said to itself. */
 
@@ -41,7 +41,7 @@ export function removeReasoningBlocks(reply: string | null | undefined): string 
     .replace(leadingBlocks, '')
     .replace(/^(?:[ \t]*\n)+/, '')
     .replace(/\s+$/, '')
-  return withOwnFormulas(text)
+  return normalizeFormulaDelimiters(text)
 }
 
 const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')

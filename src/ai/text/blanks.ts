@@ -31,13 +31,13 @@ export function hasPlaceInRow(before: string, answer: string, after: string): bo
 }
 
 /** An answer as it goes on behind what stands in a line of Markdown: what is a block of its own gets a line of its own. */
-export function behindMarkdown(before: string, answer: string, after = ''): string {
+export function formatForInsertion(before: string, answer: string, after = ''): string {
   const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : blankBetween(before, answer)
   return inLine(before, answer, after, lead, beforeMarkdown(answer, after))
 }
 
 /** An answer in place of words that begin or end in the middle of a line. */
-export function withinMarkdown(before: string, asked: string, answer: string, after: string): string {
+export function formatForReplacement(before: string, asked: string, answer: string, after: string): string {
   const space = beforeMarkdown(answer, after)
   const trail = space === ' ' ? '' : space
   // Words of several lines bring the marks of their quote, list or table along, and so does their answer.

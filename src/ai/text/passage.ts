@@ -1,19 +1,19 @@
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { freezeLinkTitles, restoreAutoTitles } from '@/content/autoTitleLinks'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { tiptapJsonToMarkdown } from '@/content/contentFormat'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToHtml } from '@/content/markdownToHtml'
-import { followingAgain, withOwnWords } from '@/content/namedLinks'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
 import { hasText, t } from '@/i18n'
-import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
-import type { Writing } from './material'
+import type { AssistSource } from './assistContext'
+import { mergeAnswer, placeholderPattern, stripNonMarkdown } from './mergeAnswer'
 import '../texts'
 
 /** An open note as the writing assistant reads it. */
-interface ReadNote extends Writing {
+interface ReadNote extends AssistSource {
   /** false: the selection holds a part of a table, whose cells no text can take the place of. */
   isReplaceable: boolean
   /** For people: what stands behind the marks is named. */
@@ -42,14 +42,14 @@ export function readNoteForAssistant(document: Node, from: number, to: number): 
     }
   }
   const selected = from < to ? takePassage(document, from, to) : undefined
-  const hasWords = selected?.text.replace(markPattern, '').trim()
+  const hasWords = selected?.text.replace(placeholderPattern, '').trim()
   const passage = selected && hasWords ? selected : takePassage(document, 0, document.content.size)
   return {
     selectedText: hasWords ? passage.text : '',
     fullText: passage.text,
     textBefore,
     isReplaceable: passage.isWhole,
-    readable: (text) => text.replace(markPattern, (mark) => nameOf(passage.kept.get(mark))),
+    readable: (text) => text.replace(placeholderPattern, (mark) => nameOf(passage.kept.get(mark))),
     contentOf(answer, place) {
       if (isCode) return undefined
       try {
@@ -106,7 +106,7 @@ function takePassage(document: Node, from: number, to: number): Passage {
 }
 
 function markdownOf(document: RichTextDocument): string {
-  const markdown = tiptapJsonToMarkdown(withOwnWords(withSpokenParts(document)))
+  const markdown = tiptapJsonToMarkdown(freezeLinkTitles(stripNonMarkdown(document)))
   // Models write one blank in place of many, which is no change of the text.
   return stripBlockMarkerTokens(markdown.replace(/\u00a0+ /g, ' ')).trim()
 }
@@ -160,8 +160,8 @@ const isFile = (href: unknown) => typeof href === 'string' && href.includes('/ap
 function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'instead' | 'behind'): Slice {
   const read = readMarkdown(answer, schema)
   const isInstead = place === 'instead'
-  const answered = isInstead ? joinAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
-  const joined = followingAgain(answered, passage.original)
+  const answered = isInstead ? mergeAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
+  const joined = restoreAutoTitles(answered, passage.original)
   const content = putBack(joined.content ?? [], passage.kept, isInstead)
   const fragment = Fragment.from(content.map((node) => schema.nodeFromJSON(node)))
   const { openStart, openEnd } = Slice.maxOpen(fragment, false)
@@ -190,7 +190,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAl
   function line(node: RichTextNode): RichTextNode[] {
     const behind: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
-      const marks = child.text?.match(markPattern)
+      const marks = child.text?.match(placeholderPattern)
       if (!marks) return [child]
       return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
         if (!text) return []

@@ -13,7 +13,7 @@ import '../texts'
 
 /*
  * What the page itself asks a model: `api.aiChat` with `buildAssistPrompt`, and `removeReasoningBlocks` over the answer. Dialogs
- * that wait for it use `useWriting`; `changesOverLater` puts the answer into a text in which others have written since.
+ * that wait for it use `useAiGeneration`; `rebaseTextChanges` puts the answer into a text in which others have written since.
  */
 
 /** What the writing assistant is asked to do; `ask` answers a question about the note. */

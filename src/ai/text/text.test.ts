@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, parseTitle, removeReasoningBlocks, stripReasoning } from './answers'
-import { behindMarkdown, blankBetween, hasPlaceInRow, withinMarkdown } from './blanks'
+import { selectAssistContext } from './assistContext'
+import { blankBetween, formatForInsertion, formatForReplacement, hasPlaceInRow } from './blanks'
 import { withPicturesOf } from './keptPictures'
-import { materialFor } from './material'
-import { changesOverLater } from './overLater'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
+import { rebaseTextChanges } from './rebaseTextChanges'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
 describe('answers of a model', () => {
@@ -91,12 +91,12 @@ describe('long notes', () => {
 it('without selected words, "continue" reads up to the caret and all else the note, each as far as the model takes it', () => {
   const lines = Array.from({ length: 900 }, (_, index) => `line ${index} of a note`)
   const writing = { selectedText: '', fullText: lines.join('\n'), textBefore: () => lines.slice(0, 800).join('\n') }
-  const before = materialFor('continue', writing, 300)
+  const before = selectAssistContext('continue', writing, 300)
   expect(before).toMatchObject({ of: 'before', isWhole: false })
   expect(before.text).toMatch(/^line \d+ of a note\n[\s\S]*line 799 of a note$/)
-  const note = materialFor('explain', writing, 300)
+  const note = selectAssistContext('explain', writing, 300)
   expect(note).toMatchObject({ of: 'note', isWhole: false, text: expect.stringMatching(/^line 0 /) })
-  expect(materialFor('polish', { ...writing, selectedText: '  a\n' }, 300)).toEqual({
+  expect(selectAssistContext('polish', { ...writing, selectedText: '  a\n' }, 300)).toEqual({
     of: 'selection',
     text: '  a\n',
     isWhole: true,
@@ -111,7 +111,7 @@ it.each([
   ['one', 'one two', 'one three', null],
   ['one two', 'both', '', null],
 ])('an answer to %j leaves what others have written since', (asked, answer, now, joined) => {
-  const changes = changesOverLater(asked, answer, now)
+  const changes = rebaseTextChanges(asked, answer, now)
   const apply = (text: string, { from, to, insert }: TextChange) => text.slice(0, from) + insert + text.slice(to)
   expect(changes && [...changes].reverse().reduce(apply, now)).toBe(joined)
 })
@@ -141,7 +141,7 @@ it.each([
   ['- It rained.', '```\nx\n```', '\n\n  ```\n  x\n  ```'],
   ['> 1. two', '2. three', '\n> 2. three'],
 ])('behind "%s" in Markdown stands "%s" as a block of its own where it is one', (before, answer, written) => {
-  expect(behindMarkdown(before, answer)).toBe(written)
+  expect(formatForInsertion(before, answer)).toBe(written)
 })
 
 it.each([
@@ -159,7 +159,7 @@ it.each([
   ['- [ ] ', '- [ ] one\n- [ ] two', '', '- [ ] one\n- [ ] two'],
   ['| a | ', 'one\ntwo | three', ' | c |', '| a | one two \\| three | c |'],
 ])('between "%s" and the rest of a line, %j leaves all else what it was', (before, answer, after, written) => {
-  expect(before + withinMarkdown(before, 'words', answer, after) + after).toBe(written)
+  expect(before + formatForReplacement(before, 'words', answer, after) + after).toBe(written)
 })
 
 it('an answer to several items, lines of a quote or rows keeps their marks', () => {
@@ -168,7 +168,7 @@ it('an answer to several items, lines of a quote or rows keeps their marks', () 
     ['> ', 'one\n> two'],
     ['| a | ', 'b |\n| c | d |'],
   ] as const) {
-    expect(withinMarkdown(before, words, words, '')).toBe(words)
+    expect(formatForReplacement(before, words, words, '')).toBe(words)
   }
 })
 

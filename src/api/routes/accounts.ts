@@ -1,5 +1,5 @@
-import { type Base, changed } from '../changed'
-import type { Done, User } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { SuccessResponse, User } from '../records'
 import { getRegisterConfig, type RegisterConfig } from '../registration'
 import { always, getJson, getList, route, sendJson, withQuery } from '../routeHelpers'
 import { tokenKey } from '../session'
@@ -159,22 +159,22 @@ export const accountRoutes = {
   getWorkspace: (id: string) => getJson<Workspace>(route`/workspaces/${id}`),
   createWorkspace: (workspace: WorkspaceChange & Pick<Workspace, 'name'>) =>
     sendJson<Workspace>('POST', '/workspaces', workspace),
-  updateWorkspace: (id: string, changes: WorkspaceChange, base: Base<WorkspaceChange>) =>
+  updateWorkspace: (id: string, changes: WorkspaceChange, base: UpdateMergeBase<WorkspaceChange>) =>
     sendJson<Workspace>('PUT', route`/workspaces/${id}`, changed(changes, base)),
-  deleteWorkspace: (id: string) => sendJson<Done>('DELETE', route`/workspaces/${id}`),
-  leaveWorkspace: (id: string) => sendJson<Done>('POST', route`/workspaces/${id}/leave`),
+  deleteWorkspace: (id: string) => sendJson<SuccessResponse>('DELETE', route`/workspaces/${id}`),
+  leaveWorkspace: (id: string) => sendJson<SuccessResponse>('POST', route`/workspaces/${id}/leave`),
   getWorkspaceMembers: (id: string) => getList<WorkspaceMember>(route`/workspaces/${id}/members`),
   updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole, before: WorkspaceRole) =>
-    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, { role: before })),
+    sendJson<SuccessResponse>('PUT', route`/workspaces/${id}/members/${userId}`, changed({ role }, { role: before })),
   removeWorkspaceMember: (id: string, userId: string) =>
-    sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
+    sendJson<SuccessResponse>('DELETE', route`/workspaces/${id}/members/${userId}`),
   getKnownInvitations: (id: string, userId: string) =>
     getJson<KnownInvitations>(route`/workspaces/${id}/members/${userId}/invitations`),
   getWorkspaceInvites: (id: string) => getList<WorkspaceInvite>(route`/workspaces/${id}/invites`),
   createWorkspaceInvite: (id: string, invite: Pick<WorkspaceInvite, 'role' | 'maxUses' | 'expiresAt'>) =>
     sendJson<WorkspaceInvite>('POST', route`/workspaces/${id}/invites`, invite),
   deleteWorkspaceInvite: (id: string, inviteId: string) =>
-    sendJson<Done>('DELETE', route`/workspaces/${id}/invites/${inviteId}`),
+    sendJson<SuccessResponse>('DELETE', route`/workspaces/${id}/invites/${inviteId}`),
   joinWorkspace: (code: string) =>
     sendJson<{ alreadyMember?: boolean; workspaceId: string; workspace?: Pick<Workspace, 'id' | 'name'> }>(
       'POST',
@@ -182,20 +182,23 @@ export const accountRoutes = {
       { code },
     ),
   getWorkspaceFeatures: (id: string) => getJson<WorkspaceFeatures>(route`/workspaces/${id}/features`),
-  updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>, base: Base<WorkspaceFeatures>) =>
-    sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, changed(switches, base)),
+  updateWorkspaceFeatures: (
+    id: string,
+    switches: Partial<WorkspaceFeatures>,
+    base: UpdateMergeBase<WorkspaceFeatures>,
+  ) => sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, changed(switches, base)),
 
   searchUsers: (q?: string) => getList<User>(withQuery('/users/search', { q })),
   adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
     getList<ManagedUser>(withQuery('/users', { q, role, status })),
   adminCreateUser: (user: NewUser, sudoToken?: string) => sendJson<ManagedUser>('POST', '/users', user, sudoToken),
-  adminUpdateUser: (id: string, changes: UserChange, base: Base<UserChange>, sudoToken?: string) =>
+  adminUpdateUser: (id: string, changes: UserChange, base: UpdateMergeBase<UserChange>, sudoToken?: string) =>
     sendJson<ManagedUser>('PATCH', route`/users/${id}`, changed(changes, base), sudoToken),
   adminResetUserPassword: (id: string, newPassword: string, sudoToken?: string) =>
-    sendJson<Done>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
+    sendJson<SuccessResponse>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
   /** `transferTo`: the user who receives the data. */
   adminDeleteUser: (id: string, sudoToken?: string, transferTo?: string) =>
-    sendJson<Done & { transferred?: boolean }>(
+    sendJson<SuccessResponse & { transferred?: boolean }>(
       'DELETE',
       withQuery(route`/users/${id}`, { transferTo }),
       undefined,
@@ -206,30 +209,35 @@ export const accountRoutes = {
   updateRegisterConfig: (allowRegistration: boolean) =>
     sendJson<RegisterConfig>('PUT', '/auth/register/config', changed({ allowRegistration }, 'one value')),
 
-  updateSecurity: (changes: AccountChange, base: Base<AccountChange> = 'one value') =>
-    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/change-password', changed(changes, base))),
+  updateSecurity: (changes: AccountChange, base: UpdateMergeBase<AccountChange> = 'one value') =>
+    keepingNewToken(
+      sendJson<SuccessResponse & { token?: string }>('POST', '/auth/change-password', changed(changes, base)),
+    ),
   factoryReset: (confirmText: string, sudoToken: string) =>
-    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/factory-reset', { confirmText }, sudoToken)),
+    keepingNewToken(
+      sendJson<SuccessResponse & { token?: string }>('POST', '/auth/factory-reset', { confirmText }, sudoToken),
+    ),
   requestSudoToken: (password: string) => sendJson<{ sudoToken: string }>('POST', '/auth/sudo', { password }),
   getTwoFactorStatus: () => getJson<TwoFactorStatus>('/auth/2fa/status'),
   setupTwoFactor: () => sendJson<TwoFactorSetup>('POST', '/auth/2fa/setup'),
   activateTwoFactor: (pending: string, code: string) =>
     sendJson<{ recoveryCodes: string[] }>('POST', '/auth/2fa/activate', { pending, code }),
   disableTwoFactor: (code: string, sudoToken: string) =>
-    sendJson<Done>('POST', '/auth/2fa/disable', { code }, sudoToken),
+    sendJson<SuccessResponse>('POST', '/auth/2fa/disable', { code }, sudoToken),
   regenerateRecoveryCodes: (sudoToken: string) =>
     sendJson<{ recoveryCodes: string[] }>('POST', '/auth/2fa/regenerate-recovery-codes', undefined, sudoToken),
   listSessions: () => getJson<{ sessions: AuthSession[] }>('/auth/sessions'),
-  revokeSession: (id: string) => sendJson<Done>('DELETE', route`/auth/sessions/${id}`),
+  revokeSession: (id: string) => sendJson<SuccessResponse>('DELETE', route`/auth/sessions/${id}`),
   revokeOtherSessions: (keepCurrent = true) =>
-    sendJson<Done>('DELETE', withQuery('/auth/sessions', { keepCurrent: keepCurrent ? undefined : '0' })),
-  logout: (): Promise<Done> => sendJson<Done>('POST', '/auth/logout').catch(() => ({ success: false })),
+    sendJson<SuccessResponse>('DELETE', withQuery('/auth/sessions', { keepCurrent: keepCurrent ? undefined : '0' })),
+  logout: (): Promise<SuccessResponse> =>
+    sendJson<SuccessResponse>('POST', '/auth/logout').catch(() => ({ success: false })),
 
   tokens: {
     list: () => getJson<{ tokens: PersonalAccessToken[]; availableScopes: string[] }>('/tokens'),
     /** The answer alone holds the token's text. */
     create: (token: NewAccessToken) => sendJson<{ name: string; token: string }>('POST', '/tokens', token),
-    revoke: (id: string) => sendJson<Done>('DELETE', route`/tokens/${id}`),
+    revoke: (id: string) => sendJson<SuccessResponse>('DELETE', route`/tokens/${id}`),
     usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: always(days) })),
   },
 }

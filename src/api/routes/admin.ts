@@ -1,14 +1,13 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
-import { type Base, changed } from '../changed'
-import { saveHeldFile } from '../downloadLink'
-import { finishLongWork } from '../longWork'
-import type { Done } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import { saveBlobToDevice } from '../downloadLink'
+import type { SuccessResponse } from '../records'
 import {
   always,
-  failedAnswer,
   getJson,
   getList,
+  readErrorResponse,
   route,
   sendForm,
   sendJson,
@@ -16,6 +15,7 @@ import {
   withQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { waitForJob } from '../waitForJob'
 import { packageFilename } from './transfer'
 
 interface CountedBytes {
@@ -105,7 +105,7 @@ export interface BackupDirCheck {
   reason?: string
 }
 
-interface SentBackup extends Partial<Done> {
+interface SentBackup extends Partial<SuccessResponse> {
   filename?: string
   generatedNew?: boolean
   /** The mail server's last reply. */
@@ -224,8 +224,8 @@ export const adminRoutes = {
     downloadExport: (sudoToken: string) => downloadPrivately('/data-file/export', databaseName(), sudoToken),
     /** Replaces the whole database; the answer names the backup made before. */
     uploadImport: async (file: File, sudoToken: string) =>
-      finishLongWork(
-        await sendForm<Partial<Done> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
+      waitForJob(
+        await sendForm<Partial<SuccessResponse> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
           sudoToken,
           failure: importFailed,
         }),
@@ -239,7 +239,7 @@ export const adminRoutes = {
         }),
       ),
     vacuum: async () =>
-      finishLongWork(
+      waitForJob(
         await sendJson<{ before: { total: number }; after: { total: number }; freed: number }>(
           'POST',
           '/data-file/vacuum',
@@ -251,9 +251,9 @@ export const adminRoutes = {
     status: () => getJson<BackupStatus>('/backups/status'),
     list: () => getList<BackupEntry>('/backups'),
     create: async (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
-      finishLongWork(await sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken)),
+      waitForJob(await sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken)),
     upload: async (file: File, sudoToken: string, description?: string) =>
-      finishLongWork(
+      waitForJob(
         await sendForm<BackupEntry>(
           '/backups/upload',
           [
@@ -268,20 +268,20 @@ export const adminRoutes = {
       intervalHours: number,
       sudoToken: string,
       more?: Partial<AutoBackupSettings>,
-      base: Base<AutoBackupSettings> = 'one value',
+      base: UpdateMergeBase<AutoBackupSettings> = 'one value',
     ) =>
-      sendJson<Done & { message?: string }>(
+      sendJson<SuccessResponse & { message?: string }>(
         'POST',
         '/backups/auto',
         changed({ enabled, intervalHours, ...more }, base),
         sudoToken,
       ),
     remove: (filename: string, sudoToken: string) =>
-      sendJson<Done>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
+      sendJson<SuccessResponse>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
     /** A dry run only plans, and needs no token. */
     restore: async (filename: string, dryRun: boolean, sudoToken?: string) =>
-      finishLongWork(
-        await sendJson<Done & { error?: string; dryRun?: BackupRestorePlan }>(
+      waitForJob(
+        await sendJson<SuccessResponse & { error?: string; dryRun?: BackupRestorePlan }>(
           'POST',
           withQuery(route`/backups/${filename}/restore`, { dryRun: dryRun ? '1' : '0' }),
           { dryRun },
@@ -305,7 +305,7 @@ export const adminRoutes = {
       note?: string,
       createNew: 'current' | BackupType = 'current',
     ) =>
-      finishLongWork(
+      waitForJob(
         await sendJson<SentBackup>('POST', route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
       ),
     /** A stored backup, to this device: it holds everybody's data, so it never takes the way of staged downloads. */
@@ -313,13 +313,13 @@ export const adminRoutes = {
       downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
     webDav: {
       get: () => getJson<WebDavConfig>('/backups/webdav'),
-      put: (settings: WebDavSettings, base: Base<WebDavSettings & ConnectionMark>, sudoToken: string) =>
+      put: (settings: WebDavSettings, base: UpdateMergeBase<WebDavSettings & ConnectionMark>, sudoToken: string) =>
         sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
       /** Also of settings that are not stored yet. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
-        finishLongWork(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
+        waitForJob(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
       upload: async (filename: string, sudoToken: string) =>
-        finishLongWork(
+        waitForJob(
           await sendJson<{ message: string }>('POST', route`/backups/webdav/upload/${filename}`, {}, sudoToken),
         ),
       clear: (sudoToken: string) => sendJson<WebDavConfig>('DELETE', '/backups/webdav', undefined, sudoToken),
@@ -328,11 +328,19 @@ export const adminRoutes = {
 
   email: {
     getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
-    putSmtp: (settings: SmtpSettingsChange, base: Base<SmtpSettingsChange & ConnectionMark>, sudoToken: string) =>
-      sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
+    putSmtp: (
+      settings: SmtpSettingsChange,
+      base: UpdateMergeBase<SmtpSettingsChange & ConnectionMark>,
+      sudoToken: string,
+    ) => sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
-      finishLongWork(
-        await sendJson<Done & { error?: string; lastResponse?: string }>('POST', '/email/smtp/test', { to }, sudoToken),
+      waitForJob(
+        await sendJson<SuccessResponse & { error?: string; lastResponse?: string }>(
+          'POST',
+          '/email/smtp/test',
+          { to },
+          sudoToken,
+        ),
       ),
   },
 
@@ -341,7 +349,7 @@ export const adminRoutes = {
     getStorageConfig: () => getJson<AttachmentStorageConfig>('/attachments/_storage/config'),
     putStorageConfig: (
       settings: AttachmentStorageChange,
-      base: Base<AttachmentStorageChange & ConnectionMark>,
+      base: UpdateMergeBase<AttachmentStorageChange & ConnectionMark>,
       sudoToken: string,
     ) => sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
     /** Back to the server's own setting, or to local files. */
@@ -354,7 +362,7 @@ export const adminRoutes = {
     scanOrphans: (graceHours = 24) =>
       getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: always(graceHours) })),
     scanHealth: async (graceHours = 24) =>
-      finishLongWork(
+      waitForJob(
         await getJson<AttachmentHealthReport>(
           withQuery('/attachments/_health/report', { graceHours: always(graceHours) }),
         ),
@@ -394,10 +402,10 @@ async function downloadPrivately(
 ): Promise<{ filename: string; size: number }> {
   const headers = { 'X-Sudo-Token': sudoToken }
   const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.export', { status }))
+    if (!response.ok) throw await readErrorResponse(response, (status) => t('api.failed.export', { status }))
     const filename = packageFilename(response.headers.get('content-disposition'), fallback)
     return { file: await response.blob(), filename }
   })
-  await saveHeldFile(file, filename)
+  await saveBlobToDevice(file, filename)
   return { filename, size: file.size }
 }

@@ -1,9 +1,8 @@
 import { type TextKey, t } from '@/i18n'
 import { aiAsk, aiChat } from '../answerStream'
-import { type Base, changed } from '../changed'
+import { changed, type UpdateMergeBase } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { finishLongWork } from '../longWork'
-import type { AiModel, AiReference, Done, LongJob } from '../records'
+import type { AiModel, AiReference, BackgroundJob, SuccessResponse } from '../records'
 import { ApiError } from '../request'
 import {
   always,
@@ -17,6 +16,7 @@ import {
   withQuery,
   workspaceQuery,
 } from '../routeHelpers'
+import { waitForJob } from '../waitForJob'
 
 export interface AiSettings {
   /** The provider profile that the search index uses; empty: none. */
@@ -104,11 +104,16 @@ export const aiRoutes = {
   aiAsk,
 
   getAISettings: () => getJson<AiSettings>('/ai/settings'),
-  updateAISettings: (settings: AiSettingsChange, base: Base<AiSettingsChange & Pick<AiSettings, 'connection'>>) =>
-    sendJson<AiSettings>('PUT', '/ai/settings', changed(settings, base)),
+  updateAISettings: (
+    settings: AiSettingsChange,
+    base: UpdateMergeBase<AiSettingsChange & Pick<AiSettings, 'connection'>>,
+  ) => sendJson<AiSettings>('PUT', '/ai/settings', changed(settings, base)),
   /** Models take their time: this and the works below have no limit. */
   testAIConnection: () =>
-    directJson<Done & { message?: string; error?: string }>('/ai/test', { method: 'POST', failure: requestFailed }),
+    directJson<SuccessResponse & { message?: string; error?: string }>('/ai/test', {
+      method: 'POST',
+      failure: requestFailed,
+    }),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>
     withOwnMessage<KnowledgeStats>('api.failed.knowledgeStats', withQuery('/ai/knowledge-stats', workspaceQuery())),
@@ -136,15 +141,19 @@ export const aiRoutes = {
    * this one, in one step.
    */
   appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string; base?: ChatBase }) =>
-    withOwnMessage<Done>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
+    withOwnMessage<SuccessResponse>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   /** Only this message; the rest of the conversation stays as it is. */
   deleteAiChatMessage: (id: string, conversationId?: string) =>
-    withOwnMessage<Done>('api.failed.saveChat', withQuery(route`/ai/chat-history/${id}`, { conversationId }), {
-      method: 'DELETE',
-    }),
+    withOwnMessage<SuccessResponse>(
+      'api.failed.saveChat',
+      withQuery(route`/ai/chat-history/${id}`, { conversationId }),
+      {
+        method: 'DELETE',
+      },
+    ),
   /** Without a conversation: the chat that belongs to none. */
   clearAiChatHistory: (conversationId?: string) =>
-    withOwnMessage<Done>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
+    withOwnMessage<SuccessResponse>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
       method: 'DELETE',
     }),
 
@@ -158,18 +167,18 @@ export const aiRoutes = {
         route`/ai/conversations/${id}`,
         changed(changes, 'one value'),
       ),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/ai/conversations/${id}`),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/ai/conversations/${id}`),
   },
 
   aiPrompts: {
     list: () => getJson<{ items: AiPrompt[] }>('/ai/prompts'),
     create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
     /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
-    update: (id: string, changes: AiPromptText, base: Base<AiPromptText>, writer: string) =>
+    update: (id: string, changes: AiPromptText, base: UpdateMergeBase<AiPromptText>, writer: string) =>
       sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changed<object>({ ...changes, writer }, base)),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/ai/prompts/${id}`),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/ai/prompts/${id}`),
     /** Counts a use. */
-    touch: (id: string) => sendJson<Done>('POST', route`/ai/prompts/${id}/touch`),
+    touch: (id: string) => sendJson<SuccessResponse>('POST', route`/ai/prompts/${id}/touch`),
   },
 
   aiClassify: ({ noteId, title, content }: { noteId: string; title?: string; content?: string }) =>
@@ -190,8 +199,8 @@ export const aiRoutes = {
       { failure: (status) => t('api.failed.parse', { status }) },
     ),
   batchFormatNotes: async (noteIds: readonly string[]) =>
-    finishLongWork(
-      await directJson<BatchCounts | { job: LongJob }>('/ai/batch-format', {
+    waitForJob(
+      await directJson<BatchCounts | { job: BackgroundJob }>('/ai/batch-format', {
         method: 'POST',
         headers: folderUnlockHeaders(),
         body: { noteIds },
@@ -199,8 +208,8 @@ export const aiRoutes = {
       }),
     ),
   importToKnowledge: async (files: Iterable<File>, notebookId?: string) =>
-    finishLongWork(
-      await sendForm<BatchCounts | { job: LongJob }>(
+    waitForJob(
+      await sendForm<BatchCounts | { job: BackgroundJob }>(
         withQuery('/ai/import-to-knowledge', workspaceQuery()),
         [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
         { failure: (status) => t('api.failed.import', { status }) },

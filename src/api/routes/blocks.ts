@@ -1,6 +1,6 @@
 import { callServer } from '../callServer'
 import type { Note } from '../records'
-import { always, getJson, getUnlocked, route, sendJson, withQuery } from '../routeHelpers'
+import { always, getJson, getJsonWithFolderUnlock, route, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NoteBacklink } from './notes'
 
@@ -42,7 +42,8 @@ export const blockRoutes = {
   resolveNoteLink: (link: string) => getJson<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
-  getKnowledgeGraph: (noteId?: string) => getUnlocked<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
+  getKnowledgeGraph: (noteId?: string) =>
+    getJsonWithFolderUnlock<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
 }
 
 /** As much of an answer as may be missing, when something else than the server gives it. */

@@ -1,12 +1,12 @@
 import { t } from '@/i18n'
 import { registerSignedAttachmentUrls } from '../attachmentAccess'
-import { type Base, changed } from '../changed'
-import type { Done, NotePermission } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { NotePermission, SuccessResponse } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { getCurrentWorkspace } from '../session'
-import { nextStep } from '../steps'
 import { uploadTimeout } from '../upload'
+import { nextWriteStamp } from '../writeStamps'
 import type { DayRange } from './habits'
 
 /** Page elements send no token: these addresses open their files without one. */
@@ -73,14 +73,19 @@ export const diaryRoutes = {
     const query = { cursor, limit, ...diaryQuery(filters), ...workspaceQuery(workspaceId) }
     return withMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
-  deleteDiary: (id: string) => sendJson<Done>('DELETE', route`/diary/${id}`),
+  deleteDiary: (id: string) => sendJson<SuccessResponse>('DELETE', route`/diary/${id}`),
   /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
-  updateDiary: async (id: string, changes: Partial<DiaryPostBody>, base: Base<DiaryPostBody>, writer: string) =>
+  updateDiary: async (
+    id: string,
+    changes: Partial<DiaryPostBody>,
+    base: UpdateMergeBase<DiaryPostBody>,
+    writer: string,
+  ) =>
     withMedia(
       await sendJson<DiaryPost>(
         'PUT',
         route`/diary/${id}`,
-        changed<object>({ ...changes, writer, step: nextStep() }, base),
+        changed<object>({ ...changes, writer, step: nextWriteStamp() }, base),
       ),
     ),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {
@@ -105,7 +110,7 @@ export const diaryRoutes = {
       )
       registerSignedAttachmentUrls(urls)
     },
-    remove: (id: string) => sendJson<Done>('DELETE', route`/diary/attachments/${id}`),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/diary/attachments/${id}`),
     urlFor: (id: string) => getBaseUrl() + route`/diary/attachments/${id}`,
   },
 }

@@ -1,11 +1,11 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import { changed } from '../changed'
-import type { Attachment, Done, Flag } from '../records'
+import type { Attachment, Flag, SuccessResponse } from '../records'
 import {
   getJson,
-  getUnlocked,
-  readOfflineFirst,
+  getJsonWithFolderUnlock,
+  readNetworkFirst,
   route,
   sendForm,
   sendJson,
@@ -111,17 +111,17 @@ export const fileRoutes = {
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
-    remove: (id: string) => sendJson<Done>('DELETE', route`/attachments/${id}`),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachments/${id}`),
     /** The server fetches a picture from the web; `source` tells who asked. */
     importRemoteImage: (noteId: string, url: string, source: string) =>
       registered(sendJson<Attachment>('POST', '/attachments/import-remote-image', { noteId, url, source })),
   },
 
   files: {
-    stats: () => getUnlocked<FileStats>(withQuery('/files/stats', workspaceQuery())),
+    stats: () => getJsonWithFolderUnlock<FileStats>(withQuery('/files/stats', workspaceQuery())),
     list: (query: FileListQuery = {}) =>
       registered(
-        getUnlocked<FileListPage>(
+        getJsonWithFolderUnlock<FileListPage>(
           withQuery('/files', {
             category: query.category,
             filter: query.filter,
@@ -140,11 +140,11 @@ export const fileRoutes = {
         ),
       ),
     get: (id: string) =>
-      readOfflineFirst<FileDetails>(
-        () => registered(getUnlocked(route`/files/${id}`)),
+      readNetworkFirst<FileDetails>(
+        () => registered(getJsonWithFolderUnlock(route`/files/${id}`)),
         () => readKeptFile(id),
       ),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/files/${id}`),
     /** What is not in `failed` is gone. */
     batchRemove: (ids: readonly string[]) =>
       sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
@@ -174,8 +174,8 @@ export const fileRoutes = {
     create: (name: string, parentId?: string | null) =>
       sendJson<AttachmentFolder>('POST', '/attachment-folders', { name, parentId }),
     rename: (id: string, name: string) =>
-      sendJson<Done>('PATCH', route`/attachment-folders/${id}`, changed({ name }, 'one value')),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/attachment-folders/${id}`),
+      sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, changed({ name }, 'one value')),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachment-folders/${id}`),
   },
 }
 

@@ -1,13 +1,13 @@
-import { type Base, changed } from '../changed'
-import type { Done } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { SuccessResponse } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 /*
  * A new field of habits also has a column (`server/data/migrations.ts`), a place in `fields`, POST and PUT of
  * `server/routes/habits.ts`, and one in `buildLocalHabit` (`src/tasks/offline/changes.ts`), for work without the server. Words
  * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), which the device's copy leaves out
- * (`withoutOrigin` in `src/tasks/model/fields.ts`), and are shown when they are refused (`listRefused`). `HabitRow.tsx` shows
- * habits; no screen changes one yet, and `typedNotes.ts` has how words that are typed in a row are kept.
+ * (`withoutMergeMetadata` in `src/tasks/model/fields.ts`), and are shown when they are refused (`listRefused`). `HabitRow.tsx` shows
+ * habits; no screen changes one yet, and `habitNoteDrafts.ts` has how words that are typed in a row are kept.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'
@@ -33,7 +33,7 @@ export interface Habit {
 }
 
 export interface HabitChange extends Partial<Pick<Habit, 'title' | 'color'>> {
-  /** When the title was written (`nextStep`). */
+  /** When the title was written (`nextWriteStamp`). */
   titleStep?: string
 }
 
@@ -42,9 +42,9 @@ export interface NewCheckin {
   checkinDate: string
   status: CheckinStatus
   note?: string
-  /** When it was chosen (`nextStep`). */
+  /** When it was chosen (`nextWriteStamp`). */
   step?: string
-  /** What was typed of the note, in one go (`server/requests/lastSent.ts`). */
+  /** What was typed of the note, in one go (`server/requests/lastSentMergeBase.ts`). */
   writer?: string
 }
 
@@ -126,11 +126,11 @@ export const habitRoutes = {
     getList<Habit>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
   createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
     sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
-  updateHabit: (id: string, changes: HabitChange, base: Base<HabitChange>) =>
+  updateHabit: (id: string, changes: HabitChange, base: UpdateMergeBase<HabitChange>) =>
     sendJson<Habit>('PUT', route`/habits/${id}`, changed(changes, base)),
   archiveHabit: (id: string, archived = true) =>
     sendJson<Habit>('PATCH', route`/habits/${id}/archive`, changed({ archived }, 'one value')),
-  deleteHabit: (id: string) => sendJson<Done>('DELETE', route`/habits/${id}`),
+  deleteHabit: (id: string) => sendJson<SuccessResponse>('DELETE', route`/habits/${id}`),
   getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
     getList<HabitCheckin>(withQuery(route`/habits/${id}/checkins`, { from, to })),
   getHabitCheckinLog: ({ from, to, includeArchived }: DayRange & { includeArchived?: boolean } = {}) =>
@@ -143,7 +143,7 @@ export const habitRoutes = {
       }),
     ),
   /** Takes the place of the day's last one. */
-  checkInHabit: (id: string, checkin: NewCheckin, base: Base<NewCheckin>) =>
+  checkInHabit: (id: string, checkin: NewCheckin, base: UpdateMergeBase<NewCheckin>) =>
     sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, changed(checkin, base)),
   getHabitStats: (includeArchived = false, checkinDate?: string) =>
     getJson<HabitStats>(withQuery('/habits/stats', habitsQuery(includeArchived, checkinDate))),
@@ -151,7 +151,7 @@ export const habitRoutes = {
   taskCalendarFeed: {
     get: () => getJson<{ feed: CalendarFeed | null }>('/task-calendar/feed'),
     create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
-    update: (changes: CalendarFeedChange, base: Base<CalendarFeedChange>) =>
+    update: (changes: CalendarFeedChange, base: UpdateMergeBase<CalendarFeedChange>) =>
       sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changed(changes, base)),
     /** The old subscription link stops working. */
     rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
@@ -165,18 +165,18 @@ export const habitRoutes = {
     update: (
       id: string,
       { secretAccessKey, ...changes }: CalendarExportChange,
-      base: Base<Omit<CalendarExportChange, 'secretAccessKey'> & Pick<CalendarExportTarget, 'connection'>>,
+      base: UpdateMergeBase<Omit<CalendarExportChange, 'secretAccessKey'> & Pick<CalendarExportTarget, 'connection'>>,
     ) =>
       sendJson<{ target: CalendarExportTarget }>(
         'PUT',
         route`/task-calendar/export-targets/${id}`,
         changed<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
       ),
-    delete: (id: string) => sendJson<Done>('DELETE', route`/task-calendar/export-targets/${id}`),
+    delete: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-calendar/export-targets/${id}`),
     test: (id: string) =>
       sendJson<{ ok: boolean; error?: string }>('POST', route`/task-calendar/export-targets/${id}/test`),
     exportNow: (id: string) =>
-      sendJson<Done & { error?: string }>('POST', route`/task-calendar/export-targets/${id}/export-now`),
+      sendJson<SuccessResponse & { error?: string }>('POST', route`/task-calendar/export-targets/${id}/export-now`),
   },
 }
 

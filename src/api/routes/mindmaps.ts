@@ -1,9 +1,9 @@
-import { type Base, changed } from '../changed'
-import type { Done, MindMap, MindMapFolder } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { MindMap, MindMapFolder, SuccessResponse } from '../records'
 import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
-  /** When the title was written (`nextStep`). */
+  /** When the title was written (`nextWriteStamp`). */
   titleStep?: string
   /** Of the title: the same until the server has it, so that words whose answer got lost don't count twice. */
   writer?: string
@@ -21,17 +21,17 @@ export const mindMapRoutes = {
   getMindMap: (id: string) => getJson<MindMap>(route`/mindmaps/${id}`),
   createMindMap: ({ workspaceId, ...map }: NewMindMap) =>
     sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery(workspaceId)), map),
-  updateMindMap: (id: string, changes: MindMapChange, base: Base<MindMapChange>) =>
+  updateMindMap: (id: string, changes: MindMapChange, base: UpdateMergeBase<MindMapChange>) =>
     sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changed(changes, base)),
-  deleteMindMap: (id: string) => sendJson<Done>('DELETE', route`/mindmaps/${id}`),
+  deleteMindMap: (id: string) => sendJson<SuccessResponse>('DELETE', route`/mindmaps/${id}`),
   toggleStarMindMap: (id: string) => sendJson<{ starred: boolean }>('PATCH', route`/mindmaps/${id}/star`),
   getMindMapFolders: () => getList<MindMapFolder>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),
   createMindMapFolder: (folder: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('POST', withQuery('/mindmap-folders', alwaysWorkspaceQuery()), folder),
   updateMindMapFolder: (id: string, changes: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, changed(changes, 'one value')),
-  deleteMindMapFolder: (id: string) => sendJson<Done>('DELETE', route`/mindmap-folders/${id}`),
+  deleteMindMapFolder: (id: string) => sendJson<SuccessResponse>('DELETE', route`/mindmap-folders/${id}`),
   /** `null` takes the map out of every folder. */
   moveMindMap: (id: string, folderId: string | null) =>
-    sendJson<Done>('PATCH', route`/mindmaps/${id}/move`, changed({ folderId }, 'one value')),
+    sendJson<SuccessResponse>('PATCH', route`/mindmaps/${id}/move`, changed({ folderId }, 'one value')),
 }

@@ -1,20 +1,20 @@
-import { type Base, changed } from '../changed'
-import type { Done, Notebook } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { Notebook, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
+import { isOfflineError, retryUntilConfirmed } from '../retryUntilConfirmed'
 import {
   getList,
-  readOfflineFirst,
-  readOpenSpace,
+  readCurrentSpaceListing,
+  readNetworkFirst,
   route,
   sendJson,
   withQuery,
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices, type OnSilence } from '../services'
+import { apiServices, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
-import { isTurnedAway, untilTold } from '../untilTold'
 
 type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -29,7 +29,7 @@ export interface SortPosition {
   sortOrder: number
 }
 
-export interface Reordered extends Done {
+export interface Reordered extends SuccessResponse {
   /** Others have moved some of them meanwhile: the order is another one than was sent. */
   isJoined?: boolean
 }
@@ -48,17 +48,17 @@ export function sendOrder(
 ): Promise<Reordered> {
   const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
   const request = { method: 'PUT', body: JSON.stringify(since), isSentAgain: true }
-  const send = () => untilTold(() => apiRequest<Reordered>(path, request), isTurnedAway)
+  const send = () => retryUntilConfirmed(() => apiRequest<Reordered>(path, request), isOfflineError)
   const sent = lastOrder.then(send, send)
   lastOrder = sent
   return sent
 }
 
 export const notebookRoutes = {
-  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Notebook[]>) =>
-    readOfflineFirst(
+  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnLateResponse<Notebook[]>) =>
+    readNetworkFirst(
       async () => {
-        const listing = await readOpenSpace(workspaceId)
+        const listing = await readCurrentSpaceListing(workspaceId)
         return listing
           ? listedNotebooks(listing.parts)
           : getList<Notebook>(withQuery('/notebooks', workspaceQuery(workspaceId)))
@@ -70,12 +70,13 @@ export const notebookRoutes = {
       onSilence,
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
-  updateNotebook: (id: string, changes: NotebookChange, base: Base<NotebookChange>) =>
+  updateNotebook: (id: string, changes: NotebookChange, base: UpdateMergeBase<NotebookChange>) =>
     sendJson<Notebook>('PUT', route`/notebooks/${id}`, changed(changes, base)),
   /** `trashedNoteIds`: the notes that went to the trash with it. */
-  deleteNotebook: (id: string) => sendJson<Done & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
+  deleteNotebook: (id: string) =>
+    sendJson<SuccessResponse & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
   moveNotebook: (id: string, move: NotebookMove) =>
     sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, changed(move, 'one value')),
   reorderNotebooks: (items: readonly SortPosition[]) =>
-    sendJson<Done>('PUT', '/notebooks/reorder/batch', changed({ items }, 'one value')),
+    sendJson<SuccessResponse>('PUT', '/notebooks/reorder/batch', changed({ items }, 'one value')),
 }

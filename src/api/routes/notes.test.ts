@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { apiServices, type LocalNote, provideApiServices } from '../services'
 import { setCurrentWorkspace } from '../session'
 import { notebookRoutes } from './notebooks'
@@ -114,9 +114,9 @@ it('asks again for an order whose answer got lost, and only then for the next on
   expect(orders).toEqual(['bac', 'bac', 'cba'])
 
   // A server that is away is nobody's reason to wait.
-  isServerGone.set(true)
+  isServerOffline.set(true)
   server.mockRejectedValue(new TypeError('Failed to fetch'))
   await expect(noteRoutes.reorderNotes(place('a'), [])).rejects.toThrow('broke before the server answered')
-  isServerGone.set(false)
+  isServerOffline.set(false)
   vi.useRealTimers()
 })

@@ -3,28 +3,28 @@ import { randomUuid } from '@/lib/randomUuid'
 import { changed } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { isBetween, type NoteQuery, selectNotes } from '../listedNotes'
-import type { Done, Note, NoteListItem, SearchHit } from '../records'
+import type { Note, NoteListItem, SearchHit, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
   always,
   cacheNoteAnswer,
   getJson,
+  getJsonWithFolderUnlock,
   getList,
-  getUnlocked,
-  readOfflineFirst,
-  readOpenSpace,
+  readCurrentSpaceListing,
+  readNetworkFirst,
   route,
   sendJson,
   withQuery,
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices, type LocalNote, type OnSilence } from '../services'
+import { apiServices, type LocalNote, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { type SortPosition, sendOrder } from './notebooks'
 
 /** Milliseconds for which somebody waits to write. Then the note opens as it does without the server. */
-export const newNotePatience = 1000
+export const newNoteTimeout = 1000
 /** Characters of a note's text and of the plain one beside it. */
 const maxTexts = 20_000_000
 
@@ -88,12 +88,12 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 export const noteRoutes = {
-  getNotes: (query: NoteQuery = {}, onSilence?: OnSilence<NoteListItem[]>) => {
+  getNotes: (query: NoteQuery = {}, onSilence?: OnLateResponse<NoteListItem[]>) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
-    return readOfflineFirst(
+    return readNetworkFirst(
       async () => {
         const path = withQuery('/notes', withWorkspace({ ...query }))
-        const listing = await readOpenSpace(workspaceId)
+        const listing = await readCurrentSpaceListing(workspaceId)
         return (listing && selectNotes(listing, query)) ?? getList<NoteListItem>(path)
       },
       async () => {
@@ -129,29 +129,35 @@ export const noteRoutes = {
         changed({ ...withoutLongCopy(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) }, 'version'),
       ),
     ),
-  deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
+  deleteNote: (id: string) => sendJson<SuccessResponse>('DELETE', route`/notes/${id}`),
   reorderNotes: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
     sendOrder('/notes/reorder/batch', items, before),
   getBacklinks: (id: string, limit = 50) =>
-    getUnlocked<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
-  getTrashSummary: () => getUnlocked<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
+    getJsonWithFolderUnlock<{ backlinks: NoteBacklink[] }>(
+      withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) }),
+    ),
+  getTrashSummary: () =>
+    getJsonWithFolderUnlock<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
   emptyTrash: () =>
     apiRequest<EmptiedTrash>(withQuery('/notes/trash/empty', workspaceQuery()), {
       method: 'DELETE',
       headers: folderUnlockHeaders(),
     }),
 
-  search: (query: string) => getUnlocked<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
+  search: (query: string) =>
+    getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
   /** Quick search for pickers: what lies in the same space as the note that one writes in. */
   searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePick[]> => {
     const q = query.trim()
     if (!q) return []
-    const answer = await getUnlocked<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q, noteId }))
+    const answer = await getJsonWithFolderUnlock<SearchHit[] | { items?: SearchHit[] }>(
+      withQuery('/search', { q, noteId }),
+    )
     const hits = Array.isArray(answer) ? answer : (answer?.items ?? [])
     return hits.slice(0, limit).map(({ id, title, notebookId, updatedAt }) => ({ id, title, notebookId, updatedAt }))
   },
 
-  releaseYjsRoom: (noteId: string) => sendJson<Done>('POST', route`/notes/${noteId}/yjs/release-room`),
+  releaseYjsRoom: (noteId: string) => sendJson<SuccessResponse>('POST', route`/notes/${noteId}/yjs/release-room`),
   exchangeYjsDocument: (noteId: string, updateBase64: string) =>
     sendJson<YjsExchange>('POST', route`/notes/${noteId}/yjs/exchange`, { updateBase64 }),
   getYjsSubdocumentManifest: (noteId: string) => getJson<SubdocumentManifest>(route`/notes/${noteId}/yjs/subdocuments`),

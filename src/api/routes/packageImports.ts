@@ -1,11 +1,11 @@
 import type { OnProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { finishLongWork } from '../longWork'
 import { apiErrorFrom } from '../request'
+import { retryUntilConfirmed } from '../retryUntilConfirmed'
 import { directJson, httpFailure, route, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { untilTold } from '../untilTold'
+import { waitForJob } from '../waitForJob'
 import type { WorkspaceRole } from './accounts'
 
 export type PackageImportStrategy = 'copy' | 'merge' | 'sync'
@@ -157,8 +157,8 @@ export const packageImportRoutes = {
           }
           return read
         })
-      const answer = await (dryRun ? ask() : untilTold(ask))
-      const result = await finishLongWork<PackageImportPreview>(answer, { onProgress })
+      const answer = await (dryRun ? ask() : retryUntilConfirmed(ask))
+      const result = await waitForJob<PackageImportPreview>(answer, { onProgress })
       if (result.success === false) throw new Error(wordsOf(result) ?? httpFailure(200))
       return result
     },

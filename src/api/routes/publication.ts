@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import { callServer, type ServerCall } from '../callServer'
-import { type Base, changed, type Sent } from '../changed'
-import type { ContentFormat, Done, Flag } from '../records'
+import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
+import type { ContentFormat, Flag, SuccessResponse } from '../records'
 import { apiErrorFrom } from '../request'
-import { guestPatience, route } from '../routeHelpers'
+import { guestTimeout, route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NotebookMember } from './sharing'
 
@@ -162,7 +162,7 @@ export const notebookPermissionApi = {
 }
 
 /** The signed-in user asks, and cookies go along. */
-function notebookPermissionRequest<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
+function notebookPermissionRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
   return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
 }
 
@@ -174,7 +174,7 @@ interface Call extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
 async function request<T>(path: string, { body, failure, ...call }: Call): Promise<T> {
   const headers = body && { 'Content-Type': 'application/json' }
   const sent: ServerCall = {
-    timeout: guestPatience,
+    timeout: guestTimeout,
     ...call,
     cache: 'no-store',
     headers,
@@ -195,29 +195,35 @@ export const publicationApi = {
   savePublication: (
     notebookId: string,
     settings: PublicationSettings,
-    base: Base<PublicationSettings & Pick<NotebookPublication, 'passwordMark'>>,
+    base: UpdateMergeBase<PublicationSettings & Pick<NotebookPublication, 'passwordMark'>>,
   ) => asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', changed<object>(settings, base)),
-  revokePublication: (notebookId: string) => asUser<Done>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
+  revokePublication: (notebookId: string) =>
+    asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
   getManagedComments: (notebookId: string) =>
     asUser<ManagedPublicationComment[]>(route`/notebooks/${notebookId}/publication/comments`),
   moderateComment: (notebookId: string, commentId: string, change: { isHidden: boolean } | { isResolved: boolean }) =>
-    asUser<Done>(
+    asUser<SuccessResponse>(
       route`/notebooks/${notebookId}/publication/comments/${commentId}`,
       'PATCH',
       changed(change, 'one value'),
     ),
   deleteManagedComment: (notebookId: string, commentId: string) =>
-    asUser<Done>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
+    asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
   getPermissionOverrides: (notebookId: string) =>
     asUser<NotebookPermissionOverrides>(route`/notebooks/${notebookId}/permission-overrides`),
-  setPermissionOverride: (notebookId: string, userId: string, rule: PermissionRule, base: Base<PermissionRule>) =>
-    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
+  setPermissionOverride: (
+    notebookId: string,
+    userId: string,
+    rule: PermissionRule,
+    base: UpdateMergeBase<PermissionRule>,
+  ) =>
+    asUser<SuccessResponse>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
   /** What others have forbidden them since, as nobody has seen here, isn't allowed again by it. */
   removePermissionOverride: (
     notebookId: string,
     { userId, permission, allowDownload, allowReshare }: NotebookPermissionOverride,
   ) =>
-    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE', {
+    asUser<SuccessResponse>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE', {
       base: { permission, allowDownload, allowReshare },
     }),
 
@@ -244,10 +250,11 @@ export const publicationApi = {
   addComment: (token: string, noteId: string, comment: NewPublicationComment, accessToken?: string) =>
     asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
   joinPublication: (token: string, accessToken?: string) =>
-    asUser<Done>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
+    asUser<SuccessResponse>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
 }
 
-const asUser = <T>(path: string, ...[method = 'GET', body]: Sent) => request<T>(path, { method, body, failure })
+const asUser = <T>(path: string, ...[method = 'GET', body]: JsonRequestArguments) =>
+  request<T>(path, { method, body, failure })
 
 /** Nobody's rights but those that the page got for the notebook's secret. */
 function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {

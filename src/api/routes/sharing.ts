@@ -1,15 +1,15 @@
 import { registerAccessUrls } from '../attachmentAccess'
-import { type Base, type Changed, changed } from '../changed'
+import { changed, type UpdateBody, type UpdateMergeBase } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { normalizeSharedCommentName, underGuestName } from '../guestName'
-import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
+import { normalizeSharedCommentName, sendWithGuestName } from '../guestName'
+import type { ContentFormat, Flag, Note, Notebook, SuccessResponse } from '../records'
 import { ApiError, apiRequest } from '../request'
 import {
   always,
   cacheNoteAnswer,
   getJson,
+  getJsonWithFolderUnlock,
   getList,
-  getUnlocked,
   guestRequest,
   requestFailed,
   route,
@@ -49,7 +49,7 @@ type NotebookShareLinkForm = NotebookShareLinkSettings & Pick<NotebookShareLink,
 export type NotebookShareLinkChange = NotebookShareLinkForm | { rotateToken: true } | { resetUses: true }
 
 /** `notebookId` is missing in answers of older servers. */
-export type JoinedNotebook = Done & { notebookId?: string }
+export type JoinedNotebook = SuccessResponse & { notebookId?: string }
 
 /** What an invitation offers. */
 export interface NotebookShareInfo {
@@ -219,29 +219,32 @@ export const sharingRoutes = {
   getNotebookMembers: (id: string) => getList<NotebookMember>(route`/notebooks/${id}/members`),
   /** Whom others have added meanwhile keeps the role that they have. */
   addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
-    sendJson<Done>('POST', route`/notebooks/${id}/members`, { ...member, base: { role: null } }),
+    sendJson<SuccessResponse>('POST', route`/notebooks/${id}/members`, { ...member, base: { role: null } }),
   updateNotebookMember: (
     id: string,
     userId: string,
     changes: Pick<NotebookMember, 'role'>,
-    base: Base<Pick<NotebookMember, 'role'>>,
-  ) => sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
+    base: UpdateMergeBase<Pick<NotebookMember, 'role'>>,
+  ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
   /** As they were shown: a folder above may give them more than others have left them here since. */
   removeNotebookMember: (id: string, { userId, role }: Pick<NotebookMember, 'userId' | 'role'>) =>
-    sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`, { base: { role } }),
+    sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/members/${userId}`, { base: { role } }),
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
   createNotebookShareLink: (id: string, settings: NotebookShareLinkSettings = {}) =>
     sendJson<NotebookShareLink>('POST', route`/notebooks/${id}/share-link`, settings),
-  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange, base: Base<NotebookShareLinkForm>) =>
-    sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changed<object>(changes, base)),
-  deleteNotebookShareLink: (id: string) => sendJson<Done>('DELETE', route`/notebooks/${id}/share-link`),
+  updateNotebookShareLink: (
+    id: string,
+    changes: NotebookShareLinkChange,
+    base: UpdateMergeBase<NotebookShareLinkForm>,
+  ) => sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changed<object>(changes, base)),
+  deleteNotebookShareLink: (id: string) => sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
 
   createShare: (share: CreateNoteShareRequest) => sendShare('POST', '/shares', share),
   getShares: () => getList<NoteShare>('/shares'),
   getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
-    getUnlocked<ShareManagementPage | ManagedNoteShare[]>(
+    getJsonWithFolderUnlock<ShareManagementPage | ManagedNoteShare[]>(
       withQuery('/shares', {
         management: 1,
         q: query.q,
@@ -259,9 +262,9 @@ export const sharingRoutes = {
   updateShare: (
     id: string,
     changes: UpdateNoteShareRequest,
-    base: Base<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
+    base: UpdateMergeBase<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
   ) => sendShare('PUT', route`/shares/${id}`, changed<object>(changes, base)),
-  deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
+  deleteShare: (id: string) => sendJson<SuccessResponse>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
   getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
@@ -281,7 +284,7 @@ export const sharingRoutes = {
   addNoteComment: (noteId: string, comment: NewNoteComment) =>
     sendJson<NoteComment>('POST', route`/shares/note/${noteId}/comments`, comment),
   deleteNoteComment: (noteId: string, commentId: string) =>
-    sendJson<Done>('DELETE', route`/shares/note/${noteId}/comments/${commentId}`),
+    sendJson<SuccessResponse>('DELETE', route`/shares/note/${noteId}/comments/${commentId}`),
   toggleCommentResolved: (noteId: string, commentId: string, isResolved: boolean) =>
     sendJson<NoteComment>(
       'PATCH',
@@ -342,7 +345,7 @@ export const sharingRoutes = {
     accessToken?: string,
   ) => {
     const path = route`/shared/${token}/comments`
-    const added = await underGuestName(comment, (body) =>
+    const added = await sendWithGuestName(comment, (body) =>
       guestRequest<NoteComment>(path, { method: 'POST', body, accessToken, failure: requestFailed }),
     )
     return normalizeSharedCommentName(added)
@@ -350,6 +353,8 @@ export const sharingRoutes = {
 }
 
 /** A note behind a password is opened to guests only by somebody who has entered it. */
-function sendShare(...[method, path, body]: ['POST', string, object] | ['PUT', string, Changed]): Promise<NoteShare> {
+function sendShare(
+  ...[method, path, body]: ['POST', string, object] | ['PUT', string, UpdateBody]
+): Promise<NoteShare> {
   return apiRequest(path, { method, body: JSON.stringify(body), headers: folderUnlockHeaders() })
 }

@@ -1,7 +1,14 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { type Base, changed } from '../changed'
-import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type {
+  LatestReleaseInfo,
+  ServerVersionInfo,
+  SiteSettings,
+  SuccessResponse,
+  User,
+  UserPreferences,
+} from '../records'
 import { always, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
@@ -78,7 +85,7 @@ export const siteRoutes = {
     }
   },
   getSiteSettings: () => getJson<SiteSettings>('/settings'),
-  updateSiteSettings: (settings: SiteSettingsChange, base: Base<SiteSettingsChange>) =>
+  updateSiteSettings: (settings: SiteSettingsChange, base: UpdateMergeBase<SiteSettingsChange>) =>
     sendJson<SiteSettings>('PUT', '/settings', changed(settings, base)),
 
   getFonts: () => getList<EditorFont>('/fonts'),
@@ -92,12 +99,12 @@ export const siteRoutes = {
       Array.from(files, (file) => ['files', file]),
       { failure: () => t('settings.uploadFailed') },
     ),
-  deleteFont: (id: string) => sendJson<Done>('DELETE', route`/fonts/${id}`),
+  deleteFont: (id: string) => sendJson<SuccessResponse>('DELETE', route`/fonts/${id}`),
   getFontFileUrl: (id: string) => getBaseUrl() + route`/fonts/file/${id}`,
 
   getMe: () => getJson<User>('/me'),
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
-  updateUserPreferences: (preferences: PreferencesChange, base: Base<PreferencesChange>) =>
+  updateUserPreferences: (preferences: PreferencesChange, base: UpdateMergeBase<PreferencesChange>) =>
     sendJson<StoredPreferences>('PUT', '/user-preferences', changed(preferences, base)),
   /** Of those of these notes that have one. */
   getNoteIcons: (noteIds: readonly string[]) =>

@@ -1,8 +1,8 @@
-import { type Base, changed } from '../changed'
+import { changed, type UpdateMergeBase } from '../changed'
 import type { NoteQuery } from '../listedNotes'
-import type { Done, NoteListItem, Tag } from '../records'
-import { getList, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
-import { apiServices, type OnSilence } from '../services'
+import type { NoteListItem, SuccessResponse, Tag } from '../records'
+import { getList, readNetworkFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
+import { apiServices, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 
 type TagChange = Partial<Pick<Tag, 'name' | 'color'>>
@@ -12,8 +12,8 @@ type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 export const getTagsFor = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
 
 export const tagRoutes = {
-  getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnSilence<Tag[]>) =>
-    readOfflineFirst(
+  getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnLateResponse<Tag[]>) =>
+    readNetworkFirst(
       () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
@@ -24,12 +24,13 @@ export const tagRoutes = {
   /** With a `noteId`, the tag belongs to that note's space, and is on the note at once. */
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
-  updateTag: (id: string, changes: TagChange, base: Base<TagChange>) =>
+  updateTag: (id: string, changes: TagChange, base: UpdateMergeBase<TagChange>) =>
     sendJson<Tag>('PUT', route`/tags/${id}`, changed(changes, base)),
-  deleteTag: (id: string) => sendJson<Done>('DELETE', route`/tags/${id}`),
-  addTagToNote: (noteId: string, tagId: string) => sendJson<Done>('POST', route`/tags/note/${noteId}/tag/${tagId}`),
+  deleteTag: (id: string) => sendJson<SuccessResponse>('DELETE', route`/tags/${id}`),
+  addTagToNote: (noteId: string, tagId: string) =>
+    sendJson<SuccessResponse>('POST', route`/tags/note/${noteId}/tag/${tagId}`),
   removeTagFromNote: (noteId: string, tagId: string) =>
-    sendJson<Done>('DELETE', route`/tags/note/${noteId}/tag/${tagId}`),
+    sendJson<SuccessResponse>('DELETE', route`/tags/note/${noteId}/tag/${tagId}`),
   getNotesWithTag: (tagId: string, query: NoteQuery = {}) =>
     getList<NoteListItem>(withQuery('/notes', withWorkspace({ tagId, ...query }))),
   getNotesWithTags: (tagIds: readonly string[], query: TaggedNoteQuery = {}) =>

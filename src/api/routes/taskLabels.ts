@@ -1,4 +1,4 @@
-import { type Base, changed } from '../changed'
+import { changed, type UpdateMergeBase } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import type { TaskPriority, TaskStatus } from './tasks'
 
@@ -46,7 +46,7 @@ export const taskLabelRoutes = {
     read: () => getJson<TaskMetadata>(withQuery(at, alwaysWorkspaceQuery())),
     createLabel: (label: LabelForm) =>
       sendJson<{ label: TaskLabel }>('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
-    updateLabel: (id: string, label: LabelForm, base: Base<LabelForm>) =>
+    updateLabel: (id: string, label: LabelForm, base: UpdateMergeBase<LabelForm>) =>
       sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
     /** The task's whole new list, and the one that it was made of. */

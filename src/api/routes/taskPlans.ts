@@ -1,4 +1,4 @@
-import { type Base, type Changed, changed } from '../changed'
+import { changed, type UpdateBody, type UpdateMergeBase } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import type { Task } from './tasks'
 
@@ -19,7 +19,7 @@ export interface DayPlan {
 }
 
 export interface DayPlanChange extends Omit<DayPlan, 'updatedAt'> {
-  /** When it was chosen (`nextStep`), and what tells it from others that wait (`server/requests/lastSent.ts`). */
+  /** When it was chosen (`nextWriteStamp`), and what tells it from others that wait (`server/requests/lastSentMergeBase.ts`). */
   step: string
   writer: string
 }
@@ -57,7 +57,7 @@ export const planPaths = {
 }
 
 export const planChanges = {
-  saveDay: (plan: DayPlanChange, base: Base<DayPlanChange>): PlanChange => ({
+  saveDay: (plan: DayPlanChange, base: UpdateMergeBase<DayPlanChange>): PlanChange => ({
     method: 'PUT',
     path: dayPlans,
     body: { ...changed(plan, base) },
@@ -70,7 +70,7 @@ export const planChanges = {
 export const readPlans = <T>(path: string) => getJson<T>(path)
 
 export const sendPlanChange = <T>({ method, path, body }: PlanChange) =>
-  method === 'PUT' ? sendJson<T>(method, path, body as Changed | undefined) : sendJson<T>(method, path, body)
+  method === 'PUT' ? sendJson<T>(method, path, body as UpdateBody | undefined) : sendJson<T>(method, path, body)
 
 type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
@@ -78,7 +78,7 @@ export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promi
   return sendJson('POST', blocks, block)
 }
 
-export function updateTimeBlock(id: string, hours: Hours, base: Base<Hours>): Promise<PlannedBlock> {
+export function updateTimeBlock(id: string, hours: Hours, base: UpdateMergeBase<Hours>): Promise<PlannedBlock> {
   return sendJson('PUT', blocks + route`/${id}`, changed(hours, base))
 }
 

@@ -1,7 +1,7 @@
-import { type Base, changed, type Sent } from '../changed'
+import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
 import { requestJson } from '../plainRequest'
+import { retryUntilConfirmed } from '../retryUntilConfirmed'
 import { always, route, withQuery, workspaceQuery } from '../routeHelpers'
-import { untilTold } from '../untilTold'
 import type { SortPosition } from './notebooks'
 import type { TaskLabel, TaskMetadata } from './taskLabels'
 import type {
@@ -29,21 +29,21 @@ export function tasksOnServer(workspaceId: string) {
     dependencies: () => ask<TaskDependency[]>(at('/task-dependencies')),
     reminders: (taskId: string) => ask<TaskReminder[]>(route`/task-reminders/${taskId}`),
     createTask: (task: NewTask & { clientKey: string }) => send<Task>(at('/tasks'), 'POST', task),
-    updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
+    updateTask: (id: string, changes: TaskChange, base: UpdateMergeBase<TaskChange>) =>
       send(route`/tasks/${id}`, 'PUT', changed(changes, base)),
     /** `age`: see `deleteTask` in `tasks.ts`. */
     deleteTask: (id: string, age: number) => send(withQuery(route`/tasks/${id}`, { age: always(age) }), 'DELETE'),
     reorder: (items: readonly SortPosition[]) => send('/tasks/reorder/batch', 'PUT', changed({ items }, 'one value')),
     createProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
       send<TaskProject>(at('/task-projects'), 'POST', project),
-    updateProject: (id: string, changes: TaskProjectChange, base: Base<TaskProjectChange>) =>
+    updateProject: (id: string, changes: TaskProjectChange, base: UpdateMergeBase<TaskProjectChange>) =>
       send(route`/task-projects/${id}`, 'PUT', changed(changes, base)),
     deleteProject: (id: string) => send(route`/task-projects/${id}`, 'DELETE'),
     createDependency: (edge: Omit<TaskDependency, 'id'>) => send<TaskDependency>('/task-dependencies', 'POST', edge),
     deleteDependency: (id: string) => send(route`/task-dependencies/${id}`, 'DELETE'),
     createReminder: (taskId: string, offsetMinutes: number) =>
       send<TaskReminder>(route`/task-reminders/${taskId}`, 'POST', { offsetMinutes }),
-    updateReminder: (id: string, changes: ReminderChange, base: Base<ReminderChange>) =>
+    updateReminder: (id: string, changes: ReminderChange, base: UpdateMergeBase<ReminderChange>) =>
       send(route`/task-reminders/${id}`, 'PUT', changed(changes, base)),
     deleteReminder: (id: string) => send(route`/task-reminders/${id}`, 'DELETE'),
     metadata: () => ask<TaskMetadata>(withQuery(metadata, { workspaceId: always(workspaceId) })),
@@ -58,9 +58,9 @@ export function tasksOnServer(workspaceId: string) {
 /** Many requests follow one another: none may wait for ever, and a line that is back goes on. Each is done once. */
 const patience = 30_000
 
-const ask = <T>(path: string) => untilTold(() => requestJson<T>(path, { timeout: patience }))
+const ask = <T>(path: string) => retryUntilConfirmed(() => requestJson<T>(path, { timeout: patience }))
 
-function send<T>(path: string, ...[method, body]: Sent): Promise<T> {
+function send<T>(path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
   const call = { method, timeout: patience, ...(body && { body: JSON.stringify(body) }) }
-  return untilTold(() => requestJson<T>(path, call))
+  return retryUntilConfirmed(() => requestJson<T>(path, call))
 }

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import type { ServerCall } from '../callServer'
-import { type Base, changed } from '../changed'
-import type { Done, Flag } from '../records'
+import { changed, type UpdateMergeBase } from '../changed'
+import type { Flag, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
   always,
@@ -69,13 +69,13 @@ export interface Task {
   updatedAt: string
 }
 
-export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & WordsOrigin
+export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & TaskMergeMetadata
 
 /** Beside title and description. */
-export interface WordsOrigin {
-  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/requests/lastSent.ts`). */
+export interface TaskMergeMetadata {
+  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/requests/lastSentMergeBase.ts`). */
   writer?: string
-  /** When they were written (`nextStep`). */
+  /** When they were written (`nextWriteStamp`). */
   titleStep?: string
   descriptionStep?: string
   /** What older pages have called base and writer of a description. Some of it still waits on devices. */
@@ -209,7 +209,7 @@ export const taskRoutes = {
     ),
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
-  updateTask: (id: string, changes: TaskChange, base: Base<TaskChange>) =>
+  updateTask: (id: string, changes: TaskChange, base: UpdateMergeBase<TaskChange>) =>
     sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
   reorderTasks: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
     sendOrder('/tasks/reorder/batch', items, before),
@@ -233,32 +233,35 @@ export const taskRoutes = {
    */
   deleteTask: (id: string, age?: number) =>
     // Also from a page that is being closed.
-    apiRequest<Done>(withQuery(route`/tasks/${id}`, { age: whenGiven(age) }), { method: 'DELETE', keepalive: true }),
+    apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: whenGiven(age) }), {
+      method: 'DELETE',
+      keepalive: true,
+    }),
   batchTasks: (ids: readonly string[], action: 'complete' | 'delete', age?: number) =>
-    sendJson<Done>('POST', '/tasks/batch', { ids, action, age }),
+    sendJson<SuccessResponse>('POST', '/tasks/batch', { ids, action, age }),
   getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),
 
   getTaskProjects: () => getList<TaskProject>(withQuery('/task-projects', workspaceQuery())),
   createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
     sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
-  updateTaskProject: (id: string, changes: TaskProjectChange, base: Base<TaskProjectChange>) =>
+  updateTaskProject: (id: string, changes: TaskProjectChange, base: UpdateMergeBase<TaskProjectChange>) =>
     sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changed(changes, base)),
-  deleteTaskProject: (id: string) => sendJson<Done>('DELETE', route`/task-projects/${id}`),
+  deleteTaskProject: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-projects/${id}`),
 
   getTaskTemplates: () => getList<TaskTemplate>(withQuery('/task-templates', workspaceQuery())),
   createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
     sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
-  updateTaskTemplate: (id: string, changes: TaskTemplateChange, base: Base<TaskTemplateChange>) =>
+  updateTaskTemplate: (id: string, changes: TaskTemplateChange, base: UpdateMergeBase<TaskTemplateChange>) =>
     sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, changed(changes, base)),
-  deleteTaskTemplate: (id: string) => sendJson<Done>('DELETE', route`/task-templates/${id}`),
+  deleteTaskTemplate: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-templates/${id}`),
   applyTaskTemplate: (id: string, options: { projectId: string | null; baseDate: string | null }) =>
-    sendJson<Done>('POST', route`/task-templates/${id}/apply`, options),
+    sendJson<SuccessResponse>('POST', route`/task-templates/${id}/apply`, options),
 
   getTaskDependencies: (taskId?: string) =>
     getList<TaskDependency>(withQuery('/task-dependencies', { ...workspaceQuery(), taskId })),
   createTaskDependency: (dependency: Omit<TaskDependency, 'id'>) =>
     sendJson<TaskDependency>('POST', '/task-dependencies', dependency),
-  deleteTaskDependency: (id: string) => sendJson<Done>('DELETE', route`/task-dependencies/${id}`),
+  deleteTaskDependency: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-dependencies/${id}`),
 
   /** `since`: milliseconds since the epoch. */
   getRecentReminders: (since: number) =>
@@ -268,9 +271,9 @@ export const taskRoutes = {
   getTaskReminders: (taskId: string) => getList<TaskReminder>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
-  updateTaskReminder: (reminderId: string, changes: ReminderChange, base: Base<ReminderChange>) =>
+  updateTaskReminder: (reminderId: string, changes: ReminderChange, base: UpdateMergeBase<ReminderChange>) =>
     sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, changed(changes, base)),
-  deleteTaskReminder: (reminderId: string) => sendJson<Done>('DELETE', route`/task-reminders/${reminderId}`),
+  deleteTaskReminder: (reminderId: string) => sendJson<SuccessResponse>('DELETE', route`/task-reminders/${reminderId}`),
   getReminderOverview: (days?: number) =>
     getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
 
@@ -286,8 +289,8 @@ export const taskRoutes = {
         { failure: (status) => t('api.failed.taskFile', { status }), timeout: patientTimeout(file), ...call },
       ),
     bind: (id: string, taskId: string) =>
-      sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
-    remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),
+      sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
+    remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
     /** `taskId`: only if that task shows it to everybody. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),
   },

@@ -1,5 +1,5 @@
 import { callServer } from '../callServer'
-import { type Base, changed, type Sent } from '../changed'
+import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
 import { apiErrorFrom } from '../request'
 import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -25,13 +25,13 @@ type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
 export function changeTokenNotebooks(
   id: string,
   notebooks: TokenNotebooks,
-  base: Base<TokenNotebooks>,
+  base: UpdateMergeBase<TokenNotebooks>,
 ): Promise<Required<Pick<TokenNotebooks, 'notebookResources'>>> {
   return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', changed(notebooks, base))
 }
 
 /** Nothing here waits for a better moment: a token is made now, or not at all. */
-function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: Sent): Promise<T> {
+function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
   const call = {
     method,
     credentials: 'include' as const,

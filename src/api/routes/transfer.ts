@@ -12,14 +12,13 @@ import {
   sendInBatches,
   splitImportBatches,
 } from '../importBatches'
-import { finishLongWork } from '../longWork'
-import type { ContentFormat, Done, LongJob } from '../records'
+import type { BackgroundJob, ContentFormat, SuccessResponse } from '../records'
 import {
   directJson,
   directRequest,
-  failedAnswer,
   getJson,
   httpFailure,
+  readErrorResponse,
   route,
   sendForm,
   sendJson,
@@ -29,6 +28,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { reportSiyuanImport } from '../siyuanImport'
+import { waitForJob } from '../waitForJob'
 import type { PackageImportPreview } from './packageImports'
 
 export interface ExportedNote {
@@ -95,7 +95,7 @@ interface PackageExportOptions {
   includeTrashed?: boolean
 }
 
-export interface SiyuanImportAnswer extends Partial<Done> {
+export interface SiyuanImportAnswer extends Partial<SuccessResponse> {
   count: number
   warnings?: string[]
   stats?: { unsupportedNodes?: Record<string, number>; [figure: string]: unknown }
@@ -125,7 +125,7 @@ interface ICloudNote {
   modifyDate: string
 }
 
-interface ServiceImportAnswer extends Done {
+interface ServiceImportAnswer extends SuccessResponse {
   count: number
   errors?: string[]
 }
@@ -184,7 +184,7 @@ export const transferRoutes = {
     const path = withQuery('/export/notes', { ...workspaceQuery(workspaceId), notebookId })
     const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
     return callServer(getBaseUrl() + path, call, async (response) => {
-      if (!response.ok) throw await failedAnswer(response, httpFailure)
+      if (!response.ok) throw await readErrorResponse(response, httpFailure)
       const lockedCount = response.headers.get('x-locked-notes')
       return { notes: await readRows(response), ...(lockedCount !== null && { lockedCount: Number(lockedCount) }) }
     })
@@ -275,13 +275,13 @@ export const transferRoutes = {
     })
     reportSiyuanImport({ step: 'sending' })
     try {
-      const started = await sendForm<SiyuanImportAnswer | { job: LongJob }>(path, [['file', file]], {
+      const started = await sendForm<SiyuanImportAnswer | { job: BackgroundJob }>(path, [['file', file]], {
         credentials: 'include',
         failure: httpFailure,
       })
       reportSiyuanImport({ step: 'storing' })
       const onProgress = (progress: TransferProgress) => reportSiyuanImport({ step: 'storing', progress })
-      const answer = await finishLongWork<SiyuanImportAnswer>(started, { onProgress })
+      const answer = await waitForJob<SiyuanImportAnswer>(started, { onProgress })
       reportSiyuanImport({ step: 'done' })
       return answer
     } catch (error) {
@@ -333,7 +333,7 @@ export const transferRoutes = {
   icloudImport: (notes: readonly ICloudNote[], notebookId?: string) => importMemos('/icloud/import', notes, notebookId),
   urlImport: async (url: string, notebookId?: string): Promise<UrlImportAnswer> => {
     const path = withQuery('/url-import', workspaceQuery())
-    return finishLongWork(await sendJson<UrlImportAnswer | { job: LongJob }>('POST', path, { url, notebookId }))
+    return waitForJob(await sendJson<UrlImportAnswer | { job: BackgroundJob }>('POST', path, { url, notebookId }))
   },
 
   folderSync: {
@@ -382,7 +382,7 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
   const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
   return callServer(getBaseUrl() + path, call, async (response) => {
     if (!response.ok) {
-      const error = await failedAnswer(response, httpFailure)
+      const error = await readErrorResponse(response, httpFailure)
       // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
       if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
       throw error
@@ -443,8 +443,8 @@ async function importMemos(
   }
   const whole: ServiceImportAnswer = { success: true, count: 0 }
   for (const notes of lists.reverse()) {
-    const sent = await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId })
-    const { success, count, errors = [] } = await finishLongWork<ServiceImportAnswer>(sent)
+    const sent = await sendJson<ServiceImportAnswer | { job: BackgroundJob }>('POST', target, { notes, notebookId })
+    const { success, count, errors = [] } = await waitForJob<ServiceImportAnswer>(sent)
     whole.success &&= success
     whole.count += count
     if (errors.length > 0) whole.errors = [...(whole.errors ?? []), ...errors]

@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
-import { changed, type Sent } from '../changed'
+import { changed, type JsonRequestArguments } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { newNotePatience } from './notes'
+import { newNoteTimeout } from './notes'
 
 export interface NewTreeNode {
   /** null for a root. */
@@ -66,7 +66,7 @@ export const treeRequests = {
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
     const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    const patience = isKept ? { isKept, timeout: newNotePatience } : { timeout: creationTimeout }
+    const patience = isKept ? { isKept, timeout: newNoteTimeout } : { timeout: creationTimeout }
     return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), patience, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
@@ -102,12 +102,12 @@ export const treeRequests = {
 }
 
 /** Tree requests are never queued and never repeated: they work now or fail now. */
-const ask = <T>(path: string, ...sent: Sent) => send<T>(path, {}, ...sent)
+const ask = <T>(path: string, ...sent: JsonRequestArguments) => send<T>(path, {}, ...sent)
 
 function send<T>(
   path: string,
   options: Pick<ServerCall, 'isKept' | 'timeout'>,
-  ...[method = 'GET', body]: Sent
+  ...[method = 'GET', body]: JsonRequestArguments
 ): Promise<T> {
   const call = {
     ...options,

@@ -1,4 +1,4 @@
-import { changed, type JsonCall, type Sent } from '../changed'
+import { changed, type JsonCall, type JsonRequestArguments } from '../changed'
 import type { Note } from '../records'
 import { type DirectJsonOptions, directJson, httpFailure, route, workspaceQuery } from '../routeHelpers'
 import type { NewNote, NoteChange } from './notes'
@@ -6,7 +6,7 @@ import type { NewNote, NoteChange } from './notes'
 type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
 
 /** The note of a Word document, straight to the server: an import that can't reach it fails, and never waits in the queue. */
-export const importedNote = {
+export const importedNoteRequests = {
   create: (note: NewNote, call: Call) => ask<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
   update: (id: string, changes: NoteChange, call: Call) =>
     ask<Note>(call, route`/notes/${id}`, 'PUT', changed(changes, 'version')),
@@ -14,7 +14,7 @@ export const importedNote = {
   remove: (id: string, call: Call) => ask<unknown>(call, route`/notes/${id}`, 'DELETE'),
 }
 
-function ask<T>(call: Call, path: string, ...[method, body]: Sent): Promise<T> {
+function ask<T>(call: Call, path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
   return directJson<T>(path, {
     ...call,
     ...({ method, body } as JsonCall),

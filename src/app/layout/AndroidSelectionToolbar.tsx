@@ -4,7 +4,7 @@ import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
 import { clamp } from '@/lib/clamp'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import './texts'
 
@@ -14,7 +14,7 @@ const edge = 8
 /** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
 export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
-  const hasOtherMenu = useValue(openSelectionMenus) > 0
+  const hasOtherMenu = useObservableValue(openSelectionMenus) > 0
   const [selected, follow] = useEditorSelection()
   const [result, setResult] = useState<'copied' | 'failed' | null>(null)
   const [isDismissed, setDismissed] = useState(false)

@@ -1,38 +1,38 @@
 import clsx from 'clsx'
 import { type CSSProperties, type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
-import { createLaterTries } from '@/lib/laterTries'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { whenIdle } from '@/lib/whenIdle'
 import { toast } from '@/shell/feedback'
 import { BelowPageTitle } from '@/shell/PageHeader'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
-import { ErrorBoundary, type Failure, PartFailed } from '@/ui/ErrorBoundary'
+import { ErrorBoundary, ErrorFallback, type ErrorFallbackProps } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
-import { onFirstUse } from '@/ui/onFirstUse'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
+import { CurrentSpaceButton } from './CurrentSpaceButton'
 import { MobileViewHeader } from './MobileViewHeader'
 import { ModulePage } from './ModulePage'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
-import { SpaceOfPage } from './SpaceOfPage'
-import { columns, companions, loadedAhead, pageOf } from './screens'
-import { useAppResponses } from './useAppResponses'
+import { appWideComponents, columns, pageOf, preloaders } from './screens'
+import { useAppEventHandlers } from './useAppEventHandlers'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
-import { useRefusedFileDrops } from './useRefusedFileDrops'
-import { useRoomOnTurnedPhone } from './useRoomOnTurnedPhone'
+import { useFullscreenEditorInLandscape } from './useFullscreenEditorInLandscape'
+import { usePreventFileDrops } from './usePreventFileDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useTreeColumn } from './useTreeColumn'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
-const PhoneDrawer = onFirstUse(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isExtra: true })
+const PhoneDrawer = lazyComponent(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isExtra: true })
 
-const spaceOfPage = <SpaceOfPage />
+const spaceOfPage = <CurrentSpaceButton />
 
 /** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
 export function AppLayout() {
@@ -53,10 +53,10 @@ export function AppLayout() {
 
   const { setEditorFullscreen } = useAppActions()
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
-  useAppResponses()
+  useAppEventHandlers()
   useSaveBeforeLeaving()
-  useRefusedFileDrops()
-  useRoomOnTurnedPhone()
+  usePreventFileDrops()
+  useFullscreenEditorInLandscape()
   useDesktopMenuBridge(isPhone, tree.toggle)
   useWindowTitle()
   useLoadingAhead()
@@ -98,7 +98,7 @@ export function AppLayout() {
           )}
         </MainArea>
       </BelowPageTitle>
-      {companions.map((Companion, index) => (
+      {appWideComponents.map((Companion, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <ErrorBoundary key={index} Failed={CompanionFailed}>
           <Companion />
@@ -109,17 +109,17 @@ export function AppLayout() {
 }
 
 /** The page's own head is gone with it. */
-function PageFailed(failure: Failure) {
+function PageFailed(failure: ErrorFallbackProps) {
   return (
     <>
       <MobileViewHeader />
-      <PartFailed {...failure} />
+      <ErrorFallback {...failure} />
     </>
   )
 }
 
 /** Dialogs and indicators have no place where something could stand instead. They are back with the next press. */
-function CompanionFailed({ onRetry }: Failure) {
+function CompanionFailed({ onRetry }: ErrorFallbackProps) {
   useEffect(() => {
     toast.error(t('app.partFailed.text'))
     const controller = new AbortController()
@@ -233,10 +233,10 @@ function DrawerWithSwipe() {
 
 function useLoadingAhead(): void {
   useEffect(() => {
-    const tries = createLaterTries()
+    const tries = createRetryBackoff()
     const load = async () => {
       let isWhole = true
-      for (const module of loadedAhead) {
+      for (const module of preloaders) {
         await module().catch(() => {
           isWhole = false
         })

@@ -9,7 +9,7 @@ import { getLayoutFallbackReason, startWorkspaceLayout } from '@/shell/workspace
 import { groupRailItems } from '../rail/railItems'
 import { useBackdropPress } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
-import { useAppResponses } from './useAppResponses'
+import { useAppEventHandlers } from './useAppEventHandlers'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useNewNote } from './useNewNote'
 
@@ -18,7 +18,7 @@ vi.mock('@/offline', () => ({
   SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied',
   deleteNotes: async () => {},
   followCopyNotices: () => () => {},
-  openShelf: () => ({}),
+  openUnsentStore: () => ({}),
   isServerSilent: async () => false,
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {
@@ -138,7 +138,7 @@ it('opens a file as a new note, after the open one has handed over its text', as
 it('no longer says that something waits once all has arrived', () => {
   const { result } = renderHook(
     () => {
-      useAppResponses()
+      useAppEventHandlers()
       return useApp().state
     },
     { wrapper },
@@ -153,7 +153,7 @@ it('no longer says that something waits once all has arrived', () => {
 it('follows deletions and workspace changes, and lets the editor hand over its text first', () => {
   const { result } = renderHook(
     () => {
-      useAppResponses()
+      useAppEventHandlers()
       return { state: useApp().state, actions: useAppActions() }
     },
     { wrapper },
@@ -189,7 +189,7 @@ it('follows deletions and workspace changes, and lets the editor hand over its t
 it('shows all notes once the folder of the list is gone or locked', () => {
   const { result } = renderHook(
     () => {
-      useAppResponses()
+      useAppEventHandlers()
       return { state: useApp().state, actions: useAppActions() }
     },
     { wrapper },
@@ -211,7 +211,7 @@ it('shows all notes once the folder of the list is gone or locked', () => {
 it('takes the notes of a folder from the screen when it locks', () => {
   const { result } = renderHook(
     () => {
-      useAppResponses()
+      useAppEventHandlers()
       return { actions: useAppActions(), state: useApp().state }
     },
     { wrapper },

@@ -5,7 +5,7 @@ const waiting: SornaEvents['sorna:open-file'][] = []
 let isAnswered = false
 
 /** From the first moment on, since opening a file may have started the program. */
-export function keepOpenedFiles(): void {
+export function bufferOpenedFiles(): void {
   onDesktopFileOpen((file) => {
     if (isAnswered) announce('sorna:open-file', file)
     else waiting.push(file)
@@ -13,7 +13,7 @@ export function keepOpenedFiles(): void {
 }
 
 /** While somebody is signed in. The function returned lets later files wait again. */
-export function answerOpenedFiles(): () => void {
+export function deliverOpenedFiles(): () => void {
   isAnswered = true
   for (const file of waiting.splice(0)) announce('sorna:open-file', file)
   return () => {

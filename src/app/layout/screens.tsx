@@ -4,10 +4,10 @@ import { NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
 import { PackageImportHost } from '@/import/package/PackageImportHost'
 import { on } from '@/lib/events'
-import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
-import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
+import { LazyLivePreview } from '@/markdown/live/LazyLivePreview'
+import { LazyPreview } from '@/markdown/shell/LazyPreview'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { NoteIconPlace } from '@/notes/icons/iconDialog'
+import { NoteIconDialogHost } from '@/notes/icons/iconDialog'
 import { MoveNotesDialog, NoteCalendar, NoteList, RenameNoteDialog } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { HtmlPreview, MarkdownEditor, RichTextEditor } from '@/pane/editors'
@@ -27,15 +27,15 @@ import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { TagColorPicker } from '@/tree/TagList'
 import { SharedNotebookWatch } from '@/tree/useSharedNotebooks'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { useShownAtStart } from '../startup/useShownAtStart'
-import { AttachmentDetailDrawer, FilePlaces } from './FilePlaces'
+import { AttachmentDetailDrawer, FileDialogHost } from './FileDialogHost'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
-import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator, UnsyncedPanel } from './offline/OfflineIndicator'
+import { CommandPalette, ShortcutDialogs } from './ShortcutDialogs'
 import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
@@ -44,22 +44,22 @@ import { VersionWatch } from './VersionWatch'
  * `../rail/railItems.ts`, and the button's name in both files of `src/i18n/shell/`.
  */
 
-const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
+const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
   WayOut: MobileViewHeader,
 })
 
 /** Sidebar, list and open note; the search fills the room of the last two while the view mode is "search". */
 export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
-const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
+const Tasks = lazyComponent(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
   WayOut: MobileViewHeader,
 })
 
-const MindMaps = onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, {
+const MindMaps = lazyComponent(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, {
   WayOut: MobileViewHeader,
 })
 
-const Diary = onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
+const Diary = lazyComponent(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
   WayOut: MobileViewHeader,
 })
 
@@ -67,16 +67,16 @@ const Diary = onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).D
 const pages: Record<PageViewMode, ComponentType> = {
   tasks: Tasks,
   mindmaps: MindMaps,
-  shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
+  shares: lazyComponent(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
     WayOut: MobileViewHeader,
   }),
-  'ai-chat': onFirstUse(async () => (await import('./AiChatPage')).AiChatPage, { WayOut: MobileViewHeader }),
-  files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
+  'ai-chat': lazyComponent(async () => (await import('./AiChatPage')).AiChatPage, { WayOut: MobileViewHeader }),
+  files: lazyComponent(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
   diary: Diary,
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = [
+export const appWideComponents: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
   VersionWatch,
@@ -86,9 +86,9 @@ export const companions: readonly ComponentType[] = [
   RequestedNotes,
   InPhoneApp,
   FolderSyncScheduler,
-  NoteIconPlace,
-  FilePlaces,
-  KeyedDialogs,
+  NoteIconDialogHost,
+  FileDialogHost,
+  ShortcutDialogs,
   TaskQuickCapture,
   TaskDataTransfer,
   ReminderWatch,
@@ -103,7 +103,7 @@ export const companions: readonly ComponentType[] = [
   PackageImportHost,
 ]
 
-const PhoneShell = onFirstUse(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
+const PhoneShell = lazyComponent(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
 /** What the rail's menu "Spaces" offers, in this order. */
 const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 
@@ -148,19 +148,19 @@ function RequestedNotes() {
  * written while the server is away. Formulas and diagrams bring their libraries themselves, and show their source
  * without them.
  */
-export const loadedAhead: readonly (() => Promise<unknown>)[] = [
+export const preloaders: readonly (() => Promise<unknown>)[] = [
   CommandPalette.load,
   NavigatorKnowledgeTree.load,
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,
-  async () => (await import('./codeAhead')).loadCodeOfNotes(),
+  async () => (await import('./preloadCode')).preloadNoteCode(),
   HtmlPreview.load,
   SecondPane.load,
   UnsyncedPanel.load,
   loadCodeHighlighter,
-  PreviewOnFirstUse.load,
-  LivePreviewOnFirstUse.load,
+  LazyPreview.load,
+  LazyLivePreview.load,
   AttachmentDetailDrawer.load,
   NoteCalendar.load,
   MoveNotesDialog.load,
@@ -171,7 +171,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   MindMaps.load,
   SearchCenter.load,
   SettingsContent.load,
-  async () => (await import('./codeAhead')).loadCodeOfAllElse(),
+  async () => (await import('./preloadCode')).preloadRemainingCode(),
 ]
 
 export const pageOf = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { announce } from '@/lib/events'
 import { onDesktopEvent, onDesktopFormatMenu } from '@/platform/desktopBridge'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { answerOpenedFiles } from './openedFiles'
+import { deliverOpenedFiles } from './openedFiles'
 
 /** Hands on what the desktop shell's menus, its dock and opened files ask for. */
 export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void): void {
@@ -25,7 +25,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void)
       onDesktopEvent('menu:toggle-sidebar', () => toggleSidebar()),
       onDesktopEvent('menu:focus-note-list', () => announce('sorna:focus-note-list')),
       onDesktopFormatMenu((format) => announce('sorna:format', format)),
-      answerOpenedFiles(),
+      deliverOpenedFiles(),
     ]
     return () => {
       for (const stop of stops) stop()

@@ -1,14 +1,14 @@
 import { useEffect } from 'react'
-import { countPostedMoments } from '@/diary/moments/kept'
+import { countQueuedMoments } from '@/diary/moments/unsentMoments'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { wait } from '@/lib/wait'
-import { countWaitingMindMaps } from '@/mindmap/waiting'
+import { countUnsentMindMaps } from '@/mindmap/unsentMindMaps'
 import { countQueuedWrites, sendWaitingNotes } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { type AppState, useAppSnapshot } from '@/shell/store'
-import { hasWaited, taskOffline } from '@/tasks/offline/install'
+import { hasUnsentTaskChanges, taskOffline } from '@/tasks/offline/install'
 
 const saveTimeout = 4000
 const step = 50
@@ -27,8 +27,8 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The line may be back, and the queue not have noticed yet.
   if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), wait(deadline - Date.now())])
-  const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
-  const waiting = countQueuedWrites() + tasks + countWaitingMindMaps() + countPostedMoments()
+  const tasks = hasUnsentTaskChanges() ? ((await taskOffline())?.pending() ?? 0) : 0
+  const waiting = countQueuedWrites() + tasks + countUnsentMindMaps() + countQueuedMoments()
   if (waiting === 0) return true
   return showConfirmDialog({
     title: t('app.leaving.title'),

@@ -1,4 +1,4 @@
-import { readChoice } from '@/lib/choices'
+import { readLocalStorage } from '@/lib/localStorage'
 import type { EditorPerformanceRun, EditorPerformanceScenarioOptions } from './scenario'
 
 type EditorPerfRunner = (options: EditorPerformanceScenarioOptions) => Promise<EditorPerformanceRun>
@@ -23,5 +23,5 @@ export function installSaveSignoffRecorder(): void {
 
 function isSaveSignoffEnabled(): boolean {
   const isAsked = new URLSearchParams(location.search).get('issue210Perf') === '1'
-  return isAsked || readChoice('sorna.issue210.signoff') === '1'
+  return isAsked || readLocalStorage('sorna.issue210.signoff') === '1'
 }

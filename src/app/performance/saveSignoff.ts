@@ -1,4 +1,4 @@
-import { type FetchLayer, readCall, wrapApiMember } from '@/api/layers'
+import { type FetchMiddleware, readFetchArguments, wrapApiMember } from '@/api/middleware'
 import { saveBlobLocally } from '@/files/download'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import type { EditorPerformanceRun } from './scenario'
@@ -98,8 +98,8 @@ function createRecorder(): SaveSignoffRecorder {
 
   window.addEventListener('beforeunload', stop, { once: true })
 
-  const watchSaves: FetchLayer = (next) => (input, init) => {
-    const { address: url, method } = readCall(input, init)
+  const watchSaves: FetchMiddleware = (next) => (input, init) => {
+    const { address: url, method } = readFetchArguments(input, init)
     if (!isNoteSaveRequest(url, method)) return next(input, init)
     const before = captureEditorStabilitySnapshot()
     const shiftsBefore = layoutShiftTotal

@@ -8,7 +8,7 @@ import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { useAreNotesOff } from '@/workspace/NotesOff'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
@@ -20,7 +20,7 @@ import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
 import { signOut } from './signOut'
 
-const SwitchToLocal = onFirstUse(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
+const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
 
 /** The narrow column at the far left, and beside the sidebar in the phone's drawer, where no tree is folded. */
 export function NavRail({ tree }: { tree?: TreeColumn }) {

@@ -1,7 +1,7 @@
 import { broadcastLogout, clearServerUrl, getServerUrl } from '@/api'
 import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace } from '@/api/session'
-import { forgetChoice, writeChoice } from '@/lib/choices'
+import { removeFromLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { oneAtATime } from '@/lib/oneAtATime'
 import { addressKey } from '@/lib/webOrigin'
 import {
@@ -54,13 +54,13 @@ export const switchToLocal = oneAtATime(async () => {
   await broadcastLogout('switch_to_local')
   clearServerUrl()
   clearCurrentWorkspace()
-  forgetChoice('sorna-prefer-cloud')
+  removeFromLocalStorage('sorna-prefer-cloud')
   location.reload()
 })
 
 /** Or the shell would sign its own account in again at once. */
 export async function leaveLocalAccount(): Promise<void> {
   await clearDesktopLocalAuth().catch(() => {})
-  writeChoice('sorna-prefer-cloud', '1')
+  writeLocalStorage('sorna-prefer-cloud', '1')
   await broadcastLogout('desktop_logout_session')
 }

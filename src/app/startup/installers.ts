@@ -1,23 +1,23 @@
-import { keepSignsInFields } from '@/editor/paste/fieldPaste'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { installFieldPasteHandler } from '@/editor/paste/fieldPaste'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge } from '@/platform/desktopBridge'
-import { followWriting } from '@/ui/returnFocus'
-import { keepUndoInPlace } from '@/ui/undoInPlace'
-import { keepOpenedFiles } from '../layout/openedFiles'
+import { confineUndoToFocusedField } from '@/ui/confineUndo'
+import { trackLastTextField } from '@/ui/returnFocus'
+import { bufferOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner } from '../performance/install'
-import { layers } from './layers'
+import { middlewareInstallers } from './middleware'
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [
   removeNamedServers,
-  ...layers,
+  ...middlewareInstallers,
   () => installEditorPerfRunner(),
   chooseDefaultTheme,
   markDesktopPlatform,
-  keepOpenedFiles,
-  followWriting,
-  keepUndoInPlace,
-  keepSignsInFields,
+  bufferOpenedFiles,
+  trackLastTextField,
+  confineUndoToFocusedField,
+  installFieldPasteHandler,
 ]
 
 /** Few devices still have anything of them. */
@@ -28,7 +28,7 @@ function removeNamedServers(): void {
 }
 
 function chooseDefaultTheme(): void {
-  if (!readChoice('sorna-note-theme')) writeChoice('sorna-note-theme', 'light')
+  if (!readLocalStorage('sorna-note-theme')) writeLocalStorage('sorna-note-theme', 'light')
 }
 
 function markDesktopPlatform(): void {

@@ -6,19 +6,19 @@ import { startI18n } from '@/i18n'
 import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
 import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
-import { startKeptKeys } from '@/pane/controller/keptKeys'
+import { startTypingBufferDelivery } from '@/pane/controller/typingBuffer'
 import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
-import { startComments } from '@/share/comments/start'
+import { startUnsendableCommentCheck } from '@/share/comments/unsendableCommentCheck'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
-import { fillPlatform } from './platformFills'
+import { installPolyfills } from './polyfills'
 
 /** What happens once, in this order, before the installers. Later steps may rely on earlier ones. */
 export const startupSteps: readonly (() => void)[] = [
   startWorkspaceLayout,
-  fillPlatform,
+  installPolyfills,
   lendServicesToApi,
   startOffline,
   startApi,
@@ -28,9 +28,9 @@ export const startupSteps: readonly (() => void)[] = [
   startEditorRuntime,
   lendMindMaps,
   startMoments,
-  startComments,
+  startUnsendableCommentCheck,
   startMindMaps,
-  startKeptKeys,
+  startTypingBufferDelivery,
   forgetMiCloudCookieOfOthers,
 ]
 

@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { useNoteContext } from '@/notes/commands'
 import { openNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { useNotebooksAtHand } from '@/notes/useNoteRows'
-import { isOutOfReach } from '@/offline'
+import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
+import { isNoteInaccessible } from '@/offline'
 import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
 import { useAppValue } from '@/shell/store'
 
@@ -20,7 +20,7 @@ export function useShownAtStart(): void {
   )
   const locked = useLockedNotebookIds()
   // Only they tell whether a password hides the note.
-  const areOwnKnown = useNotebooksAtHand()
+  const areOwnKnown = useAreNotebooksLoaded()
   const areSharedKnown = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
   const areNotebooksKnown = areOwnKnown || areSharedKnown
   const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
@@ -60,7 +60,7 @@ export function useShownAtStart(): void {
     openNote(context, note.id, {
       summary: note,
       onError: (error) => {
-        if (!isOutOfReach(error)) return
+        if (!isNoteInaccessible(error)) return
         loader.cancelNoteLoad()
         app.setMobileView('list')
       },

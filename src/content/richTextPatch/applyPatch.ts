@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
-import { inEditorForm } from './editorForm'
+import { toCanonicalForm } from './canonicalForm'
 import { applyBlockOperation, type BlockPatchOperation, blockIdOf, simpleListItem } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
@@ -25,7 +25,7 @@ export function applyRichTextPatch(content: string, operations: readonly unknown
   }
   if (holdsTwice(document, brought)) throw new RichTextPatchError('BLOCK_ID_CONFLICT')
   if (document.content?.length === 0) document.content.push({ type: 'paragraph' })
-  return inEditorForm(document)
+  return toCanonicalForm(document)
 }
 
 function parseDocument(content: string): RichTextDocument {

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
 import { namesOfKinds } from '../nodeKinds'
-import { inPatchForm } from './editorForm'
+import { inPatchForm } from './canonicalForm'
 import { isSameJson } from './isSameJson'
 import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'

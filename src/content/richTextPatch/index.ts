@@ -1,4 +1,5 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
+import { toCanonicalForm } from './canonicalForm'
 import {
   type BlockPatchPlan,
   type DocumentChange,
@@ -9,12 +10,11 @@ import {
   planTopLevelStructural,
   planTopLevelTableReplace,
 } from './documentPlans'
-import { inEditorForm } from './editorForm'
 import { isSameJson } from './isSameJson'
 import { planListBatch, planListHierarchy, planListLift, planListStructure } from './listPlans'
 import { blockIdOf, isTextBlock } from './operations'
 import { isBlockId } from './sanitizePatchNode'
-import { leadTo } from './tryOperations'
+import { isExactPatch } from './tryOperations'
 
 export { applyRichTextPatch, RichTextPatchError } from './applyPatch'
 export type { BlockPatchPlan } from './documentPlans'
@@ -47,7 +47,7 @@ export function computeBlockPatch(stored: string, written: string): BlockPatchPl
   const around = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }
   if (isEmptyDocument(around.next) && !change.before && !change.after) around.next.content = []
   const isRight = (plan: BlockPatchPlan | null): plan is BlockPatchPlan =>
-    plan !== null && leadTo(around.old, plan.operations, around.next) && !touchesOthers(plan, old, change)
+    plan !== null && isExactPatch(around.old, plan.operations, around.next) && !touchesOthers(plan, old, change)
   const hasTable = stored.includes('"table"') || written.includes('"table"')
   if (!hasTable || (hasSoundIds(old) && hasSoundIds(next))) {
     for (const strategy of documentStrategies) {
@@ -85,14 +85,14 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
   let same = 0
   while (same < least - from && isSameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
   const part = (blocks: readonly RichTextNode[]) =>
-    inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
+    toCanonicalForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same
   return { old: part(old), next: part(next), before: next[from - 1], after: next[next.length - same], from, to }
 }
 
 /** Notes that came from elsewhere may leave out what the editor writes down. */
 function isSameBlock(one: RichTextNode | undefined, other: RichTextNode | undefined): boolean {
-  return isSameJson(one, other) || (!!one && !!other && isSameJson(inEditorForm(one), inEditorForm(other)))
+  return isSameJson(one, other) || (!!one && !!other && isSameJson(toCanonicalForm(one), toCanonicalForm(other)))
 }
 
 /** Where every block kept its place, only those with a change in them are left. */

@@ -12,7 +12,7 @@ import {
   simpleListItem,
 } from './operations'
 import { isBlockId } from './sanitizePatchNode'
-import { copyForOperations, leadTo } from './tryOperations'
+import { copyForOperations, isExactPatch } from './tryOperations'
 
 /* Items were added, removed, edited, moved, or taken out of their list. */
 
@@ -56,7 +56,7 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
           : []),
       ]
     : removed.map(({ id: blockId }) => ({ type: 'delete', scope: 'listItem', blockId }))
-  const found = candidates.find((operation) => leadTo(old, [operation], next))
+  const found = candidates.find((operation) => isExactPatch(old, [operation], next))
   return found ? createPlan('list-structure', [found]) : null
 }
 
@@ -236,7 +236,7 @@ export function planListLift(old: RichTextDocument, next: RichTextDocument): Blo
   }
   const positions = ['before', 'after'] as const
   const lifts = positions.map((position) => ({ type: 'lift', scope: 'listItem', blockId, position }) as const)
-  const found = lifts.find((operation) => leadTo(old, [operation], next))
+  const found = lifts.find((operation) => isExactPatch(old, [operation], next))
   return found ? createPlan('list-lift', [found]) : null
 }
 
@@ -254,7 +254,7 @@ export function planListHierarchy(old: RichTextDocument, next: RichTextDocument)
   if (moved.length < 1 || moved.length > maxMovedItems) return null
   const found = moved
     .flatMap((pair) => movesOf(pair).map((operation) => ({ operation, rank: rankOf(pair, operation) })))
-    .filter(({ operation }) => leadTo(old, [operation], next))
+    .filter(({ operation }) => isExactPatch(old, [operation], next))
     .sort((a, b) => (a.rank < b.rank ? -1 : 1))[0]
   return found ? createPlan('list-hierarchy', [found.operation]) : null
 }

@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
-import { inEditorForm, inPatchForm } from './editorForm'
+import { inPatchForm, toCanonicalForm } from './canonicalForm'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
 /*
@@ -93,7 +93,7 @@ function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<
   if (!place || !isTextBlock(place.node)) return false
   const { content: _, ...block } = place.node
   const siblings = siblingsOf(place)
-  siblings[siblings.indexOf(place.node)] = inEditorForm({ ...block, ...withText(text) })
+  siblings[siblings.indexOf(place.node)] = toCanonicalForm({ ...block, ...withText(text) })
   return true
 }
 
@@ -134,7 +134,7 @@ function applyTopLevel(document: RichTextDocument, operation: OperationOf<'creat
     const { blockType: type, text } = operation
     if (!textBlockTypes.has(type)) return false
     const attrs = { blockId, ...(type === 'heading' && { level: 2 }) }
-    blocks.push(inEditorForm({ type, attrs, ...withText(text) }))
+    blocks.push(toCanonicalForm({ type, attrs, ...withText(text) }))
     return true
   }
   const block = blocks.find((node) => blockIdOf(node) === blockId)
@@ -165,14 +165,14 @@ function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: 
   const place = findBlock(document, blockId)
   if (!place || (place.around.length > 1 && place.node.type !== node.type)) return false
   const siblings = siblingsOf(place)
-  siblings[siblings.indexOf(place.node)] = inEditorForm(node)
+  siblings[siblings.indexOf(place.node)] = toCanonicalForm(node)
   return true
 }
 
 function applyListItemCreate(document: RichTextDocument, { targetBlockId, position, node }: ListItemCreate): boolean {
   const target = findItem(document, targetBlockId)
   if (!target || node.type !== itemTypeOf(parentOf(target))) return false
-  insert(inEditorForm(node), position, target.node, parentOf(target))
+  insert(toCanonicalForm(node), position, target.node, parentOf(target))
   return true
 }
 

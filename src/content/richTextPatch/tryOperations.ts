@@ -8,7 +8,7 @@ export function copyForOperations<T extends RichTextNode>(node: T): T {
 }
 
 /** Whether the operations make exactly the new document of the old one, which stays as it is. */
-export function leadTo(
+export function isExactPatch(
   old: RichTextDocument,
   operations: readonly BlockPatchOperation[],
   next: RichTextDocument,

@@ -6,7 +6,7 @@ import { decideEditorRuntime, formatDocumentSize, isNearlyTooLong } from './deci
 import {
   escalateEditorRuntime,
   getEditorRuntimeDecision,
-  noteLongTasks,
+  recordLongTasks,
   setEditorRuntimeDecision,
 } from './runtimeState'
 import { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
@@ -99,20 +99,20 @@ describe('the current decision', () => {
   })
 
   it('leaves a small note alone, however busy the computer is', () => {
-    noteLongTasks([250, 250, 250], 1000)
+    recordLongTasks([250, 250, 250], 1000)
     expect(getEditorRuntimeDecision().mode).toBe('normal')
   })
 
   it('rises after long tasks close to each other', () => {
     setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(60_000) }))
-    noteLongTasks([199, 250], 1000)
-    noteLongTasks([250], 6001)
+    recordLongTasks([199, 250], 1000)
+    recordLongTasks([250], 6001)
     expect(getEditorRuntimeDecision().mode).toBe('normal')
-    noteLongTasks([250], 11_001)
+    recordLongTasks([250], 11_001)
     expect(getEditorRuntimeDecision().mode).toBe('viewport-optimized')
-    noteLongTasks([250, 250], 11_100)
+    recordLongTasks([250, 250], 11_100)
     expect(getEditorRuntimeDecision().mode).toBe('viewport-optimized')
-    noteLongTasks([250], 11_200)
+    recordLongTasks([250], 11_200)
     expect(getEditorRuntimeDecision().mode).toBe('lightweight-edit')
   })
 })

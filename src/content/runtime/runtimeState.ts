@@ -1,5 +1,5 @@
 import { announce } from '@/lib/events'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { profileContent } from './contentProfile'
 import {
   buildEditorRuntimeDecision,
@@ -24,7 +24,7 @@ const maxTaskAge = 5000
 const styleId = 'sorna-editor-runtime-style'
 const maxEditAge = 1000
 
-const state = createValue<EditorRuntimeState>({
+const state = createObservableValue<EditorRuntimeState>({
   noteId: null,
   decision: buildEditorRuntimeDecision('normal', [], profileContent('')),
 })
@@ -99,7 +99,7 @@ function markPage(): void {
  * Two within five seconds raise a normal note, three more raise it again. Only those count that come with somebody's
  * typing: the page's start, or a busy computer, says nothing about the note.
  */
-export function noteLongTasks(durations: readonly number[], now: number): void {
+export function recordLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
   const long = durations.filter((duration) => duration >= minLongTask)
   longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= maxTaskAge)
@@ -116,7 +116,7 @@ export function startEditorRuntime(): void {
   if (typeof PerformanceObserver === 'undefined') return
   try {
     new PerformanceObserver((list) =>
-      noteLongTasks(
+      recordLongTasks(
         list
           .getEntries()
           .filter(isFromEditing)

@@ -1,7 +1,7 @@
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import { RemoveMarkStep } from '@tiptap/pm/transform'
-import { endOfAddress, relBeside } from '../linkRule'
+import { endOfAddress, safeLinkRel } from '../linkRule'
 import { asWritten } from './image'
 
 /** Class names that came with a link would reach the application's own styles, and lay it over the window. */
@@ -36,7 +36,7 @@ export const link = Link.extend({
       title: { ...attributes.title, parseHTML: asWritten('title') },
       rel: {
         ...attributes.rel,
-        renderHTML: ({ href, target, rel }) => ({ rel: target ? relBeside(href, rel) : rel }),
+        renderHTML: ({ href, target, rel }) => ({ rel: target ? safeLinkRel(href, rel) : rel }),
       },
       class: { default: null, parseHTML: () => null, rendered: false },
     }

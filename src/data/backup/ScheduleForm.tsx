@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
 import { clamp } from '@/lib/clamp'
-import { orShowTheirs } from '@/share/filledForm'
-import { useFilledForm } from '@/share/useFilledForm'
+import { showTheirsOnConflict } from '@/share/mergeableForm'
+import { useMergeableForm } from '@/share/useMergeableForm'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
@@ -39,7 +39,7 @@ const maxKept = 100
 export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
-  const { form, filled, fill, showTheirs, write: change, settle } = useFilledForm(usual)
+  const { form, filled, fill, showTheirs, write: change, settle } = useMergeableForm(usual)
   const { running, message, setMessage, run } = useServerWork<'save'>()
   useEffect(() => {
     if (status) fill(scheduleIn(status))
@@ -57,7 +57,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
     await run(
       'save',
       async () => {
-        const done = await orShowTheirs(
+        const done = await showTheirsOnConflict(
           write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted, filled)),
           async () => showTheirs(scheduleIn(await api.backup.status())),
         )

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
 import { type ImportProgress, ImportProgressLine, ImportReport } from '@/import/parts'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Radio } from '@/ui/Radio'
@@ -107,7 +107,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
 }
 
 function ImportState({ progress }: { progress: ImportProgress }) {
-  const now = useValue(progress)
+  const now = useObservableValue(progress)
   if (now?.phase === 'uploading') return <ImportProgressLine progress={progress} />
   return now?.phase === 'error' ? <Notice message={{ kind: 'error', text: now.message }} /> : null
 }

@@ -5,7 +5,7 @@ import { WechatFavoritesImportPanel } from '@/import/favorites/WechatFavoritesIm
 import { MobileMemoPanel } from '@/import/memos/MobileMemoPanel'
 import { ObsidianImportPanel } from '@/import/obsidian/ObsidianImportPanel'
 import { YoudaoImportPanel } from '@/import/youdao/YoudaoImportPanel'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { PackageRestoreCard } from './PackageRestoreCard'
 
 export type ImportMethodId =
@@ -39,7 +39,7 @@ const formatKeys = {
 } as const
 
 export function loadImportMethod(): ImportMethodId {
-  const stored = readChoice(methodKey)
+  const stored = readLocalStorage(methodKey)
   return isImportMethodId(stored) ? stored : 'generic'
 }
 
@@ -47,14 +47,14 @@ function isImportMethodId(value: unknown): value is ImportMethodId {
   return typeof value === 'string' && Object.hasOwn(importMethods, value)
 }
 
-export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)
+export const saveImportMethod = (method: ImportMethodId) => writeLocalStorage(methodKey, method)
 
 export function loadImportFormatPref(method: keyof typeof formatKeys): ImportFormat {
-  const stored = readChoice(formatKeys[method])
+  const stored = readLocalStorage(formatKeys[method])
   if (stored === 'markdown' || stored === 'tiptap-json') return stored
   return method === 'siyuan' ? 'tiptap-json' : 'markdown'
 }
 
 export function saveImportFormatPref(method: keyof typeof formatKeys, format: ImportFormat): boolean {
-  return writeChoice(formatKeys[method], format)
+  return writeLocalStorage(formatKeys[method], format)
 }

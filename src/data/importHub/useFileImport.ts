@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { importNotes } from '@/import/importService'
-import { useEndTold, useImportProgress, useReloadNotes } from '@/import/parts'
+import { useEndNotification, useImportProgress, useReloadNotes } from '@/import/parts'
 import { messageOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import type { ScopeTarget } from '../dataScope'
@@ -22,7 +22,7 @@ interface FileImportOptions {
 /** Brings the picked files to the server, and knows how far it is and what was left behind. */
 export function useFileImport({ picked, target, isHere, format, duplicateStrategy }: FileImportOptions) {
   const reload = useReloadNotes()
-  const tellEnd = useEndTold()
+  const tellEnd = useEndNotification()
   /** What did not come, or only in part. */
   const [lost, setLost] = useState<readonly string[]>([])
   const [progress, setProgress] = useImportProgress()

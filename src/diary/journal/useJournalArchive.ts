@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
-import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { statusOf } from '@/lib/errors'
+import { readLocalStorage, removeFromLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureMessage } from '@/tree/treeStore'
@@ -14,12 +14,12 @@ const maxShown = 6
 /** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
 export function useJournalArchive(onChange: () => void) {
   const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
-  const [cleanupId, setCleanupId] = useState(() => readChoice(cleanupKey))
+  const [cleanupId, setCleanupId] = useState(() => readLocalStorage(cleanupKey))
 
   const remember = (id: string | null) => {
     setCleanupId(id)
-    if (id) writeChoice(cleanupKey, id)
-    else forgetChoice(cleanupKey)
+    if (id) writeLocalStorage(cleanupKey, id)
+    else removeFromLocalStorage(cleanupKey)
   }
 
   const changed = (reason: string) => {

@@ -7,9 +7,9 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
 import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -41,7 +41,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
   const [day, setDay] = useState<JournalDay | null>(null)
   const [failedKey, setFailedKey] = useState('')
   const [ask] = useState(latest)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
   const mayWrite = useMayWriteInSpace(space)
 
   const reload = useCallback(async () => {
@@ -133,7 +133,7 @@ async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
 
 /** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
 export function useSpaceTree(workspaceId: string): readonly KnowledgeTreeNode[] {
-  const { nodes, isKnown } = useValue(treeStore)
+  const { nodes, isKnown } = useObservableValue(treeStore)
   const isOpen = workspaceId === getCurrentWorkspace()
   const [others, setOthers] = useState<readonly KnowledgeTreeNode[]>([])
   useEffect(() => {

@@ -19,21 +19,21 @@ it('what somebody wrote for a team goes on in their own space once the team is c
   }
   Object.assign(api, { postDiary, getDiaryTimeline: refuse, diaryImages: { refreshAddresses: async () => {} } })
 
-  const shelf = page.openShelf('moments')
+  const shelf = page.openUnsentStore('moments')
   const words = { workspaceId: 'team', text: '', mood: '', time: '', media: [] }
   shelf.keep('posted', { ...words, text: 'Posted without the server', postedAt: Date.now() })
   const base = { text: 'Theirs', mood: '', time: '', media: [] }
-  page.openShelf('moment-changes').keep('m1', { ...words, text: 'Theirs and mine', base })
-  const { unsentFor } = await import('./newMoment')
-  unsentFor('team').change({ text: 'Half written' })
+  page.openUnsentStore('moment-changes').keep('m1', { ...words, text: 'Theirs and mine', base })
+  const { openNewMoment } = await import('./newMoment')
+  openNewMoment('team').change({ text: 'Half written' })
 
-  const { sendPosted } = await import('./sending')
-  const { leaveClosedSpaces } = await import('./closedSpaces')
-  await Promise.all([sendPosted(), leaveClosedSpaces()])
+  const { sendQueuedMoments } = await import('./sending')
+  const { moveDraftsFromClosedSpaces } = await import('./closedSpaces')
+  await Promise.all([sendQueuedMoments(), moveDraftsFromClosedSpaces()])
   await vi.waitFor(() => expect(posted).toHaveLength(1))
   expect(posted).toMatchObject([{ contentText: 'Posted without the server', workspaceId: 'personal' }])
-  expect(unsentFor('team').get().text).toBe('')
-  const { changedMoments, listKept } = await import('./kept')
-  expect(listKept('personal').map((record) => record.words.text)).toEqual(['Half written', 'Theirs and mine'])
-  expect([...listKept('team'), ...changedMoments.list()]).toEqual([])
+  expect(openNewMoment('team').get().text).toBe('')
+  const { changedMoments, listUnsentMoments } = await import('./unsentMoments')
+  expect(listUnsentMoments('personal').map((record) => record.words.text)).toEqual(['Half written', 'Theirs and mine'])
+  expect([...listUnsentMoments('team'), ...changedMoments.list()]).toEqual([])
 })

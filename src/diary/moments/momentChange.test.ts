@@ -23,8 +23,8 @@ async function openEditor(post: DiaryPost) {
     return moment
   }
   Object.assign(api, { updateDiary, diaryImages: { refreshAddresses: async () => {} } })
-  const { changeOf } = await import('./momentChange')
-  return { page, sent, change: changeOf(post, 'personal') }
+  const { openMomentChange } = await import('./momentChange')
+  return { page, sent, change: openMomentChange(post, 'personal') }
 }
 
 it('a change that waited grew from the moment as it was, whatever others have made of it since', async () => {

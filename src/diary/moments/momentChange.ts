@@ -1,25 +1,32 @@
 import { api } from '@/api'
+import { isOfflineError } from '@/api/retryUntilConfirmed'
 import type { DiaryPost } from '@/api/routes/diary'
-import { isUnclear } from '@/api/unclearWrites'
-import { isTurnedAway } from '@/api/untilTold'
+import { isMarkedUnconfirmed } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { messageOf } from '@/lib/errors'
-import { isEqual } from '@/lib/joinChange'
+import { isEqual } from '@/lib/mergeChange'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { changedMoments, type KeptMoment, type MomentForm, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { momentDay, toDatetimeLocalValue } from './momentTime'
-import { bodyOf, isForLater, tell, withFilesSent } from './sending'
+import { bodyOf, canRetryLater, notifyMomentListeners, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
+import {
+  changedMoments,
+  listOwnAndOrphaned,
+  type MomentForm,
+  newMoments,
+  openUserMomentStore,
+  type UnsentMomentRecord,
+} from './unsentMoments'
 import '../texts'
 
 const maxPerDay = 200
 const changes = new Map<string, MomentChange>()
 
-export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
+export function openMomentChange(post: DiaryPost, workspaceId: string): MomentChange {
   const key = changeKey(post.id)
   const known = changes.get(key) ?? new MomentChange(post, workspaceId)
   changes.set(key, known)
@@ -34,7 +41,7 @@ class MomentChange extends UnsentMoment {
   private readonly createdAt: string
 
   constructor(post: DiaryPost, workspaceId: string) {
-    super(workspaceId, shelfOfWriter('moment-changes'), post.id)
+    super(workspaceId, openUserMomentStore('moment-changes'), post.id)
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
     const opened = { text, mood, time: toDatetimeLocalValue(createdAt), media }
@@ -47,11 +54,11 @@ class MomentChange extends UnsentMoment {
     this.load(kept ?? { workspaceId, ...opened }, false)
   }
 
-  protected override words(): KeptMoment {
+  protected override words(): UnsentMomentRecord {
     return { ...super.words(), createdAt: this.createdAt, base: this.base, writer: this.writer }
   }
 
-  protected override isWorthKeeping(words: KeptMoment): boolean {
+  protected override isWorthKeeping(words: UnsentMomentRecord): boolean {
     return !saysTheSame(words, this.base)
   }
 
@@ -74,7 +81,7 @@ class MomentChange extends UnsentMoment {
     } catch (error) {
       console.error('Save diary failed:', error)
       // Unless the server is away, it may have saved the change, and only its answer got lost.
-      const isAway = isForLater(error) && (isTurnedAway(error) || !isUnclear(error))
+      const isAway = canRetryLater(error) && (isOfflineError(error) || !isMarkedUnconfirmed(error))
       toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
       this.show({ isSending: false })
       return null
@@ -100,13 +107,14 @@ function saysTheSame(one: MomentForm, other: MomentForm): boolean {
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
 /** Here, or in a window that is gone. */
-export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasWords(id)
+export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasUnsavedMomentChange(id)
 
 /** Somebody has written in it since it was opened. */
-export const hasWords = (id: string) => ofThisWindow(changedMoments).some((record) => record.id === id)
+export const hasUnsavedMomentChange = (id: string) =>
+  listOwnAndOrphaned(changedMoments).some((record) => record.id === id)
 
 /** Of a day with more moments than that, the timeline tells. */
-export async function isMomentGone(
+export async function isMomentDeleted(
   { id, createdAt }: Pick<DiaryPost, 'id' | 'createdAt'>,
   workspaceId: string,
 ): Promise<boolean> {
@@ -118,10 +126,10 @@ export async function isMomentGone(
 }
 
 /** The moment is gone, or its space is closed: what was written for it can still be posted, under the key that it gives. */
-export async function freeChange(id: string, workspaceId?: string): Promise<string | undefined> {
+export async function convertChangeToNewMoment(id: string, workspaceId?: string): Promise<string | undefined> {
   let free: string | undefined
   changes.delete(changeKey(id))
-  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
+  for (const record of listOwnAndOrphaned(changedMoments).filter((one) => one.id === id)) {
     const { words } = record
     const newId = randomUuid()
     // What the moment showed before has gone with it.
@@ -136,7 +144,7 @@ export async function freeChange(id: string, workspaceId?: string): Promise<stri
     changedMoments.drop(id, record)
     free = newId
   }
-  tell()
+  notifyMomentListeners()
   return free
 }
 

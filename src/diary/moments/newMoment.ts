@@ -2,11 +2,11 @@ import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { clockOf, dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, type KeptWords } from '@/offline'
+import { getOfflineScope, type UnsentRecord } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { dropExpired, type KeptMoment, listKept, shelfOfWriter } from './kept'
 import { isOnTheWay, sendMoment } from './sending'
 import { emptyState, releasePreview, UnsentMoment } from './unsent'
+import { dropExpired, listUnsentMoments, openUserMomentStore, type UnsentMomentRecord } from './unsentMoments'
 import '../texts'
 
 const composers = new Map<string, NewMoment>()
@@ -14,9 +14,9 @@ const composers = new Map<string, NewMoment>()
 /** The new moment of a space. */
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
-    super(workspaceId, shelfOfWriter('moments'), randomUuid())
+    super(workspaceId, openUserMomentStore('moments'), randomUuid())
     if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
-    const left = listKept(workspaceId).findLast(({ words }) => !words.postedAt)
+    const left = listUnsentMoments(workspaceId).findLast(({ words }) => !words.postedAt)
     if (left) this.goOn(left)
   }
 
@@ -30,12 +30,12 @@ export class NewMoment extends UnsentMoment {
   }
 
   /** Others that aren't posted yet, or not on the server. */
-  listOthers(): KeptWords<KeptMoment>[] {
-    return listKept(this.workspaceId).filter(({ id }) => id !== this.id)
+  listOthers(): UnsentRecord<UnsentMomentRecord>[] {
+    return listUnsentMoments(this.workspaceId).filter(({ id }) => id !== this.id)
   }
 
   /** What stands there is kept, and stays among the others. */
-  goOn(record: KeptWords<KeptMoment>): void {
+  goOn(record: UnsentRecord<UnsentMomentRecord>): void {
     if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
     this.id = record.id
     this.load(record.words, true)
@@ -73,7 +73,7 @@ export class NewMoment extends UnsentMoment {
     } else this.takeBack(id, words)
   }
 
-  private takeBack(id: string, words: KeptMoment): void {
+  private takeBack(id: string, words: UnsentMomentRecord): void {
     const record = this.listOthers().find((other) => other.id === id)
     const isFree = this.isEmpty
     if (record && isFree) this.goOn(record)
@@ -92,7 +92,7 @@ export class NewMoment extends UnsentMoment {
 }
 
 /** One for each account and space. */
-export function unsentFor(workspaceId: string): NewMoment {
+export function openNewMoment(workspaceId: string): NewMoment {
   const place = workspaceId || personalWorkspace
   const key = `${getOfflineScope()}:${place}`
   const known = composers.get(key) ?? new NewMoment(place)

@@ -18,7 +18,7 @@ it('a moment is sent again soon, whatever became of its answers, and called refu
     return { ...body, id: 'm1', createdAt: '' }
   }
   Object.assign(api, { postDiary })
-  const { newMoments } = await import('./kept')
+  const { newMoments } = await import('./unsentMoments')
   const { sendMoment } = await import('./sending')
   const words = { workspaceId: 'personal', text: 'Seen a dog', mood: '', time: '', media: [], postedAt: Date.now() }
   newMoments.keep('first', words)
@@ -45,12 +45,12 @@ it('what was written for a moment that is gone goes on as a new one', async () =
   }
   const there = [post]
   Object.assign(api, { getDiaryTimeline: async () => ({ items: there, hasMore: false, nextCursor: null }) })
-  const { changeOf, freeChange, isMomentGone } = await import('./momentChange')
-  const { newMoments } = await import('./kept')
-  changeOf(post, 'personal').change({ text: 'A brown dog' })
-  expect(await isMomentGone(post, 'personal')).toBe(false)
+  const { openMomentChange, convertChangeToNewMoment, isMomentDeleted } = await import('./momentChange')
+  const { newMoments } = await import('./unsentMoments')
+  openMomentChange(post, 'personal').change({ text: 'A brown dog' })
+  expect(await isMomentDeleted(post, 'personal')).toBe(false)
   there.pop()
-  expect(await isMomentGone(post, 'personal')).toBe(true)
-  const free = await freeChange(post.id)
+  expect(await isMomentDeleted(post, 'personal')).toBe(true)
+  const free = await convertChangeToNewMoment(post.id)
   expect(newMoments.list()).toMatchObject([{ id: free, words: { text: 'A brown dog' } }])
 })

@@ -1,17 +1,24 @@
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
+import { isOfflineError } from '@/api/retryUntilConfirmed'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { isSessionOver, personalWorkspace } from '@/api/session'
-import { isTurnedAway } from '@/api/untilTold'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
-import { createLaterTries } from '@/lib/laterTries'
 import { createListeners } from '@/lib/listeners'
-import { inOneWindow, isServerAway, onPageGone, type Shelf, unlessServerGone } from '@/offline'
+import { createRetryBackoff } from '@/lib/retryBackoff'
+import { isServerAway, onPageGone, rejectIfServerOffline, type UnsentStore, withWindowLock } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { inOwnSpace, type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
+import {
+  copyForPersonalSpace,
+  listOwnAndOrphaned,
+  newMoments,
+  openUserMomentStore,
+  type UnsentMedia,
+  type UnsentMomentRecord,
+} from './unsentMoments'
 import '../texts'
 
 /*
@@ -35,7 +42,7 @@ const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
 const failures = new Map<string, number>()
-const tries = createLaterTries()
+const tries = createRetryBackoff()
 let isPlanned = false
 let hearsOfWindows = false
 let toldOfMoveAt = 0
@@ -44,7 +51,7 @@ export const isOnTheWay = (id: string) => onTheWay.has(id)
 
 /** Told whenever a moment sets out, has arrived or has to wait, and when a window has gone that may have left one. */
 export function onSending(listener: () => void): () => void {
-  if (!hearsOfWindows) onPageGone(tell)
+  if (!hearsOfWindows) onPageGone(notifyMomentListeners)
   hearsOfWindows = true
   return listeners.add(listener)
 }
@@ -52,17 +59,17 @@ export function onSending(listener: () => void): () => void {
 /** The last one that this window has brought to the server. */
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
-export function tell(): void {
+export function notifyMomentListeners(): void {
   listeners.tell()
 }
 
 /** `unconfirmed`: it waits, too, but the server may have it already. */
 type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused'
 
-export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {
-  const shelf = shelfOfWriter('moments')
+export async function sendMoment(id: string, words: UnsentMomentRecord): Promise<Outcome> {
+  const shelf = openUserMomentStore('moments')
   onTheWay.add(id)
-  tell()
+  notifyMomentListeners()
   let outcome: Outcome = 'sent'
   try {
     let now = words
@@ -81,14 +88,14 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     if (!isPlanned) tries.end()
   } catch (error) {
     console.error('Post failed:', error)
-    if (words.workspaceId !== personalWorkspace && isClosed(error)) {
-      const own = await inOwnSpace(shelf, id, shelf.read(id) ?? words)
+    if (words.workspaceId !== personalWorkspace && isAccessDenied(error)) {
+      const own = await copyForPersonalSpace(shelf, id, shelf.read(id) ?? words)
       shelf.keep(id, own)
-      tellOfMove()
+      notifyMomentsMoved()
       return sendMoment(id, own)
     }
-    const mayPass = isForLater(error) || isSessionOver(error as ApiError) || isFailureForNow(id, error)
-    outcome = mayPass ? (isTurnedAway(error) ? 'waiting' : 'unconfirmed') : 'refused'
+    const mayPass = canRetryLater(error) || isSessionOver(error as ApiError) || isFailureForNow(id, error)
+    outcome = mayPass ? (isOfflineError(error) ? 'waiting' : 'unconfirmed') : 'refused'
     if (mayPass) sendLater()
     else {
       // Only the server's own words say more than that nothing arrived.
@@ -99,15 +106,15 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
   }
   if (outcome === 'sent' || outcome === 'refused') failures.delete(id)
   onTheWay.delete(id)
-  tell()
+  notifyMomentListeners()
   return outcome
 }
 
 /** What waits here, and what closed windows have left. */
-export function sendPosted(): Promise<void> {
+export function sendQueuedMoments(): Promise<void> {
   isPlanned = false
-  return inOneWindow('sorna-moments', async () => {
-    for (const record of ofThisWindow(newMoments)) {
+  return withWindowLock('sorna-moments', async () => {
+    for (const record of listOwnAndOrphaned(newMoments)) {
       if (!record.words.postedAt || onTheWay.has(record.id)) continue
       if (newMoments.takeOver(record)) await sendMoment(record.id, record.words)
     }
@@ -118,7 +125,7 @@ export function sendPosted(): Promise<void> {
 function sendLater(): void {
   if (isPlanned) return
   isPlanned = true
-  tries.tryLater(sendPosted)
+  tries.tryLater(sendQueuedMoments)
 }
 
 /** What fails within the server, or in a proxy before it, says nothing about the moment, unless it always does. */
@@ -129,36 +136,37 @@ function isFailureForNow(id: string, error: unknown): boolean {
 }
 
 /** The space takes nothing more from this writer. */
-export const isClosed = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
+export const isAccessDenied = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
 
 /** Once for all that moves together. */
-export function tellOfMove(): void {
+export function notifyMomentsMoved(): void {
   if (Date.now() - toldOfMoveAt > maxWait) toast.info(t('diary.movedOut'), 8000)
   toldOfMoveAt = Date.now()
 }
 
 /** An answer that trying again may change. Of a broken or full server, people hear at once. */
-export const isForLater = (error: unknown): boolean => isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
+export const canRetryLater = (error: unknown): boolean =>
+  isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
 
 /** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */
 export async function withFilesSent(
-  shelf: Shelf<KeptMoment>,
+  shelf: UnsentStore<UnsentMomentRecord>,
   id: string,
-  words: KeptMoment,
-  note: (localKey: string, change: Partial<KeptMedia>) => void,
-): Promise<KeptMoment> {
-  const media: KeptMedia[] = []
+  words: UnsentMomentRecord,
+  note: (localKey: string, change: Partial<UnsentMedia>) => void,
+): Promise<UnsentMomentRecord> {
+  const media: UnsentMedia[] = []
   for (const item of words.media) {
     const { localKey, id: fileId, mimeType } = item
     const file = fileId ? null : await shelf.readFile(id, localKey)
     media.push(item)
     if (!file) continue
     try {
-      const stored = await unlessServerGone(uploadFile(file, localKey, mimeType, words.workspaceId))
+      const stored = await rejectIfServerOffline(uploadFile(file, localKey, mimeType, words.workspaceId))
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
-      if (!isForLater(error)) note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
+      if (!canRetryLater(error)) note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
       throw error
     }
   }
@@ -180,7 +188,7 @@ export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId:
   }
 }
 
-export function bodyOf({ text, mood, time, media, postedAt }: Omit<KeptMoment, 'workspaceId'>): DiaryPostBody {
+export function bodyOf({ text, mood, time, media, postedAt }: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
   const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxWait
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)

@@ -1,16 +1,16 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
-import { onceLoaded } from '@/lib/onceLoaded'
-import { whenWordsMayLeave } from '@/offline'
-import { countPostedMoments, listTeams } from './kept'
+import { loadOnce } from '@/lib/loadOnce'
+import { onSendOpportunity } from '@/offline'
+import { countQueuedMoments, listTeamsWithUnsentMoments } from './unsentMoments'
 
-const loadSending = onceLoaded(() => import('./sending'))
-const loadClosedSpaces = onceLoaded(() => import('./closedSpaces'))
+const loadSending = loadOnce(() => import('./sending'))
+const loadClosedSpaces = loadOnce(() => import('./closedSpaces'))
 
 /** Moments that were posted without the server need no visit to the daily records. */
 export function startMoments(): void {
-  whenWordsMayLeave(() => {
-    if (countPostedMoments() > 0) loadSending().then(({ sendPosted }) => sendPosted(), console.error)
+  onSendOpportunity(() => {
+    if (countQueuedMoments() > 0) loadSending().then(({ sendQueuedMoments }) => sendQueuedMoments(), console.error)
     leaveClosed()
   })
   on('sorna:workspace-changed', leaveClosed)
@@ -19,5 +19,6 @@ export function startMoments(): void {
 }
 
 function leaveClosed(): void {
-  if (listTeams().length > 0) loadClosedSpaces().then(({ leaveClosedSpaces }) => leaveClosedSpaces(), console.error)
+  if (listTeamsWithUnsentMoments().length > 0)
+    loadClosedSpaces().then(({ moveDraftsFromClosedSpaces }) => moveDraftsFromClosedSpaces(), console.error)
 }

@@ -9,7 +9,7 @@ it('a photo that the server keeps silent about holds up no moment, and is sent o
   await openPage()
   vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL: () => {} }))
   const { api } = await import('@/api')
-  const { isServerGone } = await import('@/lib/serverGone')
+  const { isServerOffline } = await import('@/lib/serverOffline')
   let answer = (_: { id: string; type: 'image' }) => {}
   const upload = vi.fn(() => new Promise((resolve) => (answer = resolve)))
   const posted: DiaryPostBody[] = []
@@ -19,14 +19,14 @@ it('a photo that the server keeps silent about holds up no moment, and is sent o
   }
   Object.assign(api, { postDiary, diaryImages: { upload, refreshAddresses: async () => {} } })
 
-  const { unsentFor } = await import('./newMoment')
-  const unsent = unsentFor('personal')
+  const { openNewMoment } = await import('./newMoment')
+  const unsent = openNewMoment('personal')
   unsent.add([new File(['sea'], 'sea.png', { type: 'image/png' })], 'composer')
   await vi.waitFor(() => expect(upload).toHaveBeenCalled())
   expect(unsent.isReady).toBe(false)
-  isServerGone.set(true)
+  isServerOffline.set(true)
   await vi.waitFor(() => expect(unsent.isReady).toBe(true))
-  isServerGone.set(false)
+  isServerOffline.set(false)
   const posting = unsent.post()
   answer({ id: 'sea', type: 'image' })
   await posting

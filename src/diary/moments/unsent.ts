@@ -1,13 +1,13 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { createObservableValue } from '@/lib/observableValue'
 import { randomUuid } from '@/lib/randomUuid'
-import { createValue } from '@/lib/value'
-import { type Shelf, unlessServerGone } from '@/offline'
+import { rejectIfServerOffline, type UnsentStore } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import type { KeptMedia, KeptMoment } from './kept'
 import { diaryMediaUrl, type MediaKind, sortOutFiles } from './media'
-import { isForLater, uploadFile } from './sending'
+import { canRetryLater, uploadFile } from './sending'
+import type { UnsentMedia, UnsentMomentRecord } from './unsentMoments'
 import '../texts'
 
 /** A picture or video on its way into a moment. */
@@ -48,7 +48,7 @@ export const emptyState: UnsentState = {
 
 /** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
 export class UnsentMoment {
-  private readonly state = createValue(emptyState)
+  private readonly state = createObservableValue(emptyState)
   readonly get = this.state.get
   readonly subscribe = this.state.subscribe
   protected readonly show = this.state.change
@@ -57,7 +57,7 @@ export class UnsentMoment {
 
   constructor(
     readonly workspaceId: string,
-    protected readonly shelf: Shelf<KeptMoment>,
+    protected readonly shelf: UnsentStore<UnsentMomentRecord>,
     /** Under which its words are kept. */
     protected id: string,
   ) {}
@@ -113,11 +113,11 @@ export class UnsentMoment {
       const arrived = uploadFile(file, localKey, mimeType, this.workspaceId).then((stored) =>
         this.changeItem(localKey, { ...stored, status: 'ready' }),
       )
-      await unlessServerGone(arrived)
+      await rejectIfServerOffline(arrived)
     } catch (error) {
       console.error('Diary media upload failed:', error)
       const message = messageOf(error, '')
-      if (file && isForLater(error) && (await keeping)) {
+      if (file && canRetryLater(error) && (await keeping)) {
         this.changeItem(localKey, { status: 'waiting' })
         return
       }
@@ -148,16 +148,16 @@ export class UnsentMoment {
     return this.isReady
   }
 
-  protected words(): KeptMoment {
+  protected words(): UnsentMomentRecord {
     const { text, mood, time, items } = this.get()
-    const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): KeptMedia[] => {
+    const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): UnsentMedia[] => {
       const isHere = id !== null || this.files.get(localKey)?.isKept !== false
       return isHere ? [{ localKey, id, type, mimeType, ...(errorMessage && { failure: errorMessage }) }] : []
     })
     return { workspaceId: this.workspaceId, text, mood, time, media }
   }
 
-  protected isWorthKeeping({ text, mood, media }: KeptMoment): boolean {
+  protected isWorthKeeping({ text, mood, media }: UnsentMomentRecord): boolean {
     return text.trim() !== '' || mood !== '' || media.length > 0
   }
 
@@ -169,13 +169,13 @@ export class UnsentMoment {
     if (isUnkept !== this.get().isUnkept) this.show({ isUnkept })
   }
 
-  protected load({ text, mood, time, media }: KeptMoment, isRestored: boolean): void {
+  protected load({ text, mood, time, media }: UnsentMomentRecord, isRestored: boolean): void {
     this.show({ text, mood, time, items: media.map(keptItem), isRestored })
     void this.showFiles(media)
   }
 
   /** Addresses of pictures hold for a day or two; drafts wait longer. */
-  private async showFiles(media: readonly KeptMedia[]): Promise<void> {
+  private async showFiles(media: readonly UnsentMedia[]): Promise<void> {
     const ids = media.flatMap(({ id }) => id ?? [])
     if (ids.length > 0) await api.diaryImages.refreshAddresses(ids).catch(() => {})
     const found = new Map<string, Partial<ComposerMediaItem>>()
@@ -194,7 +194,7 @@ export function releasePreview(url: string): void {
   if (url.startsWith('blob:')) URL.revokeObjectURL(url)
 }
 
-function keptItem({ localKey, id, type, mimeType = '', failure }: KeptMedia): ComposerMediaItem {
+function keptItem({ localKey, id, type, mimeType = '', failure }: UnsentMedia): ComposerMediaItem {
   const status = id ? 'ready' : failure ? 'error' : 'waiting'
   const previewUrl = id ? diaryMediaUrl(id) : ''
   return { localKey, id, type, mimeType, status, previewUrl, ...(failure && { errorMessage: failure }) }

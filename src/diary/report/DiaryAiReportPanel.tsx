@@ -3,11 +3,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
-import { useWriting } from '@/ai/useWriting'
+import { useAiGeneration } from '@/ai/useAiGeneration'
 import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -33,14 +33,14 @@ const noReport = { text: '', count: 0, isOwn: false }
 export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
-  const [asked, keepAsked] = useKeptWords<typeof thisWeek>('moment-report-wishes', workspaceId)
-  const [report, keepReport] = useKeptWords<typeof noReport>('moment-reports', workspaceId)
+  const [asked, keepAsked] = usePersistedDraft<typeof thisWeek>('moment-report-wishes', workspaceId)
+  const [report, keepReport] = usePersistedDraft<typeof noReport>('moment-reports', workspaceId)
   const { kind, custom, wish } = asked ?? thisWeek
   const before = report ?? noReport
   const { text: result, count, isOwn } = before
   const ask = (changes: Partial<typeof thisWeek>) => keepAsked({ kind, custom, wish, ...changes })
   const { isCopied, copy } = useCopy()
-  const { isRunning, mayClose, write, stop } = useWriting()
+  const { isRunning, mayClose, write, stop } = useAiGeneration()
   const range = diaryReportRange(kind, custom)
 
   const generate = async () => {

@@ -2,10 +2,10 @@ import { Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import './texts'
 
-const Panel = dialogOnFirstUse(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
+const Panel = lazyDialog(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
 
 /** In the title line of the moments. */
 export function DiaryReportButton() {

@@ -1,5 +1,5 @@
 import type { RichTextNode } from '@/content/formats'
-import { nodeKindOf, ownWords } from '@/content/nodeKinds'
+import { leafText, nodeKindOf } from '@/content/nodeKinds'
 import { countText, type TextCounts } from '@/lib/countText'
 import type { DocumentHeading } from '../saveContract'
 
@@ -25,7 +25,7 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
     if (node.type === 'text') return { size: node.text?.length ?? 0, text: node.text ?? '' }
     const kind = nodeKindOf(node.type)
     if (kind?.holds === 'nothing') {
-      const words = ownWords(node.type, node.attrs)
+      const words = leafText(node.type, node.attrs)
       if (words && !kind.isInline) blocks.push(words)
       return { size: 1, text: kind.isInline ? words : '' }
     }

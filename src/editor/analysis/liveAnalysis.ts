@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { shownRecord } from '../documentText'
+import { toDisplayedJson } from '../documentText'
 import { storedForm } from '../linkTitles/storedForm'
 import { getCachedPlainText } from '../plainText'
 import type { DocumentAnalysis } from './documentAnalysis'
@@ -38,7 +38,7 @@ export function createLiveAnalysis(editor: Editor, onResult: (analysis: Document
     clearTimeout(timer)
     if (editor.isDestroyed) return
     const { doc } = editor.state
-    request = { id: client.analyze(shownRecord(doc)), doc }
+    request = { id: client.analyze(toDisplayedJson(doc)), doc }
   }
 
   // The text comes first: copying that of a long note takes a while.

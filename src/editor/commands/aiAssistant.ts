@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { clampPosition, insertionEnd } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
-import { answerOverLater } from './answerOverLater'
+import { rebaseAnswer } from './rebaseAnswer'
 import '../texts'
 
 /** Right below the selection, as far as the window allows. */
@@ -56,7 +56,7 @@ export function insertAiResult(
   const { editor } = session
   const assistance = session.aiAssistance.get()
   if (!assistance || !editor) {
-    tellPlaceLost(text)
+    copyUnplacedText(text)
     return
   }
   const { asked, anchor, isCode } = assistance
@@ -68,16 +68,16 @@ export function insertAiResult(
   const content = read(text, place)
   const isAsAsked = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
   if (place === 'instead' && anchor.active && !isAsAsked()) {
-    const joined = answerOverLater(state, asked, content)
+    const joined = rebaseAnswer(state, asked, content)
     if (joined) placeCaretBehind(joined, joined.mapping.map(anchor.to))
     view.dispatch(joined ?? putBelow(state, anchor.to, read(text.trim(), 'behind').content))
-    if (!joined) tellPutBelow()
+    if (!joined) notifyInsertedBelow()
     return
   }
   if (place === 'behind') anchor.from = anchor.to
   const isOfLine = place === 'behind' && !isCode && anchor.active
   if (!session.anchors.insert(anchor, isOfLine ? behindWords(state.doc, anchor.to, content) : content)) {
-    tellPlaceLost(text)
+    copyUnplacedText(text)
   }
 }
 
@@ -124,7 +124,7 @@ function putBelow({ doc, schema, tr }: EditorState, position: number, content: F
 }
 
 /** Others have changed the words that the answer was to replace. */
-export function tellPutBelow(): void {
+export function notifyInsertedBelow(): void {
   toast.info(t('aiPlace.below'))
 }
 
@@ -137,7 +137,7 @@ function plainSlice(schema: Schema, text: string): Slice {
 }
 
 /** Nothing that was written may get lost. */
-export function tellPlaceLost(text: string): void {
+export function copyUnplacedText(text: string): void {
   void copyTextToClipboard(text).then((isCopied) => {
     if (isCopied) toast.warning(t('aiPlace.copied'))
     else toast.error(t('aiPlace.lost'))

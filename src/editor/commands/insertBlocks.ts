@@ -4,8 +4,8 @@ import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
-import { leaveSelectedNode } from '../keyboard/writeBehind'
-import { canSpellOut, codeSource, fitsCode } from '../nodes/code/spellOut'
+import { leaveSelectedNode } from '../keyboard/typeAfterSelectedNode'
+import { canReplaceLeavesWithText, codeSource, fitsCode } from '../nodes/code/replaceLeavesWithText'
 import '../texts'
 
 export function insertDivider({ editor }: EditorSession): void {
@@ -76,7 +76,7 @@ export function insertEmptyMathBlock({ editor }: EditorSession): void {
 /** Not where it would remove a picture, a footnote or a video. */
 export function canToggleCodeBlock({ state }: Editor): boolean {
   const range = findTopLevelRange(state)
-  return range ? range.blocks.every(fitsCode) : canSpellOut(state)
+  return range ? range.blocks.every(fitsCode) : canReplaceLeavesWithText(state)
 }
 
 /** Several selected blocks become one code block with a line for each, not a code block for each. */

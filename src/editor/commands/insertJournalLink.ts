@@ -11,7 +11,7 @@ import {
 } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
-import { atThisPlace, insertAt } from './insertMedia'
+import { insertAt, withInsertAnchor } from './insertMedia'
 import '@/notes/journals/texts'
 
 export async function runJournalItem(session: EditorSession, item: JournalSlashItem): Promise<void> {
@@ -26,7 +26,7 @@ export async function runJournalItem(session: EditorSession, item: JournalSlashI
 
 /** Links the journal of that day, behind whatever is typed until it is there. */
 function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     try {
       const journal = await getOrCreateJournal(dateKey)
       const { editor } = session

@@ -12,11 +12,14 @@ import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
 import { attachmentLink } from '../media/fileContent'
-import { isTooLargeForLine, tellPictureNotShown, uploadFailureText } from '../media/uploads'
+import { isRequestTooLarge, notifyPictureNotShown, uploadFailureText } from '../media/uploads'
 import '../texts'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
-export async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {
+export async function withInsertAnchor(
+  session: EditorSession,
+  run: (anchor: InsertAnchor) => Promise<void>,
+): Promise<void> {
   const anchor = session.anchors.take()
   if (!anchor) return
   try {
@@ -38,7 +41,7 @@ export function insertAt(
 }
 
 export function insertImageFromFile(session: EditorSession): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     const file = await pickFile('image/*')
     if (!file) return
     try {
@@ -46,13 +49,13 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       if (!(await canShowPicture(file))) {
         const { editor } = session
         if (insertAt(session, anchor, editor ? attachmentLink(filename, url, size)(editor.schema) : undefined)) {
-          tellPictureNotShown(file)
+          notifyPictureNotShown(file)
         }
       } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
       // Within the text, a large one would keep the whole note from the server.
-      const src = isTooLargeForLine(error) ? '' : await readAsDataUrl(file).catch(() => '')
+      const src = isRequestTooLarge(error) ? '' : await readAsDataUrl(file).catch(() => '')
       const isWithinText = src !== '' && src.length < charactersLeft(session)
       if (!isWithinText) toast.error(uploadFailureText(error, 'imageUploadFailed'))
       else if (insertNode(session, anchor, 'image', { src })) toast.info(t('tiptap.imageWithinText'))
@@ -78,7 +81,7 @@ export function charactersLeft({ editor }: EditorSession): number {
 }
 
 export function insertImageFromUrl(session: EditorSession): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     const address = await askForAddress(t('tiptap.insertImageUrl'), t('tiptap.imageUrlPlaceholder'))
     if (address === null) return
     if (isHttpUrl(address)) insertNode(session, anchor, 'image', { src: address.trim() })
@@ -96,7 +99,7 @@ function askForAddress(title: string, placeholder: string): Promise<string | nul
 }
 
 export function insertVideoLink(session: EditorSession): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     const address = await askForAddress(t('tiptap.insertVideoLink'), t('editor.videoPlaceholder'))
     if (address === null) return
     const originalUrl = address.trim()

@@ -1,7 +1,7 @@
 import { Paintbrush } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarButton } from '../ui/ToolbarButton'
@@ -10,7 +10,7 @@ import '../texts'
 export function FormatPainterButton() {
   const { t } = useTranslation()
   const { session, editable, isGuest } = useRichTextEditor()
-  const isArmed = useValue(session.formatPainter.isArmed)
+  const isArmed = useObservableValue(session.formatPainter.isArmed)
   return (
     <ToolbarButton
       title={t(isArmed ? 'tiptap.formatPainterCancel' : 'tiptap.formatPainter')}
@@ -27,7 +27,7 @@ export function FormatPainterButton() {
 export function FormatPainterMode() {
   const { editor, session, note, editable, isGuest } = useRichTextEditor()
   const { formatPainter } = session
-  const isArmed = useValue(formatPainter.isArmed)
+  const isArmed = useObservableValue(formatPainter.isArmed)
   useLayer(isArmed, formatPainter.cancel)
   useEffect(() => (isArmed ? formatPainter.follow(editor) : undefined), [editor, formatPainter, isArmed])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note, or other rights, end what was begun

@@ -1,13 +1,13 @@
 import type { Editor, EditorEvents } from '@tiptap/core'
 import { t } from '@/i18n'
-import { createValue, type Value } from '@/lib/value'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { toast } from '@/shell/feedback'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 import '../texts'
 
 /** Takes the format of one text along to the next that is selected, once. */
 export interface FormatPainter {
-  readonly isArmed: Value<boolean>
+  readonly isArmed: ObservableValue<boolean>
   /** Takes the selection's format, or gives up the one taken. */
   toggle(): void
   cancel(notice?: 'silent'): void
@@ -25,7 +25,7 @@ const refusals = {
 } as const
 
 export function createFormatPainter(getEditor: () => Editor | null): FormatPainter {
-  const isArmed = createValue(false)
+  const isArmed = createObservableValue(false)
   let taken: { format: CapturedTextFormat; from: number; to: number } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 

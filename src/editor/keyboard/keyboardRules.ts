@@ -1,13 +1,13 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { followTabKey } from '@/lib/followTabKey'
+import { watchTabIndentation } from '@/lib/watchTabIndentation'
 import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
 import { toggleCodeBlockMerged } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
-import { leaveSelectedNode } from './writeBehind'
+import { leaveSelectedNode } from './typeAfterSelectedNode'
 
 /** By then, all that a click into the text has set off is done. */
 const focusDelay = 1000
@@ -48,7 +48,7 @@ export function createKeyboardExtension(session: EditorSession) {
     addProseMirrorPlugins() {
       let isIndenting = false
       let focusedAt = 0
-      const follow = (view: EditorView) => followTabKey(view.dom, (next) => (isIndenting = next))
+      const follow = (view: EditorView) => watchTabIndentation(view.dom, (next) => (isIndenting = next))
       return [
         new Plugin({
           view: (view) => ({ destroy: follow(view) }),

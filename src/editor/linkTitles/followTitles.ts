@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Transform } from '@tiptap/pm/transform'
 import { parseNoteLink } from '@/content/noteLink'
 import { afterComposition } from '@/lib/afterComposition'
-import { findFollowing, showTitles } from './followingLinks'
+import { findAutoTitleLinks, showTitles } from './findAutoTitleLinks'
 
 /** Who knows the titles of notes. */
 export interface TitleSource {
@@ -33,7 +33,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
   function show(found: ReadonlyMap<string, string>): void {
     const { state, view } = editor
     const { from, to } = state.selection
-    const writtenIn = findFollowing(state.doc, from, to).filter((link) => link.from < to && link.to > from)
+    const writtenIn = findAutoTitleLinks(state.doc, from, to).filter((link) => link.from < to && link.to > from)
     for (const [href, title] of found) {
       // Somebody is at work there: it has its new title when the note is next opened.
       if (!writtenIn.some((link) => link.href === href)) titles.set(href, title)
@@ -52,7 +52,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
     /** For every text that has come into the editor. */
     async refresh(): Promise<void> {
       const current = asked
-      const all = source ? findFollowing(editor.state.doc).map(({ href }) => href) : []
+      const all = source ? findAutoTitleLinks(editor.state.doc).map(({ href }) => href) : []
       const links = new Set(all.filter((href) => !current.has(href)))
       if (!source || links.size === 0) return
       for (const href of links) current.add(href)

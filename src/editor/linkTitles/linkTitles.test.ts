@@ -3,7 +3,7 @@ import { undo } from '@tiptap/pm/history'
 import { describe, expect, it, vi } from 'vitest'
 import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { getEditorPlainText } from '../analysis/liveAnalysis'
-import { documentRecord, documentText } from '../documentText'
+import { documentText, toStoredJson } from '../documentText'
 import { NoteSync } from '../noteSync'
 import type { EditorUpdate } from '../saveContract'
 import { doc, named, openEditor, p, select, testNote, type } from '../testEditor'
@@ -101,7 +101,7 @@ describe('a link that follows its title', () => {
     expect(editor.getText()).toBe('See Plan 2027 today!\n\nothers\n\nend')
     const theirs = stored.replace('"text":"other"', '"text":"others"').replace(' today', ' today!')
     expect(JSON.parse(documentText(editor.state.doc))).toEqual(JSON.parse(theirs))
-    expect(documentRecord(editor.state.doc)).toEqual(JSON.parse(theirs))
+    expect(toStoredJson(editor.state.doc)).toEqual(JSON.parse(theirs))
   })
 })
 

@@ -12,7 +12,7 @@ import { parseOpenSlice } from '../plainText'
 import {
   formatAttachmentLinkSize,
   isVideoFile,
-  tellPictureNotShown,
+  notifyPictureNotShown,
   uploadEditorImage,
   uploadEditorVideo,
   withPictureType,
@@ -35,7 +35,7 @@ export async function uploadAsContent(noteId: string, given: File, source: strin
   }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
   if (category === 'image' && !isPicture) return imageContent(url)
-  if (isPicture) tellPictureNotShown(file)
+  if (isPicture) notifyPictureNotShown(file)
   return attachmentLink(filename || file.name, url, size)
 }
 
@@ -47,7 +47,7 @@ function imageContent(src: string): FileContent {
  * For a note that its writer has left: its file goes behind the block where it was to come, or to the end of the text.
  * Gives the block's id that it got itself.
  */
-export async function addToLeftNote(
+export async function appendToClosedNote(
   noteId: string,
   schema: Schema,
   content: FileContent,

@@ -6,12 +6,12 @@ import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { pickFile } from '@/platform/pickFile'
 import { readingTime, toast } from '@/shell/feedback'
-import { atThisPlace, insertAt } from '../commands/insertMedia'
+import { insertAt, withInsertAnchor } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
-import { addToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
+import { appendToClosedNote, attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 import '../texts'
 
@@ -96,7 +96,7 @@ export async function insertFiles(
         const content = await uploadAsContent(noteId, file, source)
         const place = anchor?.from ?? 0
         const belongsElsewhere = home ? !isHere(anchor) : isNoteLeft()
-        if (schema && belongsElsewhere) blockId = await addToLeftNote(noteId, schema, content, blockId)
+        if (schema && belongsElsewhere) blockId = await appendToClosedNote(noteId, schema, content, blockId)
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
@@ -154,7 +154,7 @@ export const insertVideoFromFile = (session: EditorSession) => insertChosenFile(
 
 /** A link to a file that is in the library already. */
 export function insertLibraryFile(session: EditorSession): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     const file = await chooseLibraryFile()
     if (!file || !session.editor) return
     const link = attachmentLink(file.filename, file.url, file.size)(session.editor.schema)
@@ -165,7 +165,7 @@ export function insertLibraryFile(session: EditorSession): Promise<void> {
 export const insertFileAttachment = (session: EditorSession) => insertChosenFile(session, 'attachment')
 
 function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
+  return withInsertAnchor(session, async (anchor) => {
     const file = await pickFile(kind === 'video' ? 'video/*' : '')
     if (!file) return
     if (kind === 'video' && !isVideoFile(file)) {

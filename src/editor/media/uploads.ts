@@ -95,13 +95,13 @@ export async function uploadEditorVideo({
 }
 
 /** The server, or a proxy before it, takes no request of this size. */
-export const isTooLargeForLine = (error: unknown) => error instanceof UploadRequestError && error.status === 413
+export const isRequestTooLarge = (error: unknown) => error instanceof UploadRequestError && error.status === 413
 
 /** What to tell of an upload that was rejected. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
-  if (!isTooLarge && isTooLargeForLine(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
+  if (!isTooLarge && isRequestTooLarge(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
@@ -120,7 +120,7 @@ export function withPictureType(file: File): File {
   return new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
-export const tellPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
+export const notifyPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
 
 /** For the text of a file's link; empty when the size isn't known. */
 export function formatAttachmentLinkSize(bytes: unknown): string {

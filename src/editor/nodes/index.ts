@@ -12,7 +12,7 @@ import { video as plainVideo } from '@/content/schema/video'
 import { CodeBlockView } from './code/CodeBlockView'
 import { drawnDiagrams } from './code/drawnDiagrams'
 import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
-import { spellOut } from './code/spellOut'
+import { replaceLeavesWithText } from './code/replaceLeavesWithText'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
@@ -53,13 +53,13 @@ export const codeBlock = CodeBlock.extend({
       toggleCodeBlock:
         (attributes) =>
         ({ tr, commands }) =>
-          spellOut(tr) && commands.toggleNode(this.name, 'paragraph', attributes),
+          replaceLeavesWithText(tr) && commands.toggleNode(this.name, 'paragraph', attributes),
     }
   },
   addInputRules() {
     return (this.parent?.() ?? []).map(
       ({ find, handler }) =>
-        new InputRule({ find, handler: (typed) => (spellOut(typed.state.tr) ? handler(typed) : null) }),
+        new InputRule({ find, handler: (typed) => (replaceLeavesWithText(typed.state.tr) ? handler(typed) : null) }),
     )
   },
   addProseMirrorPlugins() {

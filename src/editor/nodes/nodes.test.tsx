@@ -10,7 +10,7 @@ import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { footnoteNumberOf } from './footnotes/footnoteNumbers'
-import { keepOpenBoxes, saveOpenBox } from './useEditInPlace'
+import { onInPlaceDraft, saveInPlaceDraft } from './useEditInPlace'
 
 startI18n()
 
@@ -93,7 +93,7 @@ it('keeps a formula that is being written, saves it when its box is left, and go
   }
   const latex = () => editor.state.doc.nodeAt(1)?.attrs.latex
   const kept: string[] = []
-  keepOpenBoxes(editor, (document) => kept.push(document.nodeAt(1)?.attrs.latex))
+  onInPlaceDraft(editor, (document) => kept.push(document.nodeAt(1)?.attrs.latex))
   const dispatch = vi.spyOn(editor.view, 'dispatch')
   await edit('b{Enter}')
   expect(latex()).toBe('b')
@@ -121,14 +121,14 @@ it('leaves the box of a formula open while others write, and joins what they wri
     await userEvent.keyboard(keys)
   }
   await edit('b + ')
-  saveOpenBox(editor)
+  saveInPlaceDraft(editor)
   expect(latex()).toBe('b +')
   await userEvent.keyboard('c')
   act(() => editor.view.dispatch(editor.state.tr.setNodeAttribute(1, 'latex', 'a b +')))
   await userEvent.keyboard('{Enter}')
   expect(latex()).toBe('a b + c')
   await edit('d')
-  saveOpenBox(editor)
+  saveInPlaceDraft(editor)
   expect(latex()).toBe('d')
   await userEvent.keyboard('{Escape}')
   expect(latex()).toBe('a b + c')

@@ -4,9 +4,9 @@ import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
-import { joinTexts } from '@/lib/joinTexts'
+import { useObservableValue } from '@/lib/observableValue'
+import { mergeTexts } from '@/lib/threeWayMerge'
 import { useLatest } from '@/lib/useLatest'
-import { useValue } from '@/lib/value'
 import { useLayer } from '@/ui/layers'
 import { editableState } from '../editableState'
 import { isEditorWritable } from '../isEditorWritable'
@@ -31,12 +31,12 @@ const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
 const openBoxes = new WeakMap<Editor, () => void>()
 
 /** `keep` gets the document as it would be if the open box were left now, while somebody types there. */
-export function keepOpenBoxes(editor: Editor, keep: (document: DocumentNode) => void): void {
+export function onInPlaceDraft(editor: Editor, keep: (document: DocumentNode) => void): void {
   keepers.set(editor, keep)
 }
 
 /** Before a note is saved, left or changed by others: what stands in an open box belongs to it. The box stays open. */
-export function saveOpenBox(editor: Editor): void {
+export function saveInPlaceDraft(editor: Editor): void {
   openBoxes.get(editor)?.()
 }
 
@@ -122,7 +122,7 @@ export function useEditInPlace<T extends Draft>(
     })
   }
 
-  const isWritable = useValue(editableState(view.editor))
+  const isWritable = useObservableValue(editableState(view.editor))
   const end = useEffectEvent(leave)
   useEffect(() => {
     if (isEditing && !isWritable) end()
@@ -189,11 +189,11 @@ export function useEditInPlace<T extends Draft>(
 }
 
 function joinDrafts<T extends Draft>(base: T, own: T, other: T): T {
-  if (typeof own === 'string') return joinTexts(String(base), own, String(other)) as T
+  if (typeof own === 'string') return mergeTexts(String(base), own, String(other)) as T
   const [old, theirs] = [base, other] as [Record<string, string>, Record<string, string>]
   const fields = Object.entries<string>(own)
   return Object.fromEntries(
-    fields.map(([name, text]) => [name, joinTexts(old[name] ?? '', text, theirs[name] ?? '')]),
+    fields.map(([name, text]) => [name, mergeTexts(old[name] ?? '', text, theirs[name] ?? '')]),
   ) as T
 }
 

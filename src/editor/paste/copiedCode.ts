@@ -6,7 +6,7 @@ import { readsAsProse } from './textKinds'
  * blank counts.
  */
 
-export const sameWidth = /mono|courier|consolas|menlo|monaco|source code|fira code/i
+export const monospaceFonts = /mono|courier|consolas|menlo|monaco|source code|fira code/i
 /** These say by themselves what they hold, or have lines of their own. */
 const known = 'pre, code, table'
 
@@ -26,7 +26,7 @@ export function readCopiedCode(body: HTMLElement): void {
 
 function isCodeLine(element: HTMLElement): boolean {
   if (element.localName !== 'div' || element.style.whiteSpace !== 'pre') return false
-  return sameWidth.test(element.closest<HTMLElement>('[style*="font-family"]')?.style.fontFamily ?? '')
+  return monospaceFonts.test(element.closest<HTMLElement>('[style*="font-family"]')?.style.fontFamily ?? '')
 }
 
 /** Browsers copy each line as a block of its own when nothing is around them. Blank lines may be bare line breaks. */

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { keepSignsInFields } from './fieldPaste'
+import { installFieldPasteHandler } from './fieldPaste'
 
 it('a page keeps its powers in any field, and can be pasted before anybody knows how', async () => {
-  keepSignsInFields()
+  installFieldPasteHandler()
   const field = document.createElement('textarea')
   document.body.append(field)
   field.value = 'a [x]'

@@ -4,7 +4,7 @@ type CopiedText = typeof import('@/content/copiedText')
 let copiedText: CopiedText | null = null
 
 /** Tasks, moments, comments and maps take the text of a page alone. Its 10² is no 102 there, either. */
-export function keepSignsInFields(): void {
+export function installFieldPasteHandler(): void {
   document.addEventListener('focusin', ({ target }) => {
     if (copiedText || !isField(target)) return
     import('@/content/copiedText').then(
@@ -17,9 +17,9 @@ export function keepSignsInFields(): void {
   document.addEventListener('paste', (event) => {
     const { target, clipboardData, defaultPrevented } = event
     const html = clipboardData?.getData('text/html') ?? ''
-    if (defaultPrevented || !clipboardData || !isField(target) || !copiedText?.lacksSigns(html)) return
+    if (defaultPrevented || !clipboardData || !isField(target) || !copiedText?.hasSuperscriptOrFormula(html)) return
     event.preventDefault()
-    const text = copiedText.withSignsOfPage(clipboardData.getData('text/plain'), html)
+    const text = copiedText.restoreMathInPlainText(clipboardData.getData('text/plain'), html)
     // By this command it can be undone.
     if (document.execCommand?.('insertText', false, text)) return
     target.setRangeText(text, target.selectionStart ?? 0, target.selectionEnd ?? 0, 'end')

@@ -2,14 +2,14 @@ import type { Slice } from '@tiptap/pm/model'
 import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { withOwnFormulas } from '@/content/bracketFormulas'
-import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
+import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
+import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
 import { t } from '@/i18n'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { takeFootnotes } from '../copiedFootnotes'
@@ -66,7 +66,7 @@ function paste(
   }
   const { selection, schema } = view.state
   if (selection.$from.parent.type.spec.code) {
-    if (text) view.dispatch(view.state.tr.insertText(withLineFeeds(text)).scrollIntoView())
+    if (text) view.dispatch(view.state.tr.insertText(normalizeLineEndings(text)).scrollIntoView())
     return
   }
   if (linkSelectedText(view, text)) return
@@ -112,7 +112,7 @@ function pasteText(
     if (lastChild?.nodeType === 3) lastChild.nodeValue = withoutLastBreak(lastChild.nodeValue ?? '')
   }
   if (text && !hasStructure(content, rawHtml, text)) {
-    const whole = lacksSigns(rawHtml) ? withSignsOfPage(text, rawHtml) : text
+    const whole = hasSuperscriptOrFormula(rawHtml) ? restoreMathInPlainText(text, rawHtml) : text
     if (looksLikeMarkdown(whole)) {
       const start = view.state.selection.from
       insertPlainText(view, whole)
@@ -120,7 +120,7 @@ function pasteText(
       return
     }
     if (whole.includes('\n') && looksLikeCode(whole)) {
-      const code = schema.nodes.codeBlock?.create(null, schema.text(withoutLastBreak(withLineFeeds(whole))))
+      const code = schema.nodes.codeBlock?.create(null, schema.text(withoutLastBreak(normalizeLineEndings(whole))))
       if (code) view.dispatch(view.state.tr.replaceSelectionWith(code, false).scrollIntoView())
       return
     }
@@ -205,7 +205,9 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
     try {
       const { doc, schema } = editor.state
       const { markdown, shown } = anchorsToWikiLinks(doc.cut(anchor.from, anchor.to))
-      const content = parseInertHtml(sanitizeEditorHtml(markdownToHtml(withOwnFormulas(markdown), 'document')))
+      const content = parseInertHtml(
+        sanitizeEditorHtml(markdownToHtml(normalizeFormulaDelimiters(markdown), 'document')),
+      )
       for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
         link.textContent = shown.get(link.getAttribute('href') ?? '') ?? link.textContent
       }

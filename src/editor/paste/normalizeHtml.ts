@@ -1,5 +1,5 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { lacksSigns } from '@/content/copiedText'
+import { hasSuperscriptOrFormula } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { readCopiedCode } from './copiedCode'
@@ -60,8 +60,8 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
 }
 
 /** What no other part of the pipeline sees. */
-export const withOwnSigns = (html: string) =>
-  lacksSigns(html) ? adaptForeignHtml(parseInertHtml(html)).innerHTML : html
+export const restoreMathInHtml = (html: string) =>
+  hasSuperscriptOrFormula(html) ? adaptForeignHtml(parseInertHtml(html)).innerHTML : html
 
 function unwrapSingleCell(root: Element): void {
   const cell = findSingleCell(root)

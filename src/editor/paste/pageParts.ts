@@ -1,4 +1,4 @@
-import { sameWidth } from './copiedCode'
+import { monospaceFonts } from './copiedCode'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]:not([href^="#"]),[data-latex]'
@@ -38,7 +38,7 @@ export function hasMarkedWords(content: HTMLElement): boolean {
 function isInCode(element: Element): boolean {
   if (element.closest('pre, code, [style*="white-space: pre;"], [style*="white-space:pre;"]')) return true
   const named = element.closest<HTMLElement>('[style*="font-family"], [style*="font:"]')
-  return sameWidth.test(named?.style?.fontFamily ?? '')
+  return monospaceFonts.test(named?.style?.fontFamily ?? '')
 }
 
 const markedStyles = [

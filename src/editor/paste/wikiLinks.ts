@@ -3,7 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { readLinkTitles } from '@/content/linkTitles'
 import { findNoteLinkMarkup, formatNoteLink, noteLinkRel, parseNoteLink, titleModeFor } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
-import { namingLinks } from '../linkTitles/ownWords'
+import { namingLinks } from '../linkTitles/keepEditedLinkText'
 
 /** The text as HTML, a paragraph for each of several lines, with its note links as links; null when it has none. */
 export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLElement | null {

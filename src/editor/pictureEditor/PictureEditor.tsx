@@ -1,16 +1,16 @@
 import { useEffect } from 'react'
-import { useValue } from '@/lib/value'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { useObservableValue } from '@/lib/observableValue'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { saveEditedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
 
-const ImageEditorDialog = dialogOnFirstUse(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
+const ImageEditorDialog = lazyDialog(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 
 /** The picture editor over the note, while one of its pictures is being edited. */
 export function PictureEditor() {
   const { session, note } = useRichTextEditor()
   const { pictureEdit, anchors } = session
-  const edit = useValue(pictureEdit)
+  const edit = useObservableValue(pictureEdit)
   // The picture belongs to the note it stands in.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note ends it
   useEffect(() => () => pictureEdit.set(null), [pictureEdit, note.id])

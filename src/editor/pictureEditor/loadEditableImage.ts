@@ -1,5 +1,5 @@
 import { resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { fetchAsReader } from '@/api/fetchFile'
+import { fetchFileAsUser } from '@/api/fetchFile'
 import { dataUrlToBlob } from '../commands/downloads'
 import { renderTransformedImage, type Transform } from './canvas'
 
@@ -41,7 +41,7 @@ async function isJpeg(blob: Blob): Promise<boolean> {
 
 async function fetchPicture(src: string): Promise<Blob> {
   if (src.startsWith('data:')) return dataUrlToBlob(src)
-  return fetchAsReader(resolveAttachmentUrl(src), {}, (response) => {
+  return fetchFileAsUser(resolveAttachmentUrl(src), {}, (response) => {
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
     return response.blob()
   })

@@ -2,9 +2,9 @@ import { Search } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useRichTextEditor } from '../editorContext'
-import { isEditorAsked } from '../focusedEditor'
+import { isSearchCommandTarget } from '../focusedEditor'
 import { ToolbarButton } from '../ui/ToolbarButton'
 import { SearchReplacePanel } from './SearchReplacePanel'
 import { followSearchKey } from './searchKey'
@@ -14,7 +14,7 @@ import '../texts'
 export function SearchButton() {
   const { t } = useTranslation()
   const { isPhone, session } = useRichTextEditor()
-  const isSearching = useValue(session.isSearching)
+  const isSearching = useObservableValue(session.isSearching)
   if (isPhone) return null
   return (
     <ToolbarButton
@@ -31,7 +31,7 @@ export function SearchButton() {
 export function SearchPlace() {
   const { editor, session, editable } = useRichTextEditor()
   const { isSearching } = session
-  const isOpen = useValue(isSearching)
+  const isOpen = useObservableValue(isSearching)
   const [asked, setAsked] = useState(0)
 
   useEffect(() => {
@@ -40,7 +40,7 @@ export function SearchPlace() {
       setAsked((before) => before + 1)
     }
     const stopKey = followSearchKey(editor, editor.view.dom, open)
-    const stopAsking = on('sorna:open-search', () => isEditorAsked(editor) && open())
+    const stopAsking = on('sorna:open-search', () => isSearchCommandTarget(editor) && open())
     return () => {
       stopKey()
       stopAsking()

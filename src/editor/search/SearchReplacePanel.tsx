@@ -9,8 +9,8 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer, useLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
-import { useCaret } from '../ui/caret'
-import { activateFrom, replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
+import { useEditorSelector } from '../ui/useEditorSelector'
+import { activateFrom, dispatchSearch, replaceAllMatches, replaceMatch } from './replaceMatches'
 import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { buildSearchExpression, wrapMatchIndex } from './searchMatches'
 import { readSearch } from './searchReplace'
@@ -38,9 +38,9 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const [replacement, setReplacement] = useState('')
   const [options, setOptions] = useState({ caseSensitive: false, wholeWord: false, useRegex: false })
   const [isReplacing, setReplacing] = useState(false)
-  const count = useCaret(({ state }) => readSearch(state).matches.length)
-  const activeIndex = useCaret(({ state }) => readSearch(state).activeIndex)
-  const isWriting = useCaret(({ isFocused }) => isFocused)
+  const count = useEditorSelector(({ state }) => readSearch(state).matches.length)
+  const activeIndex = useEditorSelector(({ state }) => readSearch(state).activeIndex)
+  const isWriting = useEditorSelector(({ isFocused }) => isFocused)
   const field = useRef<HTMLInputElement>(null)
   const scrolling = useRef(0)
   /** The reader has been led to the active match. */
@@ -94,7 +94,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   }
 
   const seek = useEffectEvent(() => {
-    tellSearch(editor, { query, ...options })
+    dispatchSearch(editor, { query, ...options })
     activateFrom(editor, start.current)
     if (hasMoved.current && !isWordOpen.current) showActive()
   })
@@ -107,7 +107,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   useEffect(() => {
     if (!open) return
     return () => {
-      if (!editor.isDestroyed) tellSearch(editor, { query: '' })
+      if (!editor.isDestroyed) dispatchSearch(editor, { query: '' })
     }
   }, [editor, open])
 
@@ -123,7 +123,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const go = (direction: 1 | -1) => {
     const next = direction > 0 && !isActiveSeen() ? activeIndex : wrapMatchIndex(activeIndex, count, direction)
     const match = readSearch(editor.state).matches[next]
-    if (!match || !tellSearch(editor, { activeIndex: next })) return
+    if (!match || !dispatchSearch(editor, { activeIndex: next })) return
     start.current = match.from
     showActive()
   }

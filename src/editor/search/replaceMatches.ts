@@ -7,7 +7,7 @@ import type { SearchMatch } from './searchMatches'
 import { readSearch, type SearchMeta, searchReplaceKey } from './searchReplace'
 
 /** Says what the search has to know; false when the document refuses. */
-export function tellSearch(editor: Editor, meta: SearchMeta): boolean {
+export function dispatchSearch(editor: Editor, meta: SearchMeta): boolean {
   try {
     editor.view.dispatch(editor.state.tr.setMeta(searchReplaceKey, meta))
     return true
@@ -32,7 +32,7 @@ export function replaceMatch(editor: Editor, replacement: string): void {
 export function activateFrom(editor: Editor, position: number): void {
   const { matches, activeIndex } = readSearch(editor.state)
   const next = matches.findIndex(({ from }) => from >= position)
-  if (matches.length > 0 && next !== activeIndex) tellSearch(editor, { activeIndex: Math.max(0, next) })
+  if (matches.length > 0 && next !== activeIndex) dispatchSearch(editor, { activeIndex: Math.max(0, next) })
 }
 
 /** In one step to undo. Gives the number of matches replaced. */

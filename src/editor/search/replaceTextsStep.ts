@@ -1,6 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
-import { findWrittenLater } from '../writtenLater'
+import { findLaterInsertions } from '../laterInsertions'
 
 /** Words of one text node, and what stands there instead. */
 interface TextReplacement {
@@ -61,7 +61,7 @@ export class ReplaceTextsStep extends Step {
   }
 
   map(mapping: Mappable): Step | null {
-    const written = findWrittenLater(mapping)
+    const written = findLaterInsertions(mapping)
     const moved = this.replacements.flatMap(({ from, to, content }) => {
       const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)]
       // Where others have written in it since, it stays as they have left it.

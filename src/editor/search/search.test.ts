@@ -2,7 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { afterEach, describe, expect, it } from 'vitest'
 import { decideEditorRuntime, escalateEditorRuntime, setEditorRuntimeDecision } from '@/content/runtime'
 import { doc, openEditor, outline, p, select } from '../testEditor'
-import { replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
+import { dispatchSearch, replaceAllMatches, replaceMatch } from './replaceMatches'
 import { readSearch } from './searchReplace'
 
 const usual = { caseSensitive: false, wholeWord: false, useRegex: false }
@@ -13,7 +13,7 @@ const text = (words: string, ...marks: string[]): JSONContent => ({
 })
 
 function search(editor: Editor, query: string, options = {}): string[] {
-  tellSearch(editor, { query, ...usual, ...options })
+  dispatchSearch(editor, { query, ...usual, ...options })
   return found(editor)
 }
 
@@ -45,7 +45,7 @@ describe('while it is searched', () => {
   it('follows every edit, and marks exactly what a search of the whole note would', () => {
     const { editor } = openEditor(doc(p('one two'), p('two two'), p('three'), p('two')))
     search(editor, 'two')
-    tellSearch(editor, { activeIndex: 2 })
+    dispatchSearch(editor, { activeIndex: 2 })
     expect(marked(editor)).toEqual(['two', 'two', 'two!', 'two'])
     const edits: ((editor: Editor) => void)[] = [
       (editor) => editor.commands.insertContentAt(1, 'two '),
@@ -63,7 +63,7 @@ describe('while it is searched', () => {
     for (const edit of edits) {
       edit(editor)
       const followed = [found(editor), marked(editor)]
-      tellSearch(editor, { query: 'two', ...usual })
+      dispatchSearch(editor, { query: 'two', ...usual })
       expect(followed).toEqual([found(editor), marked(editor)])
     }
   })
@@ -71,7 +71,7 @@ describe('while it is searched', () => {
   it('the active match stays so wherever it moves, and when it is gone the next one follows', () => {
     const { editor } = openEditor(doc(p('two'), p('a two, b two, c two'), p('two')))
     search(editor, 'two')
-    tellSearch(editor, { activeIndex: 2 })
+    dispatchSearch(editor, { activeIndex: 2 })
     const { view } = editor
     const around = () => {
       const place = view.dom.querySelector('.search-match-active')
@@ -111,7 +111,7 @@ describe('replacing', () => {
   it('goes on behind each replacement, and round at the end; nothing as the replacement deletes', () => {
     const { editor } = openEditor(doc(p('a a'), p('a')))
     search(editor, 'a')
-    tellSearch(editor, { activeIndex: 1 })
+    dispatchSearch(editor, { activeIndex: 1 })
     for (let times = 0; times < 3; times += 1) replaceMatch(editor, 'aa')
     expect(outline(editor)).toBe('paragraph("aa aa"), paragraph("aa")')
     search(editor, 'aa')

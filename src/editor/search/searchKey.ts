@@ -1,5 +1,5 @@
 import { isDesktopApp } from '@/platform/desktopBridge'
-import { isEditorAsked, mountedEditors } from '../focusedEditor'
+import { isSearchCommandTarget, mountedEditors } from '../focusedEditor'
 
 /** Title, tools and text of a note. */
 const noteFrame = '[data-note-editor]'
@@ -26,5 +26,5 @@ function isMeant(editor: object, text: HTMLElement): boolean {
   if (!around?.contains(text)) return false
   const isOnlyOne = mountedEditors().filter(({ root }) => around.contains(root)).length === 1
   // In a preview, the browser finds. The desktop program has no search of its own.
-  return (isOnlyOne || isEditorAsked(editor)) && (text.checkVisibility() || isDesktopApp())
+  return (isOnlyOne || isSearchCommandTarget(editor)) && (text.checkVisibility() || isDesktopApp())
 }

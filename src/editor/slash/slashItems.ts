@@ -32,7 +32,7 @@ import {
 import type { DescribedIn, TextKey } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
 import { openAiAssistant } from '../commands/aiAssistant'
-import { apply } from '../commands/apply'
+import { chainCommand } from '../commands/chainCommand'
 import {
   insertDivider,
   insertEmptyMathBlock,
@@ -83,10 +83,10 @@ const entries: Record<Category, readonly Entry[]> = {
       'ol ordered number 有序 编号 列表',
       ({ editor }) => editor && toggleOrderedListAndJoin(editor),
     ],
-    ['taskList', ListTodo, 'todo task checkbox 待办 任务 复选', apply((chain) => chain.toggleTaskList())],
+    ['taskList', ListTodo, 'todo task checkbox 待办 任务 复选', chainCommand((chain) => chain.toggleTaskList())],
   ],
   catFormat: [
-    ['blockquote', Quote, 'quote blockquote 引用', apply((chain) => chain.toggleBlockquote())],
+    ['blockquote', Quote, 'quote blockquote 引用', chainCommand((chain) => chain.toggleBlockquote())],
     ['codeBlock', SquareCode, 'code codeblock 代码 代码块', toggleCodeBlockMerged],
     ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertMermaidDecision],
     ['math', Sigma, 'math latex katex formula equation 公式 数学 方程', insertEmptyMathBlock],
@@ -94,11 +94,16 @@ const entries: Record<Category, readonly Entry[]> = {
     ['horizontalRule', Minus, 'hr divider separator 分割线 横线', insertDivider],
   ],
   catInline: [
-    ['bold', Bold, 'bold strong 加粗 粗体', apply((chain) => chain.toggleBold())],
-    ['italic', Italic, 'italic em 斜体', apply((chain) => chain.toggleItalic())],
-    ['highlight', Highlighter, 'highlight mark 高亮 标记', apply((chain) => chain.toggleHighlight())],
-    ['strike', Strikethrough, 'strike strikethrough del 删除 删除线 横线', apply((chain) => chain.toggleStrike())],
-    ['inlineCode', Code, 'code inline monospace 行内 代码', apply((chain) => chain.toggleCode())],
+    ['bold', Bold, 'bold strong 加粗 粗体', chainCommand((chain) => chain.toggleBold())],
+    ['italic', Italic, 'italic em 斜体', chainCommand((chain) => chain.toggleItalic())],
+    ['highlight', Highlighter, 'highlight mark 高亮 标记', chainCommand((chain) => chain.toggleHighlight())],
+    [
+      'strike',
+      Strikethrough,
+      'strike strikethrough del 删除 删除线 横线',
+      chainCommand((chain) => chain.toggleStrike()),
+    ],
+    ['inlineCode', Code, 'code inline monospace 行内 代码', chainCommand((chain) => chain.toggleCode())],
     ['link', Link, 'link url hyperlink 链接 超链接', (session) => void editLink(session)],
   ],
   catInsert: [
@@ -136,7 +141,12 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
 }
 
 function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
-  return [`heading${level}`, icon, `h${level} heading ${keywords}`, apply((chain) => chain.toggleHeading({ level }))]
+  return [
+    `heading${level}`,
+    icon,
+    `h${level} heading ${keywords}`,
+    chainCommand((chain) => chain.toggleHeading({ level })),
+  ]
 }
 
 export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {

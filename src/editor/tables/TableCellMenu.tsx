@@ -23,10 +23,10 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useRichTextEditor } from '../editorContext'
 import { isEditorWritable } from '../isEditorWritable'
 import { BottomSheet } from '../ui/BottomSheet'
-import { useCaret } from '../ui/caret'
 import { FloatingBar } from '../ui/FloatingBar'
 import { ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
 import type { SelectionMenu } from '../ui/trackBubbleMenus'
+import { useEditorSelector } from '../ui/useEditorSelector'
 import { cellToolsWidth, findPhoneInCell } from './phoneInCell'
 import { TableResizeDialog } from './TableResizeDialog'
 import { losesText, readTableSize, resizeTable, type TableSize } from './tableSize'
@@ -212,7 +212,7 @@ function StripButton({ action, onRun }: { action: CellAction; onRun(action: Cell
   )
 }
 
-const useIsEnabled = ({ isEnabled }: CellAction) => useCaret(isEnabled) ?? true
+const useIsEnabled = ({ isEnabled }: CellAction) => useEditorSelector(isEnabled) ?? true
 
 function CellSheet({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()

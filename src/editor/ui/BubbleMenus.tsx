@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useRichTextEditor } from '../editorContext'
 import { TableCellMenu } from '../tables/TableCellMenu'
 import { ImageBubble } from './ImageBubble'
@@ -12,12 +12,12 @@ import { createBubbleMenus, trackBubbleMenus } from './trackBubbleMenus'
 export function BubbleMenus() {
   const { editor, session, isGuest, isPhone } = useRichTextEditor()
   const [menus] = useState(createBubbleMenus)
-  const menu = useValue(menus.selection)
-  const link = useValue(menus.link)
+  const menu = useObservableValue(menus.selection)
+  const link = useObservableValue(menus.link)
   useEffect(() => trackBubbleMenus(editor, menus), [editor, menus])
 
   // The next selection is the painter's, and what it has painted needs no menu.
-  const isPainting = useValue(session.formatPainter.isArmed)
+  const isPainting = useObservableValue(session.formatPainter.isArmed)
   // biome-ignore lint/correctness/useExhaustiveDependencies: both when it takes a format and when it is done
   useEffect(() => menus.selection.set(null), [menus, isPainting])
 

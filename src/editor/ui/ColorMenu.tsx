@@ -5,8 +5,8 @@ import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/te
 import { Button } from '@/ui/Button'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { useRichTextEditor } from '../editorContext'
-import { useCaret } from './caret'
 import { ToolbarPopover } from './ToolbarPopover'
+import { useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const tabs = [
@@ -17,8 +17,8 @@ const tabs = [
 export function ColorMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
-  const fg = useCaret((editor): string => editor.getAttributes('textStyle').color ?? '')
-  const bg = useCaret((editor): string => editor.getAttributes('highlight').color ?? '')
+  const fg = useEditorSelector((editor): string => editor.getAttributes('textStyle').color ?? '')
+  const bg = useEditorSelector((editor): string => editor.getAttributes('highlight').color ?? '')
   const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
   const chooser = useRef<HTMLInputElement>(null)
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]

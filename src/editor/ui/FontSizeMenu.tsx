@@ -5,13 +5,13 @@ import { FONT_SIZE_PRESETS } from '@/content/schema/textStyle'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useRichTextEditor } from '../editorContext'
-import { useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
+import { useEditorSelector } from './useEditorSelector'
 
 export function FontSizeMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
-  const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
+  const current = useEditorSelector((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
   const [custom, setCustom] = useState('')
   return (
     <ToolbarPopover

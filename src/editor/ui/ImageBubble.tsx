@@ -4,22 +4,22 @@ import { useTranslation } from 'react-i18next'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
 import { type Place, pictureToolsWidth } from './bubblePlaces'
-import { useCaret } from './caret'
 import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import { ToolbarPopover } from './ToolbarPopover'
+import { useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 /** For actions that stay pressed. */
 export function useIsPressed({ isPressed }: ImageAction): boolean | undefined {
   const { session } = useRichTextEditor()
-  return useCaret(isPressed && (() => isPressed({ ...selectedImage(session) })))
+  return useEditorSelector(isPressed && (() => isPressed({ ...selectedImage(session) })))
 }
 
 export function useIsOffered({ isOffered }: ImageAction): boolean {
   const { session } = useRichTextEditor()
-  return useCaret(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
+  return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
 
 /** Over the selected picture. */

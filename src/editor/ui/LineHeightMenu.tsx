@@ -3,13 +3,13 @@ import { UnfoldVertical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useRichTextEditor } from '../editorContext'
 import { lineHeightPresets, lineHeightTypes } from '../keyboard/lineHeight'
-import { findBlockAround, useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
+import { findBlockAround, useEditorSelector } from './useEditorSelector'
 
 export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
-  const current = useCaret(lineHeightOf)
+  const current = useEditorSelector(lineHeightOf)
   const preset = lineHeightPresets.find(({ value }) => value === current)
   return (
     <ToolbarPopover

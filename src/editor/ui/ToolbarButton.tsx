@@ -5,8 +5,8 @@ import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { useIsOffered } from '../guestWriting'
-import { useCaret } from './caret'
 import type { ToolbarButtonEntry } from './toolbarEntry'
+import { useEditorSelector } from './useEditorSelector'
 
 /** For every bar and panel around the text: a press leaves the caret where it is, and a phone's keyboard open. */
 export const keepSelection = (event: MouseEvent) => event.preventDefault()
@@ -38,8 +38,8 @@ export function EntryButton({
 }: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
   const { t } = useTranslation()
   const { session, isGuest } = useRichTextEditor()
-  const active = useCaret(isActive)
-  const enabled = useCaret(isEnabled) ?? true
+  const active = useEditorSelector(isActive)
+  const enabled = useEditorSelector(isEnabled) ?? true
   if (!useIsOffered(name, isGuest)) return null
   return (
     <ToolbarButton

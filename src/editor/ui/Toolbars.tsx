@@ -2,18 +2,18 @@ import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
 import { Fragment, useLayoutEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { readChoice, writeChoice } from '@/lib/choices'
-import { createValue, useValue } from '@/lib/value'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { useRichTextEditor } from '../editorContext'
-import { findBlockAround, useCaret } from './caret'
 import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
 import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
 import { rememberToolbarHeight } from './toolbarHeight'
+import { findBlockAround, useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
-const foldedNow = createValue<boolean | null>(null)
+const foldedNow = createObservableValue<boolean | null>(null)
 /** Beside another note there is no room for three rows of them. */
 const minWideRow = 620
 /** What the phone's first row lacks. */
@@ -28,7 +28,7 @@ const shadow = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
 export function PhoneToolbar() {
   const { t } = useTranslation()
   const { session, isToolbarExpanded, setToolbarExpanded } = useRichTextEditor()
-  const isScrolled = useValue(session.isScrolled)
+  const isScrolled = useObservableValue(session.isScrolled)
   return (
     <ToolbarRow
       ref={rememberToolbarHeight}
@@ -63,12 +63,12 @@ export function PhoneToolbar() {
 export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
-  const isScrolled = useValue(session.isScrolled)
-  const row = useValue(session.topOverlay)
+  const isScrolled = useObservableValue(session.isScrolled)
+  const row = useObservableValue(session.topOverlay)
   const [isFolded, fold] = useFoldedTools(row)
   useLayoutEffect(() => (isPhone ? undefined : rememberToolbarHeight(row as HTMLElement | null)), [row, isPhone])
   const isWhole = !isFolded || isPhone
-  const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
+  const isInTable = useEditorSelector(({ state }) => findBlockAround(state.selection, 'table') !== null)
   const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'
   return (
     <ToolbarRow
@@ -141,10 +141,10 @@ function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolde
   }, [row])
 
   const fold = (isFolded: boolean) => {
-    writeChoice(foldedKey, isFolded ? '1' : '0')
+    writeLocalStorage(foldedKey, isFolded ? '1' : '0')
     foldedNow.set(isFolded)
   }
 
-  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
+  const chosen = useObservableValue(foldedNow) ?? readLocalStorage(foldedKey)
   return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
 }

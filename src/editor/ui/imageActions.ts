@@ -24,7 +24,7 @@ import {
 } from '../commands/images'
 import { isLocalizableImageUrl, localizeSelectedImage } from '../commands/localizeImage'
 import type { EditorSession } from '../editorSession'
-import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from '../nodes/images/imageLook'
+import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from '../nodes/images/imageTransforms'
 import '../texts'
 
 /** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 
 /** How many bars with an own "Copy" stand over selected text now. */
-export const openSelectionMenus = createValue(0)
+export const openSelectionMenus = createObservableValue(0)
 
 /** For such a bar, while it is there. */
 export function useOpenSelectionMenu(): void {

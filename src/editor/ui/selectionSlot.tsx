@@ -1,5 +1,5 @@
 import type { ComponentType, ReactNode } from 'react'
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { findMountedEditor, type MountedEditor } from '../focusedEditor'
 
 /* The last place of the bars over selected text, for a tool of a feature above the editors. */
@@ -12,7 +12,7 @@ export interface SelectionToolProps {
 
 type SelectionTool = ComponentType<SelectionToolProps>
 
-const filled = createValue<{ Tool: SelectionTool } | null>(null)
+const filled = createObservableValue<{ Tool: SelectionTool } | null>(null)
 
 /** The function returned leaves the place empty again. */
 export function fillSelectionSlot(Tool: SelectionTool): () => void {
@@ -22,7 +22,7 @@ export function fillSelectionSlot(Tool: SelectionTool): () => void {
 
 /** `editor`: the object that joined the editors. */
 export function SelectionSlot({ editor, Button }: { editor: object } & Pick<SelectionToolProps, 'Button'>) {
-  const Tool = useValue(filled)?.Tool
+  const Tool = useObservableValue(filled)?.Tool
   const known = findMountedEditor(editor)
   return Tool && known && <Tool editor={known} Button={Button} />
 }

@@ -40,7 +40,8 @@ import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import { openAiAssistant } from '../commands/aiAssistant'
-import { apply } from '../commands/apply'
+import { chainCommand } from '../commands/chainCommand'
+import { changeSelectionIndent } from '../commands/changeSelectionIndent'
 import {
   canToggleCodeBlock,
   insertDivider,
@@ -51,7 +52,6 @@ import {
 } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
-import { moveBlocks } from '../commands/moveBlocks'
 import { captureSelectionToInbox } from '../commands/selection'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { ListKind } from '../editorSession'
@@ -63,10 +63,10 @@ import { insertFileAttachment, insertLibraryFile } from '../media/insertFiles'
 import { SearchButton } from '../search/SearchPlace'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
-import { isBlockActive } from './caret'
 import { FontSizeMenu } from './FontSizeMenu'
 import { LineHeightMenu } from './LineHeightMenu'
 import type { ToolbarButtonEntry } from './toolbarEntry'
+import { isBlockActive } from './useEditorSelector'
 
 /** A button that opens a panel of its own. */
 interface ToolbarMenuEntry {
@@ -102,7 +102,7 @@ export const aiEntry: ToolbarButtonEntry = {
 const undo: ToolbarButtonEntry = {
   name: 'undo',
   icon: Undo2,
-  run: apply((chain) => chain.undo()),
+  run: chainCommand((chain) => chain.undo()),
   isEnabled: ({ state }) => undoDepth(state) > 0,
   isEssential: true,
 }
@@ -110,7 +110,7 @@ const undo: ToolbarButtonEntry = {
 const redo: ToolbarButtonEntry = {
   name: 'redo',
   icon: Redo2,
-  run: apply((chain) => chain.redo()),
+  run: chainCommand((chain) => chain.redo()),
   isEnabled: ({ state }) => redoDepth(state) > 0,
   isEssential: true,
 }
@@ -144,7 +144,7 @@ function align(name: TextIn<'tiptap'>, icon: ComponentType, side: string): Toolb
   return {
     name,
     icon,
-    run: apply((chain) => chain.setTextAlign(side)),
+    run: chainCommand((chain) => chain.setTextAlign(side)),
     isActive: isIn(({ attrs }) => attrs.textAlign === side),
   }
 }
@@ -153,7 +153,7 @@ const headings = ([1, 2, 3, 4, 5, 6] as const).map(heading)
 const bold: ToolbarButtonEntry = {
   name: 'bold',
   icon: Bold,
-  run: apply((chain) => chain.toggleBold()),
+  run: chainCommand((chain) => chain.toggleBold()),
   isActive: hasMark('bold'),
   isEssential: true,
 }
@@ -171,21 +171,21 @@ export const markEntries: readonly ToolbarButtonEntry[] = [
   {
     name: 'italic',
     icon: Italic,
-    run: apply((chain) => chain.toggleItalic()),
+    run: chainCommand((chain) => chain.toggleItalic()),
     isActive: hasMark('italic'),
     isEssential: true,
   },
   {
     name: 'underline',
     icon: Underline,
-    run: apply((chain) => chain.toggleUnderline()),
+    run: chainCommand((chain) => chain.toggleUnderline()),
     isActive: hasMark('underline'),
     isEssential: true,
   },
   {
     name: 'strikethrough',
     icon: Strikethrough,
-    run: apply((chain) => chain.toggleStrike()),
+    run: chainCommand((chain) => chain.toggleStrike()),
     isActive: hasMark('strike'),
     isEssential: true,
   },
@@ -202,7 +202,7 @@ export const linkEntry: ToolbarButtonEntry = {
 export const inlineCodeEntry: ToolbarButtonEntry = {
   name: 'inlineCode',
   icon: Code,
-  run: apply((chain) => chain.toggleCode()),
+  run: chainCommand((chain) => chain.toggleCode()),
   isActive: hasMark('code'),
 }
 
@@ -232,7 +232,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     {
       name: 'taskList',
       icon: ListTodo,
-      run: apply((chain) => chain.toggleTaskList()),
+      run: chainCommand((chain) => chain.toggleTaskList()),
       isActive: isInList('taskList'),
       isEssential: true,
     },
@@ -241,7 +241,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     {
       name: 'blockquote',
       icon: Quote,
-      run: apply((chain) => chain.toggleBlockquote()),
+      run: chainCommand((chain) => chain.toggleBlockquote()),
       isActive: isIn(({ type }) => type.name === 'blockquote'),
       isEssential: true,
     },
@@ -262,8 +262,8 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'insertFootnote', icon: Superscript, run: insertFootnote },
   ],
   [
-    { name: 'indent', icon: IndentIncrease, run: (session) => moveBlocks(session, 1) },
-    { name: 'outdent', icon: IndentDecrease, run: (session) => moveBlocks(session, -1) },
+    { name: 'indent', icon: IndentIncrease, run: (session) => changeSelectionIndent(session, 1) },
+    { name: 'outdent', icon: IndentDecrease, run: (session) => changeSelectionIndent(session, -1) },
   ],
   [
     align('alignLeft', AlignLeft, 'left'),
@@ -276,28 +276,32 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
 
 /** Joins the toolbar while the caret is in a table. */
 export const tableEntries: readonly ToolbarButtonEntry[] = [
-  { name: 'addRowAfter', icon: () => <TableLetters name="addRow" />, run: apply((chain) => chain.addRowAfter()) },
+  {
+    name: 'addRowAfter',
+    icon: () => <TableLetters name="addRow" />,
+    run: chainCommand((chain) => chain.addRowAfter()),
+  },
   {
     name: 'deleteRow',
     icon: () => <TableLetters name="deleteRow" />,
-    run: apply((chain) => chain.deleteRow()),
+    run: chainCommand((chain) => chain.deleteRow()),
     danger: true,
   },
   {
     name: 'addColumnAfter',
     icon: () => <TableLetters name="addColumn" />,
-    run: apply((chain) => chain.addColumnAfter()),
+    run: chainCommand((chain) => chain.addColumnAfter()),
   },
   {
     name: 'deleteColumn',
     icon: () => <TableLetters name="deleteColumn" />,
-    run: apply((chain) => chain.deleteColumn()),
+    run: chainCommand((chain) => chain.deleteColumn()),
     danger: true,
   },
   {
     name: 'deleteTable',
     icon: () => <Trash2 className="size-[13px]" />,
-    run: apply((chain) => chain.deleteTable()),
+    run: chainCommand((chain) => chain.deleteTable()),
     danger: true,
   },
 ]

@@ -1,10 +1,10 @@
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 
 /**
  * What takes the place of an editor's tools, such as the notice over a locked note, is as high as they were: the text
  * below stays where it is. No style of the whole page, for which the browser would go through every block of the text.
  */
-export const toolbarHeight = createValue<number | undefined>(undefined)
+export const toolbarHeight = createObservableValue<number | undefined>(undefined)
 
 /** A `ref` for the row of tools. */
 export function rememberToolbarHeight(toolbar: HTMLElement | null): (() => void) | undefined {

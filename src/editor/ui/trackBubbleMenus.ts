@@ -2,13 +2,13 @@ import { type Editor, getMarkRange, posToDOMRect } from '@tiptap/core'
 import { NodeSelection, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { clamp } from '@/lib/clamp'
-import { createValue, type Value } from '@/lib/value'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
 import { type Place, pictureToolsWidth, placeFloatingMenu, placePictureBubble, placeTableTools } from './bubblePlaces'
-import { findBlockAround } from './caret'
+import { findBlockAround } from './useEditorSelector'
 
 /* Decides which menu stands beside the selection, and where. */
 
@@ -27,8 +27,8 @@ export interface LinkMenu extends Place {
 }
 
 export interface BubbleMenus {
-  readonly selection: Value<SelectionMenu | null>
-  readonly link: Value<LinkMenu | null>
+  readonly selection: ObservableValue<SelectionMenu | null>
+  readonly link: ObservableValue<LinkMenu | null>
   /** Keeps a link's menu open while the pointer is on it, and lets it close afterwards. */
   holdLink(): void
   releaseLink(): void
@@ -39,10 +39,10 @@ const bar = '[data-floating]'
 const panels = '[data-popover], [data-editor-bar]'
 
 export function createBubbleMenus(): BubbleMenus {
-  const link = createValue<LinkMenu | null>(null)
+  const link = createObservableValue<LinkMenu | null>(null)
   let closing: ReturnType<typeof setTimeout> | undefined
   return {
-    selection: createValue<SelectionMenu | null>(null),
+    selection: createObservableValue<SelectionMenu | null>(null),
     link,
     holdLink: () => clearTimeout(closing),
     releaseLink() {

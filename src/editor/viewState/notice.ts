@@ -1,4 +1,4 @@
-import { createValue, type Value } from '@/lib/value'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { readingTime } from '@/shell/feedback'
 
 /** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
@@ -7,7 +7,7 @@ type EditorNotice =
   | { type: 'confirm'; message: string; actionLabel: string; onAction(): void }
 
 export interface EditorNotices {
-  readonly current: Value<EditorNotice | null>
+  readonly current: ObservableValue<EditorNotice | null>
   /** "converting" stays until another notice replaces it or it is cleared. */
   show(type: 'converting' | 'success' | 'error', message: string, duration?: number): void
   confirm(message: string, actionLabel: string, onAction: () => void, duration?: number): void
@@ -17,7 +17,7 @@ export interface EditorNotices {
 const shortestTime = 2500
 
 export function createEditorNotices(): EditorNotices {
-  const current = createValue<EditorNotice | null>(null)
+  const current = createObservableValue<EditorNotice | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   function put(notice: EditorNotice | null, duration = 0): void {
     clearTimeout(timer)

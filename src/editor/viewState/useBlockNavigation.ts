@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '@/i18n'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import {
@@ -15,7 +15,7 @@ const maxAttempts = 20
 
 /** Brings the block that a link named into view, as soon as it is there. */
 export function useBlockNavigation(session: EditorSession, noteId: string): void {
-  const target = useValue(session.blockTarget)
+  const target = useObservableValue(session.blockTarget)
 
   useEffect(() => {
     const aim = ({ noteId: targetNoteId, blockId, createdAt: timestamp }: PendingBlockNavigation) =>

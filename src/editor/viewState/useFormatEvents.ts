@@ -7,7 +7,7 @@ import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { EditorSession } from '../editorSession'
-import { isEditorAddressed, joinEditors, markEditorFocused, tellEditorChanged } from '../focusedEditor'
+import { isEditCommandTarget, markEditorFocused, notifyEditorChanged, registerEditor } from '../focusedEditor'
 import { isEditorWritable } from '../isEditorWritable'
 
 const reportDelay = 100
@@ -17,7 +17,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
   useEffect(() => {
     if (!editor) return
     const { view } = editor
-    const leaveEditors = joinEditors(editor, {
+    const leaveEditors = registerEditor(editor, {
       kind: 'tiptap',
       root: view.dom,
       title,
@@ -28,11 +28,11 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
       },
     })
     const focused = () => markEditorFocused(editor)
-    const changed = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && tellEditorChanged()
+    const changed = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && notifyEditorChanged()
     editor.on('focus', focused)
     editor.on('transaction', changed)
     const stopFormats = on('sorna:format', (action) => {
-      if (action && isEditorWritable(editor) && isEditorAddressed(editor)) applyFormat(editor, action)
+      if (action && isEditorWritable(editor) && isEditCommandTarget(editor)) applyFormat(editor, action)
     })
     const stopReporting = reportFormats(editor)
     return () => {

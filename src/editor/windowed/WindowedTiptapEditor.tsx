@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { useObservableValue } from '@/lib/observableValue'
 import { useLatest } from '@/lib/useLatest'
-import { useValue } from '@/lib/value'
 import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'
@@ -36,7 +36,7 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
         content,
       ),
   )
-  const { shown, active, stats, version } = useValue(windowed)
+  const { shown, active, stats, version } = useObservableValue(windowed)
   const scroller = useRef<HTMLDivElement>(null)
   const [toolbars, setToolbars] = useState<HTMLDivElement | null>(null)
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({})

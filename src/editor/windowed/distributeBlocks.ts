@@ -1,5 +1,5 @@
 import type { RichTextNode } from '@/content/formats'
-import { longestRise } from '@/lib/longestRise'
+import { longestIncreasingSubsequence } from '@/lib/longestIncreasingSubsequence'
 
 /** The blocks of a changed note, each in the section where it stood, and new ones beside their neighbours. */
 export function distributeBlocks(
@@ -14,7 +14,8 @@ export function distributeBlocks(
     }),
   )
   const starts = sections.map(() => blocks.length)
-  for (const [section, place] of longestRise(known)) starts[section] = Math.min(starts[section] as number, place)
+  for (const [section, place] of longestIncreasingSubsequence(known))
+    starts[section] = Math.min(starts[section] as number, place)
   for (let section = starts.length - 2; section > 0; section -= 1) {
     starts[section] = Math.min(starts[section] as number, starts[section + 1] as number)
   }

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { Note } from '@/api/records'
 import { getEditorRuntimeState } from '@/content/runtime'
-import { readChoice } from '@/lib/choices'
-import { cutNote, type Section } from './windowedNote'
+import { readLocalStorage } from '@/lib/localStorage'
+import { type Section, splitIntoSections } from './windowedNote'
 
 const switchTime = 'sorna:tiptap-subdocuments'
 
@@ -16,8 +16,8 @@ export interface CutNote {
 export function useNoteSections(note: Note): [CutNote | null, () => void] {
   const [cut, setCut] = useState(() => {
     const { noteId, decision } = getEditorRuntimeState()
-    const isWanted = readChoice(switchTime) === '1' && noteId === note.id && decision.mode !== 'normal'
-    const sections = isWanted ? cutNote(note) : null
+    const isWanted = readLocalStorage(switchTime) === '1' && noteId === note.id && decision.mode !== 'normal'
+    const sections = isWanted ? splitIntoSections(note) : null
     return sections && { sections, content: note.content }
   })
   return [cut, () => setCut(null)]

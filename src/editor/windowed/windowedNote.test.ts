@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { EditorUpdate } from '../saveContract'
 import { doc, p } from '../testEditor'
-import { cutNote, WindowedNote } from './windowedNote'
+import { splitIntoSections, WindowedNote } from './windowedNote'
 
 const heading = (text: string) => ({ ...p(text, { blockId: `blk_${text}`, level: 2 }), type: 'heading' })
 const line = (text: string, id = text) => p(text, { blockId: `blk_${id}` })
@@ -11,7 +11,7 @@ const blocks = [line('one'), heading('two'), line('three'), heading('four'), lin
 /** A note of three sections. */
 function setUp() {
   let note = { id: 'n', title: 'T', content: JSON.stringify(doc(...blocks)), version: 1 } as Note
-  const sections = cutNote(note) ?? []
+  const sections = splitIntoSections(note) ?? []
   const saved: EditorUpdate[] = []
   const host = {
     getNote: () => note,

@@ -3,7 +3,7 @@ import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
 import type { TextCounts } from '@/lib/countText'
-import { createValue, type Value } from '@/lib/value'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { analyzeTiptapDoc } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
 import { distributeBlocks } from './distributeBlocks'
@@ -22,7 +22,7 @@ const firstHeadingsDelay = 16
 const maxEmitted = 8
 
 /** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
-export function cutNote({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
+export function splitIntoSections({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
   const document = readDocument(id, content)
   const sections = document && buildSubdocumentSections(id, JSON.stringify(document))
   if (!sections || sections.length < 2) return null
@@ -67,7 +67,7 @@ interface WindowedState {
  * edited as a whole. To everybody else it is one text: it is saved, kept and joined with others' changes like any other.
  */
 export class WindowedNote {
-  private readonly state: Value<WindowedState>
+  private readonly state: ObservableValue<WindowedState>
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
@@ -89,7 +89,7 @@ export class WindowedNote {
     const { version } = host.getNote()
     this.outline = createSectionOutline(sections)
     const first = this.sections[0]?.id ?? ''
-    this.state = createValue({ shown: new Set([first]), active: first, stats: this.outline.count(), version })
+    this.state = createObservableValue({ shown: new Set([first]), active: first, stats: this.outline.count(), version })
   }
 
   readonly get = () => this.state.get()

@@ -1,10 +1,10 @@
 import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { on } from '@/lib/events'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import type { NoteImageExportDialogProps } from './NoteImageExportDialog'
 import { type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
 
-let Dialog: ComponentType<NoteImageExportDialogProps> = dialogOnFirstUse(
+let Dialog: ComponentType<NoteImageExportDialogProps> = lazyDialog(
   async () => (await import('./NoteImageExportDialog')).NoteImageExportDialog,
 )
 

@@ -1,10 +1,10 @@
-import type { ReadingNote } from '../reading'
+import type { PrintableNote } from '../printableNote'
 import { NoteImageExportDialog } from './NoteImageExportDialog'
 import { lendImageExportDialog } from './NoteImageExportHost'
 import { type NoteImageExportOptions, requestNoteImageExport } from './request'
 
 /** true: the pictures are there. false: cancelled, or failed. */
-export async function exportNoteAsImage(note: ReadingNote, options: NoteImageExportOptions = {}): Promise<boolean> {
+export async function exportNoteAsImage(note: PrintableNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   try {
     lendImageExportDialog(NoteImageExportDialog)
     return await requestNoteImageExport(note, options)

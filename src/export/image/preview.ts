@@ -6,7 +6,7 @@ import { layOut } from '../frame'
 import { textFonts } from '../page'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
-import { type ReadingNote, readNote } from '../reading'
+import { type PrintableNote, renderPrintableNote } from '../printableNote'
 import { findOverflowingTables } from '../tables'
 import { fitWideParts } from '../wideParts'
 import type { NoteImageExportOptions } from './request'
@@ -25,13 +25,13 @@ export interface PreparedReadingPreview extends PaintedPage {
 const partTimeout = 8000
 
 export async function prepareReadingPreview(
-  note: ReadingNote,
+  note: PrintableNote,
   theme: NoteImageExportOptions['theme'],
   onProgress: OnProgress = () => {},
 ): Promise<PreparedReadingPreview> {
   onProgress({ phase: 'prepare', current: 0, total: 1, message: t('noteImage.layingOutPage') })
   const shown = resolveExportTheme(theme)
-  const { body: text, styles, images } = await readNote(note, shown)
+  const { body: text, styles, images } = await renderPrintableNote(note, shown)
   const failedResources: FailedResource[] = images.failures.map(({ src, error }) => ({ src, reason: error }))
   const loading = t('noteImage.loadingPicturesAndFonts')
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
@@ -85,7 +85,7 @@ function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme
   return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'
 }
 
-function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
+function metaLine({ createdAt, updatedAt }: PrintableNote): HTMLElement[] {
   const parts = [
     createdAt && t('noteImage.created', { createdAt: formatDayAndTime(createdAt) }),
     updatedAt && t('noteImage.updated', { updatedAt: formatDayAndTime(updatedAt) }),

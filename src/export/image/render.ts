@@ -16,7 +16,7 @@ import { sanitizeFileName } from '../archiveNames'
 import { collectBlockBottoms, collectLines, cutPageSlices, type Line, type PageSlice } from '../cuts'
 import { encodeExportCanvas, paintPreviewSlice, wrapInSvg } from '../paint'
 import type { FailedResource } from '../pictures'
-import type { ReadingNote } from '../reading'
+import type { PrintableNote } from '../printableNote'
 import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
 import type { NoteImageExportOptions } from './request'
 import '../texts'
@@ -92,7 +92,7 @@ export function planImageExportLayout({
 
 /** Makes the picture files of a note and hands them over. Never fails: the result says what went wrong. */
 export async function renderNoteImageFiles(
-  note: ReadingNote,
+  note: PrintableNote,
   options: NoteImageExportOptions & { onProgress?: OnProgress } = {},
 ): Promise<NoteImageExportResult> {
   const { format = 'png', destination = defaultDestination(), theme = 'current', onProgress = () => {} } = options

@@ -1,6 +1,6 @@
 import { announce } from '@/lib/events'
 import { parseServerDate } from '@/lib/serverTime'
-import type { ReadingNote } from '../reading'
+import type { PrintableNote } from '../printableNote'
 
 export interface NoteImageExportOptions {
   format?: 'png' | 'jpg' | 'svg'
@@ -15,7 +15,7 @@ export interface NoteImageExportOptions {
 
 export interface NoteImageExportRequest {
   requestId: string
-  note: ReadingNote
+  note: PrintableNote
   options: NoteImageExportOptions
 }
 
@@ -23,7 +23,7 @@ const pending = new Map<string, (isDone: boolean) => void>()
 let count = 0
 
 /** Opens the dialog for this note. true: it was exported. false: it was not, whatever the reason. */
-export function requestNoteImageExport(note: ReadingNote, options: NoteImageExportOptions = {}): Promise<boolean> {
+export function requestNoteImageExport(note: PrintableNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   count += 1
   const requestId = `note-image-export-${Date.now()}-${count}`
   return new Promise((resolve) => {
@@ -38,7 +38,7 @@ export function settleNoteImageExportRequest(requestId: string, isDone: boolean)
   pending.delete(requestId)
 }
 
-function normalizeNoteImageExportSource({ createdAt, updatedAt, ...rest }: ReadingNote): ReadingNote {
+function normalizeNoteImageExportSource({ createdAt, updatedAt, ...rest }: PrintableNote): PrintableNote {
   const times = Object.entries({ createdAt, updatedAt }).flatMap(([name, time]) => {
     const date = parseServerDate(time)
     return date ? [[name, date.toISOString()]] : []

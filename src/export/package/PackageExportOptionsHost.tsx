@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { packageExportQuestions } from './packageExportQuestions'
 
-const PackageExportOptionsDialog = onFirstUse(
+const PackageExportOptionsDialog = lazyComponent(
   async () => (await import('./PackageExportOptionsDialog')).PackageExportOptionsDialog,
   { Waiting: () => null },
 )

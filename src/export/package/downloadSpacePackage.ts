@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
-import { nameMissing } from '../archiveForm'
+import { describeMissingFile } from '../archiveForm'
 import { packageExportQuestions } from './packageExportQuestions'
 
 /**
@@ -21,7 +21,10 @@ export async function downloadSpacePackage(workspaceId: string, { mayManage = fa
   if (missing) {
     const { failed, failures } = missing
     const said = t('spacePackage.filesLost', { failed })
-    toast.warning([said, ...failures.map(nameMissing), ...(failed > failures.length ? ['…'] : [])].join('\n'), 0)
+    toast.warning(
+      [said, ...failures.map(describeMissingFile), ...(failed > failures.length ? ['…'] : [])].join('\n'),
+      0,
+    )
   }
   if (waiting.size > 0) toast.warning(t('spacePackage.wordsWaiting', { size: waiting.size }))
 }

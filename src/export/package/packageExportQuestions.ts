@@ -1,4 +1,4 @@
-import { createRequestQueue } from '@/lib/requestQueue'
+import { createDialogQueue } from '@/lib/dialogQueue'
 
 /** Do a team's members and permissions go into its package? */
-export const packageExportQuestions = createRequestQueue<{ workspaceId: string }, boolean>()
+export const packageExportQuestions = createDialogQueue<{ workspaceId: string }, boolean>()

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentFolder } from '@/api/routes/files'
-import { getCurrentWorkspace, inWorkspace } from '@/api/session'
+import { getCurrentWorkspace, runInWorkspace } from '@/api/session'
 import { messageOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
 import { pickFiles } from '@/platform/pickFile'
@@ -75,7 +75,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     const failed: PendingUpload[] = []
     for (const one of pending) {
       try {
-        await inWorkspace(workspaceId, () => api.files.upload(one.file, { folderId: folderId || undefined }))
+        await runInWorkspace(workspaceId, () => api.files.upload(one.file, { folderId: folderId || undefined }))
       } catch (error) {
         console.warn('[FileUploadDialog] upload failed:', one.file.name, error)
         failed.push(one)

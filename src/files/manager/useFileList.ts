@@ -7,7 +7,7 @@ import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { clearFileListCache, fileListCacheKey, openFileListCache, readFileListCache } from './listCache'
-import { loadFileManagerPageSize } from './stored'
+import { loadFileManagerPageSize } from './preferences'
 import '../texts'
 
 export type FileManagerCategory = 'all' | 'image' | 'file' | 'myUploads' | 'unreferenced'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
-import { getCurrentWorkspace, inWorkspace } from '@/api/session'
+import { getCurrentWorkspace, runInWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
@@ -12,7 +12,7 @@ import { formatFileSize } from '../formats'
 import type { ImageLinkFormat } from '../links'
 import type { FileGroupMode } from './fileGroups'
 import { watchFileChanges } from './listCache'
-import { loadCollapsedGroups, loadGroupMode, storeCollapsedGroups, storeGroupMode, storePageSize } from './stored'
+import { loadCollapsedGroups, loadGroupMode, storeCollapsedGroups, storeGroupMode, storePageSize } from './preferences'
 import { type FileManagerCategory, useFileList } from './useFileList'
 import { useFileSelection } from './useFileSelection'
 import { useFileTotals } from './useFileTotals'
@@ -230,7 +230,7 @@ function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () =
     let arrived = 0
     for (const { file, workspaceId } of queue) {
       try {
-        await inWorkspace(workspaceId, () => api.files.upload(file))
+        await runInWorkspace(workspaceId, () => api.files.upload(file))
         arrived += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)

@@ -6,19 +6,19 @@ import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { t as translate } from '@/i18n'
 import { detectAttachmentKind, isPlayableMedia } from '@/lib/fileKinds'
 import { loadOfflineSyncSettings } from '@/offline/workspaceSync/controls'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import '../texts'
 
-const AttachmentTextPreview = onFirstUse(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
-const DocxAttachmentPreview = onFirstUse(
+const AttachmentTextPreview = lazyComponent(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
+const DocxAttachmentPreview = lazyComponent(
   async () => (await import('../word/DocxAttachmentPreview')).DocxAttachmentPreview,
   { Waiting: () => <PreviewWaiting>{translate('files.loadingDocx')}</PreviewWaiting> },
 )
 
-const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
+const AttachmentPdfPreview = lazyComponent(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
 /** Files that this device keeps have to open without the server, too. */
 export async function loadViewersOfKeptFiles(): Promise<void> {

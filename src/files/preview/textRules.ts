@@ -1,4 +1,4 @@
-import { readTable } from '@/lib/readTable'
+import { parseCsv } from '@/lib/parseCsv'
 
 /** Files above this are read only in part. */
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
@@ -9,7 +9,7 @@ const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
 /** No rows: nothing to show, or too much for a table. `isPart`: the text may end within quotes. */
 export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
-  const quoted = readTable(text, separator) ?? (isPart ? readTable(`${text}"`, separator) : undefined)
+  const quoted = parseCsv(text, separator) ?? (isPart ? parseCsv(`${text}"`, separator) : undefined)
   const rows = quoted ?? splitLines(text).map((line) => line.split(separator))
   return rows.length > maxRows ? [] : rows
 }

@@ -2,7 +2,7 @@ import { type CSSProperties, Fragment, memo } from 'react'
 import {
   findHighlight,
   highlightColors,
-  typewriters,
+  monospaceFontPattern,
   usualMargins,
   usualPage,
   type WordHyperlink,
@@ -142,7 +142,8 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
     fontSize: position ? '0.7em' : ifSet(fontSize),
     verticalAlign: position,
     fontFamily:
-      fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", ${typewriters.test(fontFamily) ? codeFonts : textFonts}`,
+      fontFamily &&
+      `"${fontFamily.replace(/["\\]/g, '')}", ${monospaceFontPattern.test(fontFamily) ? codeFonts : textFonts}`,
     color: color && color !== 'auto' ? `#${color}` : undefined,
     backgroundColor: highlight
       ? (highlightColors[findHighlight(highlight) ?? ''] ?? highlight)

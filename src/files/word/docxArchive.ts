@@ -1,5 +1,5 @@
 import { formatBytes } from '@/lib/formatBytes'
-import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
+import { readZipEntries, type ZipEntry } from '@/lib/readZipEntries'
 
 export interface DocxArchiveStats {
   originalBytes: number
@@ -63,7 +63,7 @@ interface DocxArchive {
 
 /** Opens the file without unpacking anything; refuses what breaks a limit. Later, no entry grows beyond its claim. */
 export function openDocxArchive(bytes: Uint8Array): DocxArchive {
-  const entries = unzipWithin(bytes)
+  const entries = readZipEntries(bytes)
   const { stats, broken } = archivePreflight([...entries.values()], bytes.length)
   if (broken) throw new UnsafeDocxError(broken, stats)
   return { entries, stats }

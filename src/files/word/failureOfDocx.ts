@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { ZipError } from '@/lib/unzipWithin'
+import { ZipError } from '@/lib/readZipEntries'
 import { type BrokenLimit, UnsafeDocxError } from './docxArchive'
 import './texts'
 

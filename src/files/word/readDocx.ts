@@ -27,7 +27,7 @@ import {
   type WordTable,
   type WordTableCell,
 } from './wordIr'
-import { attributeOf, childOf, childrenOf, integerFrom, numberFrom, valOf, whatIsSet } from './xml'
+import { attributeOf, childOf, childrenOf, integerFrom, numberFrom, omitUndefined, valOf } from './xml'
 
 interface DocxReadContext {
   pkg: OpcPackage
@@ -152,7 +152,7 @@ function boxAround(body: WordParagraph[]): WordTable {
 function readMeta(root: Element | undefined): WordDocMeta {
   const text = (name: string) => childOf(root, name)?.textContent || undefined
   return (
-    whatIsSet({
+    omitUndefined({
       title: text('title'),
       author: text('creator'),
       created: text('created'),
@@ -201,12 +201,12 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
   return {
     type: 'paragraph',
     runs,
-    ...whatIsSet({
+    ...omitUndefined({
       isRule: (runs.length === 0 && !!(childOf(lines, 'bottom') ?? childOf(lines, 'top'))) || undefined,
       styleId,
       headingLevel: styleId ? context.headingLevelOf(styleId) : undefined,
       alignment: alignments[valOf(settings, 'jc')?.toLowerCase() ?? ''],
-      indent: whatIsSet({
+      indent: omitUndefined({
         left: lengthOf(indent, 'left', 'start'),
         right: lengthOf(indent, 'right', 'end'),
         firstLine: lengthOf(indent, 'firstLine'),
@@ -237,7 +237,7 @@ function lengthOf(element: Element | undefined, ...names: string[]): number | un
 function readSpacing(element: Element | undefined): WordSpacing | undefined {
   const line = numberFrom(attributeOf(element, 'line')) ?? 0
   const rule = { exact: 'exact', atleast: 'atLeast' }[attributeOf(element, 'lineRule')?.toLowerCase() ?? '']
-  return whatIsSet<WordSpacing>({
+  return omitUndefined<WordSpacing>({
     before: lengthOf(element, 'before'),
     after: lengthOf(element, 'after'),
     ...(line > 0 && {
@@ -314,7 +314,7 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
   const fonts = childOf(element, 'rFonts')
   const halfPoints = numberFrom(valOf(element, 'sz')) ?? 0
   const isNumber = /^(?:foot|end)notereference$/i.test(valOf(element, 'rStyle') ?? '')
-  return whatIsSet<WordRunProps>({
+  return omitUndefined<WordRunProps>({
     bold: isOn('b'),
     italic: isOn('i'),
     underline: underline && attributeOf(underline, 'val') !== 'none',
@@ -365,7 +365,7 @@ function readOldPictures(context: DocxReadContext, pict: Element): WordImage[] {
       const [, size, unit] = new RegExp(`(?:^|;)\\s*${name}:([\\d.]+)(pt|in)`).exec(style) ?? []
       return size ? Number(size) * (unit === 'in' ? 72 : 1) : undefined
     }
-    return { type: 'image', src, ...whatIsSet({ widthPt: side('width'), heightPt: side('height') }) }
+    return { type: 'image', src, ...omitUndefined({ widthPt: side('width'), heightPt: side('height') }) }
   })
 }
 
@@ -387,7 +387,7 @@ function readPicture(
   return {
     type: 'image',
     src,
-    ...whatIsSet({
+    ...omitUndefined({
       widthPt: side('cx'),
       heightPt: side('cy'),
       alt: description?.getAttribute('descr') ?? description?.getAttribute('title') ?? undefined,
@@ -444,7 +444,7 @@ function readTable(context: DocxReadContext, element: Element): WordTable[] {
   const rows = grid.map((row, index) => ({
     type: 'row' as const,
     cells: row.filter(({ isCovered }) => !isCovered).map(({ cell }) => cell),
-    ...whatIsSet({ height: lengthOf(childOf(childOf(sources[index], 'trPr'), 'trHeight'), 'val') }),
+    ...omitUndefined({ height: lengthOf(childOf(childOf(sources[index], 'trPr'), 'trHeight'), 'val') }),
   }))
   return [{ type: 'table', ...(colWidths.length > 0 && { colWidths }), rows }]
 }
@@ -462,7 +462,7 @@ function readCell(context: DocxReadContext, element: Element): WordTableCell {
     type: 'cell',
     gridSpan: Math.max(integerFrom(valOf(settings, 'gridSpan')) ?? 1, 1),
     rowSpan: 1,
-    ...whatIsSet({ shading: fillOf(settings), borders: whatIsSet(borders) }),
+    ...omitUndefined({ shading: fillOf(settings), borders: omitUndefined(borders) }),
     body: contentOf(element)
       .filter(({ localName }) => localName === 'p')
       .flatMap((paragraph) => [readParagraph(context, paragraph), ...context.boxes.splice(0)]),

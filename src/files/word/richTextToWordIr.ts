@@ -10,7 +10,7 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/for
 import type { NodeKindName } from '@/content/nodeKinds'
 import { showNumbers } from '@/content/passageFootnotes'
 import { t } from '@/i18n'
-import { amounts } from '@/lib/amounts'
+import { amountPattern } from '@/lib/amountPattern'
 import { clamp } from '@/lib/clamp'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
@@ -34,7 +34,7 @@ import {
   type WordRunProps,
   type WordTable,
 } from './wordIr'
-import { whatIsSet } from './xml'
+import { omitUndefined } from './xml'
 import './texts'
 
 export interface RichTextToWordOptions {
@@ -452,7 +452,7 @@ async function convertText(context: Context, { text = '', marks = [] }: RichText
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
   const href = addressOf(marks)
   if (href) return linkTo(context, href, text, props)
-  return { type: 'run', text, ...(whatIsSet(props) && { props }) }
+  return { type: 'run', text, ...(omitUndefined(props) && { props }) }
 }
 
 function addressOf(marks: readonly RichTextMark[] = []): string {
@@ -469,7 +469,7 @@ async function linkTo(
   text: string,
   props: WordRunProps = {},
 ): Promise<WordRun | WordHyperlink> {
-  const run = (words: string): WordRun => ({ type: 'run', text: words, ...(whatIsSet(props) && { props }) })
+  const run = (words: string): WordRun => ({ type: 'run', text: words, ...(omitUndefined(props) && { props }) })
   const fileId = attachmentIdFromUrl(href)
   if (fileId) {
     const isNamed = /\.[a-z\d]{2,5}(?![a-z\d])/i.test(text)
@@ -503,7 +503,7 @@ function propsOf({ type, attrs = {} }: RichTextMark): WordRunProps | undefined {
     case 'highlight':
       return highlightOf(String(attrs.color || 'yellow'))
     case 'textStyle':
-      return whatIsSet({
+      return omitUndefined({
         color: normalizeColor(attrs.color),
         fontSize: fontSizeOf(attrs.fontSize),
         fontFamily: attrs.fontFamily ? String(attrs.fontFamily) : undefined,
@@ -727,7 +727,7 @@ const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').l
 
 /** Chinese breaks anywhere, and blanks that hold words together are part of them. */
 const wordsIn = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\uffff])+/), ...amountsIn(text)]
-const amountsIn = (text: string) => text.match(amounts) ?? []
+const amountsIn = (text: string) => text.match(amountPattern) ?? []
 
 /** Of the parts that a text has, in usual letters. Addresses may break. */
 function widest({ type, attrs, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {

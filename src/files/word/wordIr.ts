@@ -182,7 +182,7 @@ export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 export const codeHighlight = 'lightGray'
 
 /** Fonts that set code. */
-export const typewriters =
+export const monospaceFontPattern =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
 /** The only highlights that Word has, by the names that it writes. */

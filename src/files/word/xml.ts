@@ -27,7 +27,7 @@ export function integerFrom(text: string | undefined): number | undefined {
 }
 
 /** The record without what isn't set; undefined when nothing is. */
-export function whatIsSet<T extends object>(record: T): T | undefined {
+export function omitUndefined<T extends object>(record: T): T | undefined {
   const entries = Object.entries(record).filter(([, value]) => value !== undefined)
   return entries.length > 0 ? (Object.fromEntries(entries) as T) : undefined
 }

@@ -1,5 +1,5 @@
-import { readChoice, writeChoice } from '@/lib/choices'
 import { clamp } from '@/lib/clamp'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 const storageKey = 'docx-preview-zoom'
 const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
@@ -8,12 +8,12 @@ export const maxZoom = 3
 
 /** One for every Word document on this device. */
 export function loadZoom(): number {
-  const stored = Number.parseFloat(readChoice(storageKey) ?? '')
+  const stored = Number.parseFloat(readLocalStorage(storageKey) ?? '')
   return Number.isFinite(stored) ? clamp(stored, minZoom, maxZoom) : 1
 }
 
 export function saveZoom(zoom: number): void {
-  writeChoice(storageKey, String(zoom))
+  writeLocalStorage(storageKey, String(zoom))
 }
 
 /** The next step up or down. */

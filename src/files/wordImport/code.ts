@@ -1,4 +1,4 @@
-import { blankStyle, codeHighlight, codeStylePattern, gapStyle, typewriters } from '../word/wordIr'
+import { blankStyle, codeHighlight, codeStylePattern, gapStyle, monospaceFontPattern } from '../word/wordIr'
 
 /* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
@@ -12,11 +12,11 @@ export const gap = '\uE0C1'
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
 /** What the converter has read of a document. */
-export interface Part {
+export interface MammothElement {
   type: string
   /** A bookmark's. */
   name?: string
-  children?: Part[]
+  children?: MammothElement[]
   value?: string
   font?: string | null
   styleId?: string | null
@@ -31,11 +31,11 @@ export interface Part {
   /** The language, also when it isn't known. Only code has it. */
   code?: string
   /** Of the document: what stands at the foot of its pages. */
-  notes?: { resolve(reference: Part): { body: Part[] } | null }
+  notes?: { resolve(reference: MammothElement): { body: MammothElement[] } | null }
 }
 
 /** Changes the document before it is converted. */
-export function findCode(document: Part): void {
+export function annotateCode(document: MammothElement): void {
   const paragraphs = paragraphsOf(document)
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {
@@ -46,38 +46,41 @@ export function findCode(document: Part): void {
     }
   }
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
-  const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
+  const length = (parts: readonly MammothElement[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // Somebody who writes everything like that writes no code.
   if (length(typed) >= length(paragraphs)) return
   markCode(document)
   for (const run of footnotesOf(document).flatMap(runsOf)) if (isTyped(run)) markRun(run)
 }
 
-export function footnotesOf(document: Part): Part[] {
-  const references = (part: Part): Part[] =>
+export function footnotesOf(document: MammothElement): MammothElement[] {
+  const references = (part: MammothElement): MammothElement[] =>
     part.type === 'noteReference' ? [part] : (part.children ?? []).flatMap(references)
   return references(document).flatMap((reference) => document.notes?.resolve(reference)?.body ?? [])
 }
 
-const markRun = (run: Part) => Object.assign(run, { highlight: null, code: '' })
+const markRun = (run: MammothElement) => Object.assign(run, { highlight: null, code: '' })
 
-const isTyped = (run: Part) => typewriters.test(run.font ?? '')
+const isTyped = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
 /** As our own files mark code within a text, also where it stands alone in its paragraph. */
-const isMarked = ({ highlight }: Part) => highlight === codeHighlight
+const isMarked = ({ highlight }: MammothElement) => highlight === codeHighlight
 
-export const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
+export const lineOf = (value: string): MammothElement[] => [
+  { type: 'run', highlight: null, children: [{ type: 'text', value }] },
+]
 
-export const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
+export const runsOf = (part: MammothElement): MammothElement[] =>
+  part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf)
 
-export function textOf(part: Part): string {
+export function textOf(part: MammothElement): string {
   return part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
 }
 
-function paragraphsOf(part: Part): Part[] {
+function paragraphsOf(part: MammothElement): MammothElement[] {
   return part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
 }
 
-function markCode(part: Part): void {
+function markCode(part: MammothElement): void {
   const children = part.children ?? []
   const found = children.map(isCode)
   const isBlank = (at: number) => {
@@ -102,12 +105,12 @@ function markCode(part: Part): void {
 }
 
 /** Lines of code are taken for their text alone. */
-const holdsPicture = (part: Part): boolean => part.type === 'image' || !!part.children?.some(holdsPicture)
+const holdsPicture = (part: MammothElement): boolean => part.type === 'image' || !!part.children?.some(holdsPicture)
 
 /** The style is named after it. */
-const languageOf = ({ styleName }: Part) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
+const languageOf = ({ styleName }: MammothElement) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
-function isCode(paragraph: Part | undefined): boolean {
+function isCode(paragraph: MammothElement | undefined): boolean {
   if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {
     return false
   }

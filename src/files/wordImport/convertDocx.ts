@@ -4,7 +4,7 @@ import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readPictureSource } from '../word/pictureSources'
 import { usualAuthor } from '../word/wordIr'
 import { annotateDocument, markFormulas, readSize } from './annotate'
-import { findCode, footnotesOf, type Part, withBlankLines } from './code'
+import { annotateCode, footnotesOf, type MammothElement, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
 import { placeParagraphs } from './places'
 
@@ -89,9 +89,9 @@ export async function convertDocx(
   const { value, messages } = await mammoth.convertToHtml(input, {
     convertImage,
     styleMap,
-    transformDocument(document: Part) {
+    transformDocument(document: MammothElement) {
       for (const part of [document, ...footnotesOf(document)]) writeBoxes(part)
-      findCode(document)
+      annotateCode(document)
       // The converter reads its rules after this.
       styleMap.push(...placeParagraphs(document, isOurs))
       return document
@@ -114,7 +114,7 @@ export async function convertDocx(
 }
 
 /** Notes have no fields in their text, only signs. */
-function writeBoxes(part: Part): void {
+function writeBoxes(part: MammothElement): void {
   if (part.type === 'checkbox') Object.assign(part, { type: 'text', value: part.checked ? '☒' : '☐' })
   part.children?.forEach(writeBoxes)
 }

@@ -1,5 +1,5 @@
 import { messageOf } from '@/lib/errors'
-import { ZipError } from '@/lib/unzipWithin'
+import { ZipError } from '@/lib/readZipEntries'
 import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
 import { type ConvertedDocx, convertDocx } from './convertDocx'
 

@@ -3,8 +3,8 @@ import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getLayoutSchema } from '@/content/headlessExtensions'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { isBlockElement } from '@/content/markdownInline'
-import { raiseDigits } from '@/content/raisedText'
 import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { convertSuperscripts } from '@/content/superscripts'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
@@ -260,7 +260,7 @@ const oneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g
 
 /** A line for each block, as notes have it that were written here: so a long document can be read as plain text, too. */
 export function htmlPlainText(html: string): string {
-  const body = raiseDigits(parseInertHtml(html))
+  const body = convertSuperscripts(parseInertHtml(html))
   for (const block of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th, dt, dd, pre, div, br')) {
     block.before(lineEnd)
     block.after(lineEnd)

@@ -1,5 +1,5 @@
 import { quoteStylePattern } from '../word/wordIr'
-import { blankLine, footnotesOf, gap, lineOf, type Part } from './code'
+import { blankLine, footnotesOf, gap, lineOf, type MammothElement } from './code'
 import { formulaMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 
 /*
@@ -27,17 +27,17 @@ const linkColors = /^(?:0563c1|467886|0000ff|0000ee|000080)$/
  * Changes the document, and gives the rules by which the converter reads its styles then. `isOurs`: it has left as a note,
  * and paragraphs stand there as somebody wanted them to.
  */
-export function placeParagraphs(document: Part, isOurs: boolean): string[] {
+export function placeParagraphs(document: MammothElement, isOurs: boolean): string[] {
   const names = new Map<string, string>()
   /** A rule knows its paragraph by nothing but the style. */
-  function follow(part: Part, type: 'p' | 'r', path: string): void {
+  function follow(part: MammothElement, type: 'p' | 'r', path: string): void {
     const rule = `${type} ${path}`
     const name = names.get(rule) ?? `sorna-${names.size + 1}`
     names.set(rule, name)
     Object.assign(part, { styleId: null, styleName: name })
   }
 
-  function placeAll(parent: Part, isCell: boolean): void {
+  function placeAll(parent: MammothElement, isCell: boolean): void {
     let items: Item[] = []
     /** Where text begins that belongs to no list. */
     let textLeft = 0
@@ -52,19 +52,27 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
       return items.at(-1)
     }
 
-    function placeTable(table: Part): Part {
+    function placeTable(table: MammothElement): MammothElement {
       for (const row of table.children ?? []) for (const cell of row.children ?? []) placeAll(cell, true)
       const quotes = quotesOf(table)
       const around = endItems(tableLeft, quotes)
       tableLeft = 0
       const path = join(around?.path, ...quotesIn(quotes, around))
       if (!path) return table
-      const holder: Part = { type: 'paragraph', children: [Object.assign(table, { styleId: null, styleName: null })] }
+      const holder: MammothElement = {
+        type: 'paragraph',
+        children: [Object.assign(table, { styleId: null, styleName: null })],
+      }
       follow(holder, 'p', path)
       return holder
     }
 
-    function placeItem(part: Part, quotes: number, { level = 0, list, isOrdered, left }: Marks, looks: string): void {
+    function placeItem(
+      part: MammothElement,
+      quotes: number,
+      { level = 0, list, isOrdered, left }: Marks,
+      looks: string,
+    ): void {
       // Some documents have a list of its own for each level.
       const isLeft = (item: Item) => leftWithin(item, quotes) < left - tolerance
       const isOuter = (item: Item) => item.level < level || (item.list !== list && isLeft(item))
@@ -76,7 +84,7 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
       follow(part, 'p', `${path}:fresh`)
     }
 
-    function placeParagraph(part: Part): void {
+    function placeParagraph(part: MammothElement): void {
       const marks = takeMarks(part)
       const { left, isRule, lineHeight } = marks
       const quotes = quotesOf(part)
@@ -121,7 +129,7 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
     })
   }
 
-  function placeRuns(part: Part, isLink = false): void {
+  function placeRuns(part: MammothElement, isLink = false): void {
     for (const child of part.children ?? []) placeRuns(child, isLink || part.type === 'hyperlink')
     if (part.type !== 'run') return
     const mark = part.children?.find(({ name }) => name?.startsWith(lookMark))
@@ -146,7 +154,7 @@ export function placeParagraphs(document: Part, isOurs: boolean): string[] {
 
 const join = (...parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' > ')
 
-function quotesOf({ styleName }: Part): number {
+function quotesOf({ styleName }: MammothElement): number {
   const [isQuote, count = 1] = quoteStylePattern.exec(styleName ?? '') ?? []
   return isQuote ? Number(count) : 0
 }
@@ -161,13 +169,13 @@ function quotesIn(quotes: number, around: Item | undefined): string[] {
 const codeOf = (language: string) => `pre${language && `[data-language='${language}']`}:separator('\\n')`
 
 /** Text is set to the left, and most of Word's to both sides, without anybody having asked for it. */
-function alignmentOf({ alignment }: Part, isCell: boolean, isOurs: boolean): string {
+function alignmentOf({ alignment }: MammothElement, isCell: boolean, isOurs: boolean): string {
   const sides = { center: 'center', right: 'right', end: 'right', ...(isOurs && { both: 'justify' }) }
   const align = { ...sides, ...(isCell && { left: 'left', start: 'left' }) }[alignment ?? '']
   return align ? `text-align: ${align}` : ''
 }
 
-function hasContent(part: Part): boolean {
+function hasContent(part: MammothElement): boolean {
   if (/^(?:image|checkbox|noteReference)$/.test(part.type) || part.value?.trim()) return true
   if (part.name?.startsWith(formulaMark)) return true
   return (part.children ?? []).some(hasContent)
@@ -183,9 +191,9 @@ interface Marks {
   isRule: boolean
 }
 
-function takeMarks(part: Part): Marks {
+function takeMarks(part: MammothElement): Marks {
   const marks: string[] = []
-  function take(from: Part): void {
+  function take(from: MammothElement): void {
     from.children = from.children?.filter(({ name }) => {
       const isMark = name === ruleMark || name?.startsWith(placeMark) || name?.startsWith(lineMark)
       if (isMark) marks.push(name ?? '')

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import type { Attachment, Note } from '@/api/records'
 import type { ApiError } from '@/api/request'
-import { importedNote } from '@/api/routes/wordImports'
+import { importedNoteRequests } from '@/api/routes/wordImports'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -95,7 +95,7 @@ export async function runDocxImport({
     const text = { title, contentFormat: 'tiptap-json' } as const
     const empty = { content: JSON.stringify(EMPTY_RICH_TEXT_DOC), contentText: '' }
     const created = await tellingWhatFailed({ signal }, (call) =>
-      importedNote.create({ ...text, ...empty, id, notebookId, isImport: true }, call),
+      importedNoteRequests.create({ ...text, ...empty, id, notebookId, isImport: true }, call),
     )
     if (imageCount > 0) {
       metrics.uploadedImages = 0
@@ -114,7 +114,7 @@ export async function runDocxImport({
     report('save', 88)
     const request = { signal, timeout: 180 * seconds }
     const saved = await tellingWhatFailed(request, (call) =>
-      importedNote.update(id, { ...text, content, contentText, version: created.version }, call),
+      importedNoteRequests.update(id, { ...text, content, contentText, version: created.version }, call),
     )
     const expected = { id, contentText, contentFormat: text.contentFormat, version: created.version + 1 }
     const lack = verifySavedWordImport(
@@ -125,7 +125,7 @@ export async function runDocxImport({
     if (lack) throw new DocxImportError('SAVE_INTEGRITY_FAILED', lack)
 
     report('verify', 96)
-    const note = await tellingWhatFailed(request, (call) => importedNote.read(id, call))
+    const note = await tellingWhatFailed(request, (call) => importedNoteRequests.read(id, call))
     const difference = verifyReloadedWordImport(saved, note)
     if (difference) throw new DocxImportError('VERIFY_FAILED', difference)
 
@@ -247,8 +247,8 @@ export async function rollbackDocxImport({
     }
   }
   let note: ImportRemains['note'] = 'there'
-  if (await isDone(importedNote.remove(noteId, call))) note = 'gone'
-  else if (await isDone(importedNote.update(noteId, { isTrashed: 1 }, call))) note = 'trashed'
+  if (await isDone(importedNoteRequests.remove(noteId, call))) note = 'gone'
+  else if (await isDone(importedNoteRequests.update(noteId, { isTrashed: 1 }, call))) note = 'trashed'
   const isGone = await Promise.all(attachmentIds.map((id) => isDone(api.attachments.remove(id))))
   const left = attachmentIds.filter((_, index) => !isGone[index])
   return note === 'gone' && left.length === 0 ? null : { noteId, title, note, attachmentIds: left }

@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
 import type { LeftOutOfWord } from './convertDocx'
@@ -58,7 +58,7 @@ interface WordImportJob {
 }
 
 const successShown = 900
-const state = createValue<WordImportJobState | null>(null)
+const state = createObservableValue<WordImportJobState | null>(null)
 let job: WordImportJob | null = null
 export const getWordImportJob = state.get
 export const subscribeWordImportJob = state.subscribe

@@ -3,9 +3,9 @@ import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { crc32 } from '@/lib/crc32'
 import { messageOf } from '@/lib/errors'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
@@ -63,11 +63,11 @@ export async function saveSharedFiles(
   return { saved: saved.length, failed: items.length - saved.length }
 }
 
-const keepProgress = () => writeChoice(progressKey, JSON.stringify(reached))
+const keepProgress = () => writeLocalStorage(progressKey, JSON.stringify(reached))
 
 /** Of each share, also while it is put off. Phones end apps that work out of sight, so it outlives the page. */
 function progressOf(payloadId: string): ShareProgress {
-  reached ??= JSON.parse(readChoice(progressKey) ?? '{}') as Record<string, ShareProgress>
+  reached ??= JSON.parse(readLocalStorage(progressKey) ?? '{}') as Record<string, ShareProgress>
   reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
   return reached[keyOf(payloadId)] as ShareProgress
 }

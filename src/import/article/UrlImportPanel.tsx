@@ -9,7 +9,7 @@ import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
 import { askBeforeLeaving } from '../importRun'
 import { NotebookChoice } from '../NotebookChoice'
-import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
+import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../parts'
 import { articleHost, isArticleLink } from './articleLink'
 import '../texts'
 
@@ -17,7 +17,7 @@ import '../texts'
 export function UrlImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndTold()
+  const tellEnd = useEndNotification()
   const [link, setLink] = useState('')
   const [notebookId, setNotebookId] = useState('')
   const [phase, setPhase] = useState<'idle' | 'importing' | 'done' | 'failed'>('idle')

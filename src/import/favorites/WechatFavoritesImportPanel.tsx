@@ -23,7 +23,7 @@ import {
   ImportProgressLine,
   ImportReport,
   ImportStatusLine,
-  useEndTold,
+  useEndNotification,
   useImportProgress,
   useReloadNotes,
 } from '../parts'
@@ -37,7 +37,7 @@ const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissin
 export function WechatFavoritesImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndTold()
+  const tellEnd = useEndNotification()
   const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [file, setFile] = useState<File | null>(null)

@@ -11,7 +11,7 @@ import { Textarea } from '@/ui/Textarea'
 import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
 import { askBeforeLeaving } from '../importRun'
 import { MemoChoice } from '../MemoChoice'
-import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
+import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../parts'
 import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
 import '../texts'
 
@@ -23,7 +23,7 @@ export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
 function PastedMemoPanel({ service }: { service: MemoService }) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndTold()
+  const tellEnd = useEndNotification()
   const [pasted, setPasted] = useState('')
   const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')

@@ -1,7 +1,7 @@
 import { FileArchive, FolderOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { FolderImport } from '../FolderImport'
 import { formatImportFileSize } from '../importRun'
@@ -17,7 +17,7 @@ export function ObsidianImportPanel() {
   const [format, setFormat] = useState(loadObsidianImportFormat)
   const chooseFormat = (next: VaultNoteFormat) => {
     setFormat(next)
-    writeChoice(formatKey, next)
+    writeLocalStorage(formatKey, next)
   }
   return (
     <FolderImport<VaultEntry, VaultScan, VaultImportResult>
@@ -72,7 +72,7 @@ export function ObsidianImportPanel() {
 }
 
 function loadObsidianImportFormat(): VaultNoteFormat {
-  return readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
+  return readLocalStorage(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
 }
 
 interface FormatChoiceProps {

@@ -5,8 +5,8 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { runConversion } from '@/content/runConversion'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { plainTextOf, withoutOwnHead } from '../convert'
 import {
   askBeforeLeaving,
@@ -14,12 +14,12 @@ import {
   createNoteStore,
   type ImportedLink,
   importedText,
-  isCutOff,
+  isRetryableError,
   leftOut,
   type PlacedNote,
   plainDocument,
+  prefetchTexts,
   reserveNoteIds,
-  textsInTurn,
 } from '../importRun'
 import { readVaultText, type VaultEntry, type VaultScan } from './scanVault'
 import {
@@ -106,7 +106,7 @@ async function run(
   const missing = new Set(earlier?.missingReferences)
   const ambiguous = new Set(earlier?.ambiguousReferences)
   const store = createNoteStore(notes.length)
-  const textOf = textsInTurn(notes, readVaultText)
+  const textOf = prefetchTexts(notes, readVaultText)
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
@@ -118,7 +118,7 @@ async function run(
     },
     failed({ entry: { vaultPath } }, error) {
       errors.push(`${vaultPath}: ${messageOf(error)}`)
-      if (isCutOff(error)) awaited.add(vaultPath)
+      if (isRetryableError(error)) awaited.add(vaultPath)
     },
     incomplete({ entry: { vaultPath } }, error, file) {
       const reason = messageOf(error)
@@ -183,7 +183,7 @@ async function run(
     })
   }
 
-  const pause = createPauses()
+  const pause = createYieldToMain()
   for (const [place, entry] of notes.entries()) {
     report('reading', place, `${t('vaultImport.reading')} ${place + 1}/${total}: ${entry.vaultPath}`)
     try {

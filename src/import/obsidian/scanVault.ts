@@ -76,7 +76,7 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
 }
 
 /** A file that belongs to people, however it is called. */
-export function asOwn(entry: VaultEntry): VaultEntry {
+export function includeSkippedEntry(entry: VaultEntry): VaultEntry {
   if (entry.kind !== 'skipped' || entry.isOutside || entry.size > maxFileSize) return entry
   return { ...entry, kind: vaultKindOf(entry.fileName), selected: true }
 }

@@ -1,7 +1,7 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { plainWords, titleToRead } from '@/content/fileLinks'
 import { addressOf } from '@/content/markdownParser'
-import { findMarkdownTargets, type MarkdownTarget, type Stretch } from '@/content/markdownTargets'
+import { findMarkdownTargets, type MarkdownRange, type MarkdownTarget } from '@/content/markdownTargets'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { blockNamedIn } from '../headingLinks'
 import type { ImportedLink } from '../importRun'
@@ -176,13 +176,13 @@ export function rewriteVaultReferences(
   urls: ReadonlyMap<string, string>,
   { linksSounds = false } = {},
 ): string {
-  const edits = new Map<number, Stretch & { written: string }>()
+  const edits = new Map<number, MarkdownRange & { written: string }>()
   /** Definitions, and how many of the links that they serve have an address of their own by now. */
   const writtenOut = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
   const formOf = formsOf(references, index.archived?.get(notePath)?.links)
   const isArchived = index.archived?.has(notePath)
-  function writeOut(definition: Stretch): void {
+  function writeOut(definition: MarkdownRange): void {
     const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
     writtenOut.set(definition.from, { to: definition.to, count })
   }
@@ -287,7 +287,7 @@ function sizedPicture(text: string, { syntax, label, ...found }: Found, url: str
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
 /** A reference as it stands in a text. */
-interface Written extends Stretch {
+interface Written extends MarkdownRange {
   syntax: VaultReference['syntax']
   target: string
   /** An embed's plain text; Markdown for the others. */
@@ -295,7 +295,7 @@ interface Written extends Stretch {
   /** The one that an embed names. */
   width?: number
   /** What holds the address when the reference itself only names it. */
-  definition?: Stretch & { address: Stretch }
+  definition?: MarkdownRange & { address: MarkdownRange }
 }
 
 type Found = Written & Pick<VaultReference, 'resolution'>

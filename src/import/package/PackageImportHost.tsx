@@ -1,16 +1,19 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { on } from '@/lib/events'
-import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
 import { packageReviews, permissionQuestions } from './requests'
 
 const nothing = { Waiting: () => null }
-const PackageReviewDialog = onFirstUse(async () => (await import('./PackageReviewDialog')).PackageReviewDialog, nothing)
-const PermissionMappingDialog = onFirstUse(
+const PackageReviewDialog = lazyComponent(
+  async () => (await import('./PackageReviewDialog')).PackageReviewDialog,
+  nothing,
+)
+const PermissionMappingDialog = lazyComponent(
   async () => (await import('./PermissionMappingDialog')).PermissionMappingDialog,
   nothing,
 )
 
-const ImportHistoryDialog = dialogOnFirstUse(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
+const ImportHistoryDialog = lazyDialog(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
 
 /** Where packages ask how they should come in, and where one sees what came. The history lies above a waiting review. */
 export function PackageImportHost() {

@@ -17,8 +17,8 @@ import type {
   PackageImportPreview,
   PackageImportStrategy,
 } from '@/api/routes/packageImports'
+import type { QueuedDialog } from '@/lib/dialogQueue'
 import { messageOf } from '@/lib/errors'
-import type { QueuedRequest } from '@/lib/requestQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -100,7 +100,7 @@ const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
 const rowHeight = 32
 
 /** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
-export function PackageReviewDialog({ request }: { request: QueuedRequest<PackageReview, PackageReviewDecision> }) {
+export function PackageReviewDialog({ request }: { request: QueuedDialog<PackageReview, PackageReviewDecision> }) {
   const { t } = useTranslation()
   const { question, answer } = request
   const first = question.preview

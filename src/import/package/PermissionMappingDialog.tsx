@@ -3,7 +3,7 @@ import { ShieldCheck, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PackagePermissionInspection, PackagePrincipal } from '@/api/routes/packageImports'
-import type { QueuedRequest } from '@/lib/requestQueue'
+import type { QueuedDialog } from '@/lib/dialogQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -17,7 +17,7 @@ import type { PermissionMappingAnswer } from './requests'
 import '../texts'
 
 interface PermissionMappingDialogProps {
-  request: QueuedRequest<PackagePermissionInspection, PermissionMappingAnswer>
+  request: QueuedDialog<PackagePermissionInspection, PermissionMappingAnswer>
 }
 
 /** Accounts don't travel with a package: somebody says who its members are here. Only a button ends the question. */

@@ -3,9 +3,9 @@ import type {
   PackageImportStrategy,
   PackagePermissionInspection,
 } from '@/api/routes/packageImports'
-import { writeChoice } from '@/lib/choices'
+import { createDialogQueue } from '@/lib/dialogQueue'
 import { announce } from '@/lib/events'
-import { createRequestQueue } from '@/lib/requestQueue'
+import { writeLocalStorage } from '@/lib/localStorage'
 
 export interface PackageReview {
   fileName: string
@@ -26,8 +26,8 @@ export interface PermissionMappingAnswer {
 
 const lastBatchKey = 'sorna-last-roundtrip-import-batch'
 /** What people decide before a package is imported. `PackageImportHost` draws the questions. */
-export const packageReviews = createRequestQueue<PackageReview, PackageReviewDecision>()
-export const permissionQuestions = createRequestQueue<PackagePermissionInspection, PermissionMappingAnswer>()
+export const packageReviews = createDialogQueue<PackageReview, PackageReviewDecision>()
+export const permissionQuestions = createDialogQueue<PackagePermissionInspection, PermissionMappingAnswer>()
 
 export function enqueuePackageReview(
   preview: PackageImportPreview,
@@ -47,7 +47,7 @@ export async function requestPermissionMapping(
 /** The history opens on what was just imported. */
 export function notifyImportCompleted(batchId: string): void {
   if (!batchId) return
-  writeChoice(lastBatchKey, batchId)
+  writeLocalStorage(lastBatchKey, batchId)
   announce('sorna:roundtrip-import-completed', { batchId })
 }
 

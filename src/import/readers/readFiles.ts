@@ -1,7 +1,7 @@
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import {
-  asOwn,
+  includeSkippedEntry,
   openVaultFile,
   readVaultText,
   readVaultZip,
@@ -36,7 +36,7 @@ const assetFolders = new Set(['assets', 'images'])
 export async function readMarkdownFiles(picked: readonly File[]): Promise<ImportFileRecord[]> {
   // Who picks a single file wants it, however it is called.
   const entries = scanVaultFolder(picked).entries.map((entry) =>
-    entry.file.webkitRelativePath || !isImportable(entry.fileName) ? entry : asOwn(entry),
+    entry.file.webkitRelativePath || !isImportable(entry.fileName) ? entry : includeSkippedEntry(entry),
   )
   const others = entries.filter(({ fileName }) => !isImportable(fileName))
   const notes = entries.filter(({ fileName, kind }) => kind !== 'skipped' && isImportable(fileName))
@@ -124,7 +124,7 @@ function named(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) =
   )
   return (entry) => {
     const { vaultPath } = entry
-    return places.has(vaultPath) || besideNotes.has(vaultDirName(vaultPath)) ? asOwn(entry) : entry
+    return places.has(vaultPath) || besideNotes.has(vaultDirName(vaultPath)) ? includeSkippedEntry(entry) : entry
   }
 }
 

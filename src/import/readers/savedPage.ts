@@ -1,4 +1,4 @@
-import { withSignsOfPage } from '@/content/copiedText'
+import { restoreMathInPlainText } from '@/content/copiedText'
 import { parseInertHtml } from '@/content/richTextHtml'
 
 export const SAVED_PAGE_SOURCES = ['html', 'xiaomi', 'oppo', 'vivo', 'oneplus'] as const
@@ -26,7 +26,7 @@ export function detectSavedPageSource(page: string): string {
 
 export function titleFromHtml(page: string, fallback: string): string {
   const titles = [/<title\b[^>]*>([\s\S]*?)<\/title>/i, /<h[12]\b[^>]*>([\s\S]*?)<\/h[12]>/i]
-  const wordsOf = (markup: string) => withSignsOfPage(parseInertHtml(markup).textContent ?? '', markup).trim()
+  const wordsOf = (markup: string) => restoreMathInPlainText(parseInertHtml(markup).textContent ?? '', markup).trim()
   return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
 

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck } from 'lucide-react'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
@@ -8,7 +8,7 @@ import { siyuanProgress } from './siyuanProgress'
 
 /** What becomes of a SiYuan archive, from the pick to the last note. Stands at the foot of the import's controls. */
 export function SiyuanProgressCard() {
-  const state = useValue(siyuanProgress)
+  const state = useObservableValue(siyuanProgress)
   return (
     <div data-sorna-siyuan-import-progress-host role="status" aria-live="polite" aria-atomic>
       {state && (

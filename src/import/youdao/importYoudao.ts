@@ -4,8 +4,8 @@ import { getCurrentWorkspace } from '@/api/session'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
+import { createYieldToMain } from '@/lib/yieldToMain'
 import { filesShownIn, withAddresses } from '../convert'
 import {
   askBeforeLeaving,
@@ -17,12 +17,12 @@ import {
   formatImportFileSize,
   type ImportedLink,
   importedText,
-  isCutOff,
+  isRetryableError,
   leftOut,
   type PlacedNote,
+  prefetchTexts,
   reserveNoteIds,
   safeUploadFileName,
-  textsInTurn,
 } from '../importRun'
 import { readVaultText, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex } from '../obsidian/vaultLinks'
@@ -137,18 +137,18 @@ async function run(
     },
     failed({ entry }, error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
-      if (isCutOff(error)) awaited.add(pathOf(entry))
+      if (isRetryableError(error)) awaited.add(pathOf(entry))
     },
     incomplete({ entry }, error, file) {
       errors.push(`${(file && entryAt.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
     },
   })
   const missing = new Set(earlier?.missingReferences)
-  const textOf = textsInTurn(
+  const textOf = prefetchTexts(
     notes.map(({ entry }) => entry),
     async (entry) => (entry.kind === 'note-docx' ? '' : readVaultText(entry)),
   )
-  const pause = createPauses()
+  const pause = createYieldToMain()
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {

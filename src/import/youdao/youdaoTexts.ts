@@ -3,8 +3,8 @@ import { adaptForeignHtml } from '@/content/foreignHtml'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { markdownToHtml } from '@/content/markdownToHtml'
-import { raiseDigits } from '@/content/raisedText'
 import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { convertSuperscripts } from '@/content/superscripts'
 import { plainDocument } from '../importRun'
 
 /** A document as notes store it. What no conversion takes is kept as plain text. */
@@ -82,7 +82,7 @@ export function cleanYoudaoHtml(html: string): string {
 }
 
 export function htmlTitleOf(html: string, fallback: string): string {
-  const body = raiseDigits(parseInertHtml(html))
+  const body = convertSuperscripts(parseInertHtml(html))
   const title = body.querySelector('title')?.textContent?.trim()
   return title || body.querySelector('h1, h2, h3')?.textContent?.trim() || fallback
 }

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
 import { refuseGuestFiles } from '@/editor/guestWriting'
-import { createTitleHandle } from '@/editor/typedTitle'
+import { createTitleHandle } from '@/editor/titleDraft'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
@@ -14,11 +14,11 @@ import { Badge } from '@/ui/Badge'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import type { SourceEditorInputs } from '../editorInputs'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
+import { copiedHtmlHandlers } from '../shell/copiedHtmlInput'
 import { fileHandlers } from '../shell/fileInput'
 import { createInsertPlaces } from '../shell/insertPlaces'
+import { LazyPreview } from '../shell/LazyPreview'
 import { NoteHead } from '../shell/NoteHead'
-import { notePartHandlers } from '../shell/notePartInput'
-import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
 import { tickTask } from '../shell/tickTask'
@@ -29,9 +29,9 @@ import { useFormatEvents } from '../source/formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
 import { type LargeTextManner, type NoteView, useNoteView } from '../source/useNoteView'
 import { afterPaint } from './afterPaint'
-import { openBackgroundReader } from './backgroundReader'
+import { openBackgroundAnalyzer } from './backgroundAnalyzer'
 import { LargeNoteBanner } from './LargeNoteBanner'
-import { largeLook } from './largeLook'
+import { largeTextExtensions } from './largeTextExtensions'
 import '@/editor/texts'
 
 const saveDelay = 1200
@@ -61,7 +61,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     places.extension,
     taskClicks,
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
-    notePartHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
+    copiedHtmlHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)
@@ -69,11 +69,11 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     EditorView.domEventHandlers({ blur: () => opened.current?.session.flushSave() }),
   ])
   const [manner] = useState<LargeTextManner>(() => ({
-    look: largeLook(mode),
+    look: largeTextExtensions(mode),
     label: t('markdown.largeDocument.editorLabel'),
     pace: {
       saveDelay,
-      openReader: (view, listener) => openBackgroundReader(view, listener, setReading),
+      openReader: (view, listener) => openBackgroundAnalyzer(view, listener, setReading),
     },
     afterPaint,
   }))
@@ -178,7 +178,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         )}
         {snapshot !== null && (
           <div data-large-markdown-preview className="h-full">
-            <PreviewOnFirstUse
+            <LazyPreview
               markdown={snapshot}
               containerRef={setPreview}
               onTaskCheckboxChange={editable ? tick : undefined}

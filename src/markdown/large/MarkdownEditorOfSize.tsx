@@ -3,16 +3,16 @@ import type { Note } from '@/api/records'
 import { type EditorRuntimeMode, isFarBeyondMode } from '@/content/runtime'
 import { getCachedRuntimeDecision } from '@/notes/largeNotePolicy'
 import type { SourceEditorInputs } from '../editorInputs'
-import { createHandover, type Handover } from '../source/handover'
 import { MarkdownSourceEditor } from '../source/MarkdownSourceEditor'
 import { noteText } from '../source/sourceSession'
+import { createSourceStateTransfer, type SourceStateTransfer } from '../source/sourceStateTransfer'
 import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
 const checkDelay = 2500
 
 /** The editor that a Markdown note of this size needs. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
-  const [handover] = useState(createHandover)
+  const [handover] = useState(createSourceStateTransfer)
   const mode = useSettledMode(inputs.note, handover)
   if (mode === 'normal') return <MarkdownSourceEditor {...inputs} handover={handover} />
   return <LargeMarkdownSafeEditor key={mode} {...inputs} mode={mode} handover={handover} />
@@ -22,7 +22,7 @@ export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
  * While a note is open it keeps its editor, however its length changes, unless it has become far too long for it. Then it
  * gets the other one in a pause, once it holds every word: nobody loses the line.
  */
-function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
+function useSettledMode(note: Note, handover: SourceStateTransfer): EditorRuntimeMode {
   const [mode, setMode] = useState(() => decide(note).mode)
   useEffect(() => {
     const check = () => {

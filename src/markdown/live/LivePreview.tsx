@@ -1,11 +1,11 @@
 import { EditorView } from '@codemirror/view'
 import { memo, useCallback, useEffect, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { MarkdownPreview } from '../preview/MarkdownPreview'
 import { findMarkdownTasks } from '../preview/tasks'
 import { setLivePreview } from '../source/createView'
-import { createBlockPlaces } from './blockPlaces'
+import { createBlockPortals } from './blockPortals'
 import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 import './live.css'
@@ -22,9 +22,9 @@ const settleDelay = 200
 
 /** Draws the blocks of a source editor in their places, for as long as it is mounted. */
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
-  const [places] = useState(createBlockPlaces)
+  const [places] = useState(createBlockPortals)
   const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
-  const drawn = useValue(places)
+  const drawn = useObservableValue(places)
 
   useLayoutEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined

@@ -3,7 +3,7 @@ import { ensureSyntaxTree, syntaxTree } from '@codemirror/language'
 import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
-import { createBlockPlaces } from './blockPlaces'
+import { createBlockPortals } from './blockPortals'
 import { liveBlocksFrom } from './liveBlocks'
 import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
@@ -16,7 +16,7 @@ const read = (state: EditorState) => {
 }
 
 const open = (doc: string, anchor = 0) =>
-  read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(createBlockPlaces())] }))
+  read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(createBlockPortals())] }))
 
 const blocksOf = (state: EditorState) => [...liveBlocksFrom(read(state), 0)].map(({ markdown }) => markdown)
 

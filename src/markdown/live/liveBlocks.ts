@@ -20,7 +20,7 @@ const quote = /^\s*>/
 const item = /^\s*(?:[-+*]|\d+[.)])\s/
 const row = /^\s*\|/
 /** How far a block looks for the end of a formula or an element that it opens. */
-export const reach = 10_000
+export const maxLookahead = 10_000
 
 /** The blocks from a position on, which lies inside none. */
 export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
@@ -74,7 +74,7 @@ function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
   } else if (text.includes('$$') && text.replace(/`[^`]*`/g, '').split('$$').length % 2 === 0) end = '$$'
   const found = end
     ? doc
-        .sliceString(to, to + reach)
+        .sliceString(to, to + maxLookahead)
         .toLowerCase()
         .indexOf(end)
     : -1

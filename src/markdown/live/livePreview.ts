@@ -9,8 +9,8 @@ import {
   type Transaction,
 } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '@codemirror/view'
-import type { BlockPlaces } from './blockPlaces'
-import { type LiveBlock, liveBlocksFrom, reach } from './liveBlocks'
+import type { BlockPortals } from './blockPortals'
+import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
 /*
  * Live preview: every block of the source that the selection doesn't touch is drawn. The blocks are kept with the state.
@@ -33,7 +33,7 @@ const controls = 'input, button, a, video, audio, iframe, summary'
 const lineHeight = 26
 const lineLength = 90
 
-export function livePreview(places: BlockPlaces): Extension {
+export function livePreview(places: BlockPortals): Extension {
   function mark({ from, to, markdown }: LiveBlock): Range<Decoration> {
     return Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
   }
@@ -99,7 +99,7 @@ function follow(live: LiveState, { changes, docChanged, startState, state }: Tra
       to = Math.max(to, newTo)
       isFarReaching ||= /[$<]/.test(linesAround(startState, oldFrom, oldTo) + linesAround(state, newFrom, newTo))
     })
-    blocks = collectAgain(blocks, state, from - (isFarReaching ? reach : nearby), to, mark)
+    blocks = collectAgain(blocks, state, from - (isFarReaching ? maxLookahead : nearby), to, mark)
   }
   const parsedTo = changes.mapPos(live.parsedTo)
   if (syntaxTree(state).length <= parsedTo) return blocks
@@ -163,7 +163,7 @@ export class BlockWidget extends WidgetType {
 
   constructor(
     readonly markdown: string,
-    private readonly places: BlockPlaces,
+    private readonly places: BlockPortals,
   ) {
     super()
   }

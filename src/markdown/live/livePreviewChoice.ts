@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
-import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { readLocalStorage, removeFromLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 const storageKey = 'sorna.markdown.live-preview.v1'
 /** Set when storage refuses the choice: it then lasts as long as the page. */
@@ -9,15 +9,15 @@ let isOnUnstored = false
 /** Live preview is on for all Markdown editors of this device, or for none. */
 export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) => void] {
   const choose = useCallback((next: boolean) => {
-    isOnUnstored = next && !writeChoice(storageKey, '1')
-    if (!next) forgetChoice(storageKey)
+    isOnUnstored = next && !writeLocalStorage(storageKey, '1')
+    if (!next) removeFromLocalStorage(storageKey)
     announce('sorna:live-preview-changed')
   }, [])
 
   return [useSyncExternalStore(subscribe, isOn), choose]
 }
 
-const isOn = () => isOnUnstored || readChoice(storageKey) === '1'
+const isOn = () => isOnUnstored || readLocalStorage(storageKey) === '1'
 
 function subscribe(listener: () => void): () => void {
   function follow({ key }: StorageEvent): void {

@@ -22,13 +22,13 @@ import { PreviewContext, type PreviewContextValue, SegmentStart } from './contex
 import { noteDialect } from './dialect'
 import { previewElements } from './elements'
 import { collectHeadingAnchors } from './headingAnchors'
-import { remarkLentDefinitions } from './lentDefinitions'
 import { piecesWithDefinitions } from './pieces'
 import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
 import { scrollPreviewToPosition } from './scrollPreview'
 import { isDense, type MarkdownSegment, minSegmented, splitMarkdownSegments } from './segments'
+import { remarkStandaloneFootnotes } from './standaloneFootnotes'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -48,7 +48,7 @@ interface MarkdownPreviewProps {
   scroller?: RefObject<HTMLElement | null>
   /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
   onTaskCheckboxChange?(index: number, checked: boolean): void
-  /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkLentDefinitions`). */
+  /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkStandaloneFootnotes`). */
   definitions?: string
   /** For the same: a link within the note was followed. */
   onAnchor?(id: string): void
@@ -161,7 +161,7 @@ const Page = memo(function Page({ text, source, prepared }: PageProps) {
   const { t } = useTranslation()
   const hasHtml = /<(?:\/?[a-z][^<>]*>|!--)/i.test(text)
   const remarkPlugins = noteDialect(source)
-  if (text.length > source.length) remarkPlugins.push([remarkLentDefinitions, { ownLength: source.length }])
+  if (text.length > source.length) remarkPlugins.push([remarkStandaloneFootnotes, { ownLength: source.length }])
   const rehypePlugins: Options['rehypePlugins'] = [
     ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),
     [rehypeRestoreMarkup, prepared],

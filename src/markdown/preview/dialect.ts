@@ -4,7 +4,7 @@ import { remarkAddresses } from '@/content/remarkAddresses'
 import { remarkNoteBlocks } from './callouts'
 import { remarkHighlights } from './highlights'
 import { remarkHtmlLines } from './htmlLines'
-import { remarkLongRuns } from './longRuns'
+import { remarkInlineMarkLimit } from './inlineMarkLimit'
 import { remarkWideTables } from './wideTables'
 
 /** How every page reads a note that `prepareMarkdown` has prepared. `source`: the text as it was written. */
@@ -14,7 +14,7 @@ export function noteDialect(source: string): NonNullable<Options['remarkPlugins'
   return [
     [...common],
     remarkHtmlLines,
-    remarkLongRuns,
+    remarkInlineMarkLimit,
     remarkWideTables,
     [remarkHighlights, { source }],
     [remarkNoteBlocks, { source }],

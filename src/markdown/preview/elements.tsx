@@ -10,7 +10,7 @@ import { MathView } from '@/editor/nodes/math/MathView'
 import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
 import { PreviewContext, TaskOfBox } from './context'
-import { DiagramInTurn } from './diagramTurns'
+import { ScheduledDiagram } from './diagramScheduler'
 import { EmbeddedFrame } from './EmbeddedFrame'
 import { headings, usePosition } from './headings'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
@@ -102,9 +102,9 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   if (!language && !text.endsWith('\n')) return <code {...rest}>{children}</code>
   const code = text.replace(/\n$/, '')
   return language === 'mermaid' ? (
-    <DiagramInTurn>
+    <ScheduledDiagram>
       <DeferredMermaidView source={code} />
-    </DiagramInTurn>
+    </ScheduledDiagram>
   ) : (
     <CodeView code={code} language={language ?? 'text'} />
   )

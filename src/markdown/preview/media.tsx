@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { openImage } from '@/editor/media/openImage'
-import { knownPictureSize, rememberPictureSize, roomOfPicture } from '@/editor/nodes/images/pictureSizes'
+import { knownPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -57,7 +57,7 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
       attributes={attributes}
       loading="lazy"
       expected={expected}
-      style={expected ? roomOfPicture(expected, { width, maxHeight }) : undefined}
+      style={expected ? picturePlaceholderSize(expected, { width, maxHeight }) : undefined}
       onLoad={({ currentTarget }) => {
         rememberPictureSize(src, currentTarget)
         setArrived(url)

@@ -3,7 +3,7 @@ import { frontMatterAsCode } from '@/content/frontMatter'
 import { inlineFormulas } from '@/content/inlineFormula'
 import { looseJoiner } from '@/content/invisibles'
 import { findCodeBesideLinks, findNoteLinkMarkup } from '@/content/noteLink'
-import { maxDeepest, maxIndented } from '@/content/readingLimits'
+import { excessiveIndentPattern, excessiveNestingPattern } from '@/content/readingLimits'
 import { findVideoLines } from '@/content/videoLines'
 
 /*
@@ -34,7 +34,7 @@ const close = '\uFDD1'
 const fill = '\uFDD2'
 const digitBase = 0xe000
 const maxDigits = 6000
-export const standIn = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
+export const markupPlaceholderPattern = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
 export const fillers = new RegExp(fill, 'g')
 const displayMath = /\$\$([\s\S]+?)\$\$/g
 
@@ -92,7 +92,10 @@ function findMarkup(source: string): Found[] {
     taken.splice(index, 0, { from, to })
     found.push({ from, to, markup })
   }
-  for (const { index, 0: marks } of [...source.matchAll(maxDeepest), ...source.matchAll(maxIndented)]) {
+  for (const { index, 0: marks } of [
+    ...source.matchAll(excessiveNestingPattern),
+    ...source.matchAll(excessiveIndentPattern),
+  ]) {
     const from = index + marks.length
     const end = source.indexOf('\n', from)
     const to = end === -1 ? source.length : end

@@ -1,20 +1,29 @@
 import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
 import { titleModeFor } from '@/content/noteLink'
 import { t } from '@/i18n'
-import { fillers, type Markup, markupOf, type PreparedMarkdown, standIn, videoAlt } from './prepareMarkdown'
+import {
+  fillers,
+  type Markup,
+  markupOf,
+  markupPlaceholderPattern,
+  type PreparedMarkdown,
+  videoAlt,
+} from './prepareMarkdown'
 
 type Parent = Root | Element
 
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
   function asWritten(text: string): string {
-    return text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
+    return text
+      .replace(markupPlaceholderPattern, (_, digits: string) => markupOf(prepared, digits)?.source ?? '')
+      .replace(fillers, '')
   }
 
   function restoreText(text: Text, isCell: boolean): ElementContent[] {
     const nodes: ElementContent[] = []
     let position = 0
-    for (const match of text.value.matchAll(standIn)) {
+    for (const match of text.value.matchAll(markupPlaceholderPattern)) {
       const markup = markupOf(prepared, match[1] as string)
       nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(fillers, '') })
       if (markup) nodes.push(elementFor(isCell ? withoutEscapedBars(markup) : markup))

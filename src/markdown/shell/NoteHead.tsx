@@ -5,7 +5,7 @@ import { NoteTagBar } from '@/editor/NoteTagBar'
 import { isInOpenSpace } from '@/notes/notebookPaths'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
-import { type NoteView, saveAndTell } from '../source/useNoteView'
+import { type NoteView, saveAndNotify } from '../source/useNoteView'
 import { nameFirstHeading } from './firstHeading'
 
 interface NoteHeadProps {
@@ -36,7 +36,7 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
         onLeave={leaveTitle}
         onTyping={onTitleTyping}
         onEnter={() => current?.view.focus()}
-        onSave={() => current && saveAndTell(current, t)}
+        onSave={() => current && saveAndNotify(current, t)}
       />
       {!isGuest && !isCompact && (
         <div className="mt-2">

@@ -5,7 +5,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
   type FollowFile,
   isVideoFile,
-  tellPictureNotShown,
+  notifyPictureNotShown,
   uploadEditorImage,
   uploadEditorVideo,
   uploadFailureReason,
@@ -14,7 +14,7 @@ import {
 import { canShowPicture } from '@/files/canShowPicture'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
@@ -87,7 +87,7 @@ type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
   let added = ''
   await changeNoteText(noteId, (note) => {
-    const text = withLineFeeds(note.content)
+    const text = normalizeLineEndings(note.content)
     const at = findEnd(text, before)
     added = text.slice(0, at) + markup({ state: EditorState.create({ doc: text }) }, { from: at, to: at })
     const content = added + text.slice(at)
@@ -146,6 +146,6 @@ async function uploadAsMarkup(noteId: string, given: File, source: UploadSource)
   if (isPicture && (await canShowPicture(file))) return picture(await uploadEditorImage(file, file.name, noteId))
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
   if (category === 'image' && !isPicture) return picture(url)
-  if (isPicture) tellPictureNotShown(file)
+  if (isPicture) notifyPictureNotShown(file)
   return () => fileLink(url, filename, size)
 }

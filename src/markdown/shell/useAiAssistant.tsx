@@ -1,15 +1,15 @@
 import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
-import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
-import { behindMarkdown, hasPlaceInRow, withinMarkdown } from '@/ai/text/blanks'
+import { LazyAiAssistPanel } from '@/ai/LazyAiAssistPanel'
+import { formatForInsertion, formatForReplacement, hasPlaceInRow } from '@/ai/text/blanks'
 import { withPicturesOf } from '@/ai/text/keptPictures'
-import { changesOverLater } from '@/ai/text/overLater'
+import { rebaseTextChanges } from '@/ai/text/rebaseTextChanges'
+import { addLinkTitles, removeLinkTitles } from '@/content/autoTitleLinks'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { readLinkTitles } from '@/content/linkTitles'
-import { nameLinks, unnameLinks } from '@/content/namedLinks'
 import { findNoteLinkMarkup } from '@/content/noteLink'
-import { placeAssistant, tellPlaceLost, tellPutBelow } from '@/editor/commands/aiAssistant'
+import { copyUnplacedText, notifyInsertedBelow, placeAssistant } from '@/editor/commands/aiAssistant'
 import type { TextChange } from '@/lib/textChanges'
 import { focusLater } from '../commands/formatting'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
@@ -57,15 +57,15 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   const { place, asked, selectedText, fullText, textBefore, position } = assistance
   const titleOf = ({ href }: { href: string }) => titles.get(href)
-  const named = (text: string) => nameLinks(text, titleOf)
+  const named = (text: string) => addLinkTitles(text, titleOf)
   const insert = (text: string) => {
     const withBlanks = ({ state: { doc } }: EditorView, { to }: InsertPlace) => {
       const { before, after } = lineAround(doc, { from: to, to })
-      return behindMarkdown(before, text, after)
+      return formatForInsertion(before, text, after)
     }
     const { before, after } = lineAround(view.state.doc, place)
     if (!hasPlaceInRow(before, text, after)) putBelow(text)
-    else if (!places.insert(view, place, withBlanks)) tellPlaceLost(text)
+    else if (!places.insert(view, place, withBlanks)) copyUnplacedText(text)
   }
 
   /** Others may have changed the words since they were asked about. */
@@ -74,33 +74,33 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const { doc } = view.state
     const now = doc.sliceString(place.from, place.to)
     const { before, after } = lineAround(doc, place)
-    const whole = { from: 0, to: now.length, insert: withinMarkdown(before, asked, text, after) }
-    const joined = now === asked ? [whole] : changesOverLater(asked, text, now)
+    const whole = { from: 0, to: now.length, insert: formatForReplacement(before, asked, text, after) }
+    const joined = now === asked ? [whole] : rebaseTextChanges(asked, text, now)
     if (joined && (asked.includes('\n') || hasPlaceInRow(before, text, after))) change(text, joined)
     else putBelow(text)
   }
 
   const putBelow = (text: string) => {
     const end = endOfParagraph(view.state.doc, place.to) - place.from
-    if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) tellPutBelow()
+    if (change(text, [{ from: end, to: end, insert: `\n\n${text.trim()}` }])) notifyInsertedBelow()
   }
 
   const change = (text: string, changes: readonly TextChange[]) => {
     const isChanged = places.change(view, place, changes)
-    if (!isChanged) tellPlaceLost(text)
+    if (!isChanged) copyUnplacedText(text)
     return isChanged
   }
 
   const panel = (
-    <AiAssistOnFirstUse
+    <LazyAiAssistPanel
       selectedText={named(selectedText)}
       fullText={named(fullText)}
       textBefore={() => named(textBefore())}
       position={position}
-      onReplace={(text) => replace(unnameLinks(text, titleOf))}
+      onReplace={(text) => replace(removeLinkTitles(text, titleOf))}
       onInsert={(text) => {
         place.from = place.to
-        insert(unnameLinks(text, titleOf))
+        insert(removeLinkTitles(text, titleOf))
       }}
       onClose={() => {
         places.release(place)

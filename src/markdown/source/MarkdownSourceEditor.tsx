@@ -8,7 +8,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
-import { createTitleHandle } from '@/editor/typedTitle'
+import { createTitleHandle } from '@/editor/titleDraft'
 import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
@@ -16,23 +16,23 @@ import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
+import { isNewNote } from '@/notes/newNoteTyping'
 import { isInOpenSpace } from '@/notes/notebookPaths'
-import { isNewNote } from '@/notes/writingStart'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
 import type { SourceEditorInputs } from '../editorInputs'
-import { LivePreviewOnFirstUse } from '../live/LivePreviewOnFirstUse'
+import { LazyLivePreview } from '../live/LazyLivePreview'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
+import { copiedHtmlHandlers } from '../shell/copiedHtmlInput'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
+import { LazyPreview } from '../shell/LazyPreview'
 import { CompactToolbar, ExpandedToolbar, ViewBar } from '../shell/MarkdownToolbar'
 import { NoteHead } from '../shell/NoteHead'
-import { notePartHandlers } from '../shell/notePartInput'
-import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
 import { startSplitScrollSync } from '../shell/splitScroll'
@@ -89,7 +89,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     noteLinkTrigger((link) => isGuest || setOpenLink(link)),
     selectionBubblePlugin(setBubble),
     taskClicks,
-    notePartHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
+    copiedHtmlHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)
@@ -244,7 +244,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
           {!isOneSheet && previewText !== null && (
             <div style={isSplit ? { width: `${100 - ratio}%` } : undefined} className="min-w-0 flex-1">
-              <PreviewOnFirstUse
+              <LazyPreview
                 markdown={previewText}
                 compact={isSplit}
                 containerRef={setPreview}
@@ -266,7 +266,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           <span className="ml-auto">Markdown</span>
         </div>
       )}
-      {view && viewMode === 'live' && <LivePreviewOnFirstUse view={view} editable={editable} />}
+      {view && viewMode === 'live' && <LazyLivePreview view={view} editable={editable} />}
       {/* What was chosen stays while the note is locked elsewhere. */}
       {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
       {view && editable && (

@@ -162,12 +162,12 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
 }
 
 /** Tells changes that others made. Repaired here, this text would say something else than theirs. */
-export const writtenElsewhere = Facet.define<(transaction: Transaction) => boolean>()
+export const remoteChangePredicate = Facet.define<(transaction: Transaction) => boolean>()
 
 /** Undo, redo, text that the program writes and that of others already have their markers in place. */
 function isOwnWriting(transaction: Transaction): boolean {
   return (
-    transaction.startState.facet(writtenElsewhere).some((isOthers) => isOthers(transaction)) ||
+    transaction.startState.facet(remoteChangePredicate).some((isOthers) => isOthers(transaction)) ||
     transaction.isUserEvent('undo') ||
     transaction.isUserEvent('redo') ||
     transaction.annotation(Transaction.addToHistory) === false

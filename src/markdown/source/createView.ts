@@ -15,7 +15,7 @@ import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
-import { followTabKey } from '@/lib/followTabKey'
+import { watchTabIndentation } from '@/lib/watchTabIndentation'
 import { isApplicationKey } from '@/shell/shortcuts'
 import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet, markersIn } from './blockMarkerSet'
@@ -46,7 +46,7 @@ const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
 const tabLeavesText = ViewPlugin.define((view) => ({
-  destroy: followTabKey(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
+  destroy: watchTabIndentation(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
 }))
 
 const sourceSlot = new Compartment()

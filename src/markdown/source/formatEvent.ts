@@ -2,11 +2,11 @@ import { openSearchPanel } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
 import {
-  isEditorAddressed,
-  isEditorAsked,
-  joinEditors,
+  isEditCommandTarget,
+  isSearchCommandTarget,
   markEditorFocused,
-  tellEditorChanged,
+  notifyEditorChanged,
+  registerEditor,
 } from '@/editor/focusedEditor'
 import { followSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
@@ -44,7 +44,7 @@ export function useFormatEvents(
   const latest = useLatest({ preview, showSource })
   useEffect(() => {
     if (!view) return
-    const leaveEditors = joinEditors(view, {
+    const leaveEditors = registerEditor(view, {
       kind: 'markdown',
       root: view.contentDOM,
       title,
@@ -57,7 +57,7 @@ export function useFormatEvents(
     const focused = () => markEditorFocused(view)
     view.dom.addEventListener('focusin', focused)
     const stopFormats = on('sorna:format', (action) => {
-      if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
+      if (action && !view.state.readOnly && isEditCommandTarget(view)) applyFormat(view, action)
     })
     const search = () => {
       if (view.dom.checkVisibility()) {
@@ -68,7 +68,7 @@ export function useFormatEvents(
       requestAnimationFrame(() => openSearchPanel(view))
     }
     const stopSearchKey = followSearchKey(view, view.dom, search)
-    const stopSearch = on('sorna:open-search', () => isEditorAsked(view) && search())
+    const stopSearch = on('sorna:open-search', () => isSearchCommandTarget(view) && search())
     return () => {
       stopSearchKey()
       stopSearch()
@@ -79,7 +79,7 @@ export function useFormatEvents(
   }, [view, noteId, title])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it shows the text, too
-  useEffect(tellEditorChanged, [preview])
+  useEffect(notifyEditorChanged, [preview])
 }
 
 /** What "sorna:format" asks for, done to the source. */

@@ -1,6 +1,6 @@
 import { tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
-import { beginsSetting, belongsToSettings } from '@/content/frontMatter'
+import { isFrontMatterKeyLine, isFrontMatterLine } from '@/content/frontMatter'
 
 /** What other programs write above a text, between two lines of dashes. Markdown alone takes it for a heading. */
 export const frontMatter: MarkdownExtension = {
@@ -10,8 +10,8 @@ export const frontMatter: MarkdownExtension = {
       name: 'FrontMatter',
       before: 'HorizontalRule',
       parse(context, line) {
-        if (context.lineStart !== 0 || !isFence(line.text) || !beginsSetting(context.peekLine())) return false
-        while (context.nextLine() && belongsToSettings(line.text)) {}
+        if (context.lineStart !== 0 || !isFence(line.text) || !isFrontMatterKeyLine(context.peekLine())) return false
+        while (context.nextLine() && isFrontMatterLine(line.text)) {}
         if (isFence(line.text)) context.nextLine()
         context.addElement(context.elt('FrontMatter', 0, context.prevLineEnd()))
         return true

@@ -1,7 +1,7 @@
 import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
-import { mergeIncoming } from '@/lib/mergeTexts'
+import { mergeIncoming } from '@/lib/mergeIncoming'
 import { blockMarkerSet } from './blockMarkerSet'
 import { createEmittedTexts } from './emittedTexts'
 import { insertNoteLink } from './linkTrigger'

@@ -1,5 +1,5 @@
 import { EditorView } from '@codemirror/view'
-import { lacksSigns, withSignsOfPage } from '@/content/copiedText'
+import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
 import { findSingleCell } from '@/editor/paste/singleCell'
 
 /** Of a row that holds one cell. Spreadsheets put one of several lines in quotation marks, and double those within. */
@@ -15,7 +15,7 @@ export const pastedCell = EditorView.domEventHandlers({
     if (!text || view.state.readOnly) return false
     const html = clipboardData?.getData('text/html') ?? ''
     if (!findSingleCell(new DOMParser().parseFromString(html, 'text/html').body)) return false
-    const whole = lacksSigns(html) ? withSignsOfPage(text, html) : text
+    const whole = hasSuperscriptOrFormula(html) ? restoreMathInPlainText(text, html) : text
     view.dispatch(view.state.replaceSelection(whole), { userEvent: 'input.paste', scrollIntoView: true })
     return true
   },

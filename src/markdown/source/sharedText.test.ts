@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { Awareness } from 'y-protocols/awareness'
 import { applyUpdate, Doc, encodeStateAsUpdate } from 'yjs'
 import { createMarkdownView, localTextSource, setTextSource, type TextSource } from './createView'
-import { joinSharedText } from './sharedText'
+import { bindSharedText } from './sharedText'
 
 let mine: Doc
 let theirs: Doc
@@ -25,7 +25,7 @@ function join(stored: string, typed: string, incoming: string): TextSource {
   const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
   view = createMarkdownView({ ...base, source: localTextSource(typed) })
   const text = { text: textOf(mine), awareness: new Awareness(mine) }
-  const source = joinSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)
+  const source = bindSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)
   setTextSource(view, source)
   return source
 }

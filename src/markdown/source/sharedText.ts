@@ -3,12 +3,12 @@ import { EditorView, keymap } from '@codemirror/view'
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from 'y-codemirror.next'
 import { UndoManager } from 'yjs'
 import type { SharedText } from '@/editor/saveContract'
-import { mergeIncoming } from '@/lib/mergeTexts'
+import { mergeIncoming } from '@/lib/mergeIncoming'
 import { textChanges } from '@/lib/textChanges'
-import { writtenElsewhere } from './blockMarkerSet'
+import { remoteChangePredicate } from './blockMarkerSet'
 import type { TextSource } from './createView'
-import { sharedHistory } from './handover'
-import { steadyScroll } from './steadyScroll'
+import { scrollAnchoring } from './scrollAnchoring'
+import { sharedHistory } from './sourceStateTransfer'
 
 const captureTimeout = 350
 
@@ -54,7 +54,7 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
  * began with, `sent` what it has handed over since: what was typed after that goes into the shared one, what others wrote
  * comes onto the screen. `before`: what could be undone in the editor that had the text until now.
  */
-export function joinSharedText(
+export function bindSharedText(
   view: EditorView,
   { text, awareness }: SharedText,
   base: string,
@@ -89,8 +89,8 @@ export function joinSharedText(
       names,
       keymap.of(yUndoManagerKeymap),
       wholeCharacters,
-      writtenElsewhere.of(isOthers),
-      steadyScroll(isOthers),
+      remoteChangePredicate.of(isOthers),
+      scrollAnchoring(isOthers),
     ],
     undo: () => undoManager.undo() !== null,
     redo: () => undoManager.redo() !== null,

@@ -2,21 +2,21 @@ import { Annotation, Transaction } from '@codemirror/state'
 import type { Command, EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, SharedText } from '@/editor/saveContract'
-import { SavePace } from '@/editor/savePace'
-import { TypedTitle, type TypedTitleField } from '@/editor/typedTitle'
+import { SaveScheduler } from '@/editor/saveScheduler'
+import { TitleDraft, type TitleDraftField } from '@/editor/titleDraft'
 import type { TextCounts } from '@/lib/countText'
-import { mergeIncoming } from '@/lib/mergeTexts'
-import { withLineFeeds } from '@/lib/withLineFeeds'
+import { mergeIncoming } from '@/lib/mergeIncoming'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { localTextSource, setTextSource, type TextSource } from './createView'
 import { createEmittedTexts } from './emittedTexts'
-import { openTextReader, type TextReader } from './textReader'
+import { openTextAnalyzer, type TextAnalyzer } from './textAnalyzer'
 
-type JoinSharedText = typeof import('./sharedText').joinSharedText
+type JoinSharedText = typeof import('./sharedText').bindSharedText
 
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {
   getNote(): Note
-  titleField: TypedTitleField
+  titleField: TitleDraftField
   /** Resolves to `false` when the text is not safe. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
@@ -38,7 +38,7 @@ export interface SourceSessionHost {
 /** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
 export interface SessionPace {
   saveDelay: number
-  openReader(view: EditorView, host: SourceSessionHost): TextReader
+  openReader(view: EditorView, host: SourceSessionHost): TextAnalyzer
 }
 
 const saveDelay = 500
@@ -47,23 +47,23 @@ const mirrorDelay = 200
 const joinTimeout = 2000
 /** Marks text that came from the stored note: it is not to be saved again. */
 const fromNote = Annotation.define<boolean>()
-const ordinaryPace: SessionPace = { saveDelay, openReader: openTextReader }
+const ordinaryPace: SessionPace = { saveDelay, openReader: openTextAnalyzer }
 let joinSharedText: JoinSharedText | null = null
 
 export function noteText(note: Note): string {
   const text = note.content ?? ''
-  return withLineFeeds(text)
+  return normalizeLineEndings(text)
 }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
-  private readonly saves: SavePace<ReturnType<SourceSessionHost['onUpdate']>>
+  private readonly saves: SaveScheduler<ReturnType<SourceSessionHost['onUpdate']>>
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emitted = createEmittedTexts()
   /** The stored text that the editor last took note of. */
   private base: string
-  private readonly title: TypedTitle
-  private readonly reader: TextReader
+  private readonly title: TitleDraft
+  private readonly reader: TextAnalyzer
   private readonly openedAt = Date.now()
   private source: Pick<TextSource, 'undo' | 'redo' | 'forget'> = localTextSource('')
   /** The text goes by a document that others write in, too: nothing of it is saved from here. */
@@ -77,10 +77,10 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   ) {
     const note = host.getNote()
     this.base = noteText(note)
-    this.title = new TypedTitle(host.titleField, note.title)
+    this.title = new TitleDraft(host.titleField, note.title)
     this.reader = pace.openReader(view, host)
     this.reader.read(this.base)
-    this.saves = new SavePace({
+    this.saves = new SaveScheduler({
       pause: pace.saveDelay,
       dom: view.contentDOM,
       isComposing: () => view.composing,
@@ -254,5 +254,5 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 }
 
 async function loadSharedText(): Promise<void> {
-  joinSharedText = (await import('./sharedText')).joinSharedText
+  joinSharedText = (await import('./sharedText')).bindSharedText
 }

@@ -12,15 +12,15 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import { realtimeClient } from '@/api/realtime'
-import { tellEditorChanged } from '@/editor/focusedEditor'
+import { notifyEditorChanged } from '@/editor/focusedEditor'
 import type { EditorHandle } from '@/editor/saveContract'
-import { typedTitleField } from '@/editor/typedTitle'
+import { titleDraftField } from '@/editor/titleDraft'
 import type { TextKey } from '@/i18n'
 import type { TextCounts } from '@/lib/countText'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { keepSelectedText } from '@/shell/selectedText'
-import { captureMarks } from '@/shell/taskCapture'
+import { taskCaptureAttributes } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import { insertLinkTemplate } from '../commands/insertion'
 import type { SourceEditorInputs } from '../editorInputs'
@@ -78,22 +78,22 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       placeholder: t('tiptap.placeholder'),
       ...(manner && { look: manner.look, label: manner.label }),
       extensions: [
-        EditorView.contentAttributes.of(() => captureMarks(now().inputs.note)),
+        EditorView.contentAttributes.of(() => taskCaptureAttributes(now().inputs.note)),
         EditorView.updateListener.of((update) => {
           if (!update.docChanged) return
           session?.textChanged(update)
-          tellEditorChanged()
+          notifyEditorChanged()
         }),
         keymap.of([
           { key: 'Mod-k', preventDefault: true, run: (view) => !view.state.readOnly && insertLinkTemplate(view) },
-          { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndTell({ view, session }, t) },
+          { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndNotify({ view, session }, t) },
         ]),
         listeners,
       ],
     })
     const sessionHost: SourceSessionHost = {
       getNote: () => now().inputs.note,
-      titleField: typedTitleField(around.title),
+      titleField: titleDraftField(around.title),
       onUpdate: (update) => now().inputs.onUpdate(update),
       onKeep: (update) => now().inputs.onKeep?.(update),
       onTextSettled: (content) => {
@@ -163,7 +163,10 @@ function atOnce(work: () => void): () => void {
 }
 
 /** "Saved" is said once the text is safe, not when it leaves. */
-export function saveAndTell({ view, session }: Pick<NoteView, 'view' | 'session'>, t: (key: TextKey) => string): true {
+export function saveAndNotify(
+  { view, session }: Pick<NoteView, 'view' | 'session'>,
+  t: (key: TextKey) => string,
+): true {
   if (view.state.readOnly) return true
   void session.saveNow().then((isSafe) => {
     if (isSafe) toast.success(t('tiptap.saved'))

@@ -1,13 +1,20 @@
 import { useSyncExternalStore } from 'react'
 import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
-import { joinMindMaps } from '../joinMaps'
+import { mergeMindMaps } from '../mergeMindMaps'
 import { commitNodeEdit } from './operations'
-import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
-import { asShown, findNodeById, updateNodeById } from './tree'
+import {
+  applyChange,
+  type Change,
+  createEditorState,
+  type EditorState,
+  type Operation,
+  stepThroughHistory,
+} from './state'
+import { findNodeById, updateNodeById, withLocalCollapsedState } from './tree'
 import '../texts'
 
 export type MindMapEditor = ReturnType<typeof createMindMapEditor>
@@ -20,7 +27,7 @@ export const mayWriteIn = ({ permission }: Pick<MindMap, 'permission'>) =>
 /** One open map: runs operations on its state, and hands what they change to be saved. */
 export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
-  const state = createValue(openState(stored ?? documentNamed(map.title)))
+  const state = createObservableValue(createEditorState(stored ?? documentNamed(map.title)))
   /** Nothing may replace data that can't be read, unless the user says so. */
   let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
@@ -62,7 +69,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     commit()
     if (!canWrite || state.get()[way].length === 0) return
     const before = state.get().document
-    state.set(travelled(state.get(), way))
+    state.set(stepThroughHistory(state.get(), way))
     saveAfter(before)
   }
 
@@ -117,11 +124,11 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     /** Others have written, too. What can be undone leaves their work alone. */
     join(document: MindMapDocument) {
       const now = state.get().document
-      const joined = { ...document, root: asShown(document.root, now.root) }
+      const joined = { ...document, root: withLocalCollapsedState(document.root, now.root) }
       function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
         const carried: MindMapDocument[] = []
         for (const step of [...steps].reverse()) {
-          const over = joinMindMaps(now, step, joined)
+          const over = mergeMindMaps(now, step, joined)
           if (!over) break
           carried.unshift(over)
         }

@@ -4,7 +4,7 @@ import { type MindMapDocument, type MindMapNode, parseMindMapData } from '../doc
 import { createMindMapEditor } from './createEditor'
 import * as act from './operations'
 import { planNodeMove } from './planNodeMove'
-import { applyChange, type EditorState, type Operation, openState, travelled } from './state'
+import { applyChange, createEditorState, type EditorState, type Operation, stepThroughHistory } from './state'
 import { nodesOf } from './tree'
 
 const node = (id: string, ...children: MindMapNode[]): MindMapNode => ({ id, text: id, children })
@@ -14,7 +14,7 @@ function run(...operations: Operation[]): EditorState {
   return operations.reduce((state, operation) => {
     const change = operation(state)
     return change ? applyChange(state, change) : state
-  }, openState(document))
+  }, createEditorState(document))
 }
 
 const ids = ({ document: { root } }: EditorState) =>
@@ -54,10 +54,10 @@ it('undoes steps, but neither the view nor what was only looked at', () => {
     document: { ...now, layout: 'left-right', viewport: { x: 1, y: 2, zoom: 1, userSet: true } },
     kind: 'quiet',
   }))
-  const before = travelled(state, 'past')
+  const before = stepThroughHistory(state, 'past')
   expect(ids(before)).toBe('root a a1 a2 b c')
   expect(before.document).toMatchObject({ layout: 'left-right', viewport: { x: 1 } })
-  expect(ids(travelled(before, 'future'))).toBe('root b c')
+  expect(ids(stepThroughHistory(before, 'future'))).toBe('root b c')
   const many = Array.from({ length: 60 }, (_, index) => act.commitNodeEdit('b', `text ${index}`, 'New'))
   expect(run(...many).past).toHaveLength(49)
 })
@@ -67,7 +67,7 @@ it('leaves the keyboard a node, whatever goes', () => {
   expect(selected(act.select('b'), act.deleteSelectedNodes)).toEqual(['c'])
   expect(selected(act.select('b', 'c'), act.deleteSelectedNodes)).toEqual(['a'])
   expect(selected(act.select('a2'), act.deleteSelectedNodes)).toEqual(['a1'])
-  expect(travelled(run(act.addChildNode('b', 'new')), 'past').selection).toEqual(['b'])
+  expect(stepThroughHistory(run(act.addChildNode('b', 'new')), 'past').selection).toEqual(['b'])
 })
 
 it('forgets what is no longer drawn', () => {

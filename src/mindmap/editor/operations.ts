@@ -1,7 +1,7 @@
-import { joinTexts } from '@/lib/joinTexts'
+import { mergeTexts } from '@/lib/threeWayMerge'
+import { boundaryColors, mindMapThemes } from '../appearance'
 import { type MindMapColors, type MindMapNode, newBoundaryId, newMindMapNodeId, newRelationId } from '../document'
 import { completeLink, isLinkTyped } from '../links'
-import { boundaryColors, mindMapThemes } from '../look'
 import { planNodeMove } from './planNodeMove'
 import { type EditorState, type Operation, primaryOf, searchResults, withPathOpen } from './state'
 import {
@@ -109,7 +109,7 @@ export function setNodeLink(id: string, link: string): Operation {
 
 /** Others may have written in it since it was `base`. */
 export const changeNodeNote = (id: string, base: string, text: string) =>
-  setField(id, 'note', ({ note = '' }) => joinTexts(base, text, note))
+  setField(id, 'note', ({ note = '' }) => mergeTexts(base, text, note))
 
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 

@@ -39,7 +39,7 @@ export type Operation = (state: EditorState) => Change | null
 
 const maxUndone = 50
 
-export function openState(document: MindMapDocument): EditorState {
+export function createEditorState(document: MindMapDocument): EditorState {
   return {
     document,
     selection: [],
@@ -66,7 +66,7 @@ export function applyChange(state: EditorState, { kind = 'step', notice: _, ...c
 export const primaryOf = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
 
 /** One step back or forth. View, layout and look are no steps: they stay as they are on the screen. */
-export function travelled(state: EditorState, way: 'past' | 'future'): EditorState {
+export function stepThroughHistory(state: EditorState, way: 'past' | 'future'): EditorState {
   const [from, to] = way === 'past' ? (['past', 'future'] as const) : (['future', 'past'] as const)
   const target = state[from].at(-1)
   if (!target) return state

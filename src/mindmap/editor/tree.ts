@@ -95,7 +95,7 @@ export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
 }
 
 /** A tree that others have changed, folded as on this screen. What they left alone stays the same objects. */
-export function asShown(root: MindMapNode, shown: MindMapNode): MindMapNode {
+export function withLocalCollapsedState(root: MindMapNode, shown: MindMapNode): MindMapNode {
   const known = new Map(nodesOf(shown).map((node) => [node.id, node]))
   function settled(node: MindMapNode): MindMapNode {
     const children = node.children.map(settled)

@@ -1,7 +1,7 @@
+import { mindMapDepthStyle } from '../appearance'
 import { type MindMapDocument, type MindMapNode, nodeStyleOf } from '../document'
 import { getLayoutBounds, type Size } from '../layout/bounds'
 import { computeMindMapLayout, mindMapNodeSize } from '../layout/layout'
-import { mindMapDepthStyle } from '../look'
 
 export interface MindMapPicture {
   svgContent: string

@@ -1,7 +1,7 @@
 import { clamp } from '@/lib/clamp'
+import { mindMapMarkers } from '../appearance'
 import type { MindMapDocument, MindMapLayout, MindMapNode, MindMapViewport } from '../document'
 import { findNodeById } from '../editor/tree'
-import { mindMapMarkers } from '../look'
 import { type Bounds, type FitOptions, fitViewportToBounds, getLayoutBounds, type Size } from './bounds'
 
 export interface MindMapLayoutNode {

@@ -4,7 +4,7 @@ import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { textWithTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from '../commands/context'
@@ -65,7 +65,7 @@ async function forEachNote<T>(
 ): Promise<{ done: number; passed: number; failed: number }> {
   const counts = { done: 0, passed: 0, failed: 0 }
   let firstFailure: unknown
-  await forEachFew(
+  await forEachConcurrent(
     items,
     async (item) => {
       try {

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { useNoteContext } from '../commands/context'
 import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 
@@ -15,7 +15,7 @@ interface Job {
   total: number
 }
 
-const ConfirmDialog = onFirstUse(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
+const ConfirmDialog = lazyComponent(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
   Waiting: () => null,
 })
 

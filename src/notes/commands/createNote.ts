@@ -1,14 +1,20 @@
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
-import { type NewNote, newNotePatience } from '@/api/routes/notes'
+import { type NewNote, newNoteTimeout } from '@/api/routes/notes'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { giveBackTyping, hearTyping, isAwaited, setWritingStart, type Typing } from '../writingStart'
+import {
+  type CapturedTyping,
+  captureTyping,
+  isWriterWaiting,
+  keepTypingForRetry,
+  setWritingStart,
+} from '../newNoteTyping'
 import type { NoteContext } from './context'
+import { rememberNotebook, resolveDefaultNotebook } from './defaultNotebook'
 import { openNote } from './openNote'
-import { findPlaceForNew, rememberNotebook } from './placeForNew'
 import { renameNote } from './renameNote'
 
 /** A rich-text note, a Markdown one, or one made of a Word document. */
@@ -26,7 +32,7 @@ interface CreateNoteOptions {
 type FieldsOfNew = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
 /** On its way: whoever presses again before it opens, and hasn't begun to write, asks for no other one. */
-let awaited: { wanted: string; heard: Typing; made: Promise<Note | null> } | null = null
+let awaited: { wanted: string; heard: CapturedTyping; made: Promise<Note | null> } | null = null
 
 /** Makes a note, puts it into the list and opens it. null: it failed, and the user knows. */
 export async function createNote(
@@ -37,7 +43,7 @@ export async function createNote(
   if (options.isWritten) return makeNote(context, fields, options, null)
   const wanted = JSON.stringify([getCurrentWorkspace(), fields])
   if (awaited?.wanted === wanted && !awaited.heard.value) return awaited.made
-  const heard = hearTyping()
+  const heard = captureTyping()
   const made = makeNote(context, fields, options, heard)
   awaited = { wanted, heard, made }
   const note = await made
@@ -49,29 +55,29 @@ async function makeNote(
   context: NoteContext,
   fields: FieldsOfNew,
   { showsFolder = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
-  heard: Typing | null,
+  heard: CapturedTyping | null,
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
     const chosen = chosenNote(context)
-    const notebookId = fields.notebookId ?? (await findPlaceForNew(context))
+    const notebookId = fields.notebookId ?? (await resolveDefaultNotebook(context))
     if (!notebookId) {
-      if (heard) giveBackTyping(heard)
+      if (heard) keepTypingForRetry(heard)
       return null
     }
-    const created = await api.createNote({ ...fields, notebookId }, heard ? newNotePatience : undefined)
+    const created = await api.createNote({ ...fields, notebookId }, heard ? newNoteTimeout : undefined)
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
       rememberNotebook(created.notebookId)
-      if (!isHere || !isAwaited(heard, chosenNote(context) !== chosen)) {
-        await leaveNewNote(context, created, heard)
+      if (!isHere || !isWriterWaiting(heard, chosenNote(context) !== chosen)) {
+        await finishUnopenedNote(context, created, heard)
         return created
       }
       setWritingStart(created.id, 'title', heard)
     }
     return isHere ? await showNewNote(context, created, showsFolder) : created
   } catch (error) {
-    if (heard) giveBackTyping(heard)
+    if (heard) keepTypingForRetry(heard)
     console.error('创建笔记失败:', error)
     toast.error(messageOf(error, t(failureKey)))
     return null
@@ -87,14 +93,14 @@ function chosenNote({ getState }: NoteContext): string | undefined {
  * Whoever writes elsewhere by now, or has gone to another space, finds the note later, with what they typed for it in its
  * name, behind `name`.
  */
-export async function leaveNewNote(
+export async function finishUnopenedNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   created: Pick<Note, 'id' | 'version' | 'title'>,
-  typing: Typing,
+  typing: CapturedTyping,
   name = '',
 ): Promise<void> {
   const typed = typing.value.trim().replaceAll(/\s+/g, ' ')
-  if (typed && (await renameNote(context, created, `${name} ${typed}`.trim())) !== null) giveBackTyping(typing)
+  if (typed && (await renameNote(context, created, `${name} ${typed}`.trim())) !== null) keepTypingForRetry(typing)
   context.app.refreshNotes()
   void context.app.refreshNotebooks()
 }

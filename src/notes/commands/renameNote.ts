@@ -3,8 +3,8 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { joinTexts } from '@/lib/joinTexts'
-import { isSharedHere, nameAmongWaiting, rememberNewTitle } from '@/offline'
+import { mergeTexts } from '@/lib/threeWayMerge'
+import { isSharedHere, mergeTitleWithUnsent, rememberNewTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { findPlace } from '@/shell/store'
 import type { NoteContext } from './context'
@@ -21,11 +21,11 @@ export async function renameNote(
   // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
   announce('sorna:before-note-switch')
   rememberNewTitle(note.id, note.version, note.title, typed)
-  const title = nameAmongWaiting(note, typed)
+  const title = mergeTitleWithUnsent(note, typed)
   const state = context.getState()
   const shown = findPlace(state, note.id)?.read(state)
   // An open note may have heard of a newer name. Under its version, one without the words of others would take them away.
-  const shownTitle = shown && shown.version > note.version ? joinTexts(note.title, title, shown.title) : title
+  const shownTitle = shown && shown.version > note.version ? mergeTexts(note.title, title, shown.title) : title
   noteChanged(context, { id: note.id, title: shownTitle })
   let saved: Partial<Note> = {}
   try {

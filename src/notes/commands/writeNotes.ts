@@ -5,7 +5,7 @@ import type { HiddenNotes } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { toast } from '@/shell/feedback'
 
 export interface WriteOutcome {
@@ -19,7 +19,7 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
   const errors: unknown[] = []
   let notice: string | undefined
   let closed = 0
-  await forEachFew(noteIds, async (noteId) => {
+  await forEachConcurrent(noteIds, async (noteId) => {
     try {
       const answer: Note & Partial<HiddenNotes> = await api.updateNote(noteId, change)
       closed += answer.closedShares ?? 0

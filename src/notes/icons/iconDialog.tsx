@@ -1,11 +1,11 @@
 import { SmilePlus } from 'lucide-react'
 import { t } from '@/i18n'
-import { createValue, useValue } from '@/lib/value'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
+import { lazyDialog } from '@/ui/lazyComponent'
 import type { NoteCommand } from '../commands/command'
 
-const NoteIconDialog = dialogOnFirstUse(async () => (await import('./NoteIconDialog')).NoteIconDialog)
-const askedFor = createValue<string | null>(null)
+const NoteIconDialog = lazyDialog(async () => (await import('./NoteIconDialog')).NoteIconDialog)
+const askedFor = createObservableValue<string | null>(null)
 
 /** The sign is the user's own, so whoever may read a note may give it one. */
 export const setIcon: NoteCommand = {
@@ -18,7 +18,7 @@ export const setIcon: NoteCommand = {
 }
 
 /** Where the dialog of `setIcon` opens. */
-export function NoteIconPlace() {
-  const noteId = useValue(askedFor)
+export function NoteIconDialogHost() {
+  const noteId = useObservableValue(askedFor)
   return noteId && <NoteIconDialog key={noteId} noteId={noteId} onClose={() => askedFor.set(null)} />
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { storeAuthToken } from '@/api/session'
-import { expectNoteIcons, loadNoteIcons, saveNoteIcon, useNoteIcon } from './noteIcons'
+import { loadNoteIcons, prefetchNoteIcons, saveNoteIcon, useNoteIcon } from './noteIcons'
 
 let answers: { ids: readonly string[]; give(icons: Record<string, string> | Error): Promise<void> }[]
 
@@ -50,12 +50,12 @@ it('asks once for all cards that came into sight together, and follows other win
 
 it('has the icons of notes that are about to come into sight, and asks no more for them', async () => {
   card('a')
-  expectNoteIcons(['a', 'b', 'c'])
+  prefetchNoteIcons(['a', 'b', 'c'])
   await pass(50)
   expect(answers.map(({ ids }) => ids)).toEqual([['a', 'b', 'c']])
   await answers[0]?.give({ b: '🍐' })
   expect([card('b').current, card('c').current]).toEqual(['🍐', null])
-  expectNoteIcons(['b', 'c'])
+  prefetchNoteIcons(['b', 'c'])
   await pass(50)
   expect(answers).toHaveLength(1)
 })

@@ -55,7 +55,7 @@ function queueNoteIconLoad(noteIds: Iterable<string>): void {
 }
 
 /** Icons that are there before their cards are drawn with them: coming later, they have the list drawn again. */
-export function expectNoteIcons(noteIds: readonly string[]): void {
+export function prefetchNoteIcons(noteIds: readonly string[]): void {
   expected = noteIds.filter((id) => !icons.has(id))
   loadPendingSoon()
 }

@@ -3,11 +3,11 @@ import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
 import { codeOf, statusOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { getOfflineScope } from '../device/scope'
-import { markOf } from '../origin/ancestry'
-import type { JoinedText, TextMark } from '../origin/ancestryRecords'
-import { keepSent, prepareJoin, recallBase, recallTexts } from '../origin/grownFrom'
+import { fingerprintsOf } from '../mergeBase/ancestry'
+import type { MergedText, TextFingerprints } from '../mergeBase/ancestryRecords'
+import { keepSent, prepareMerge, recallMergeBase, recallTexts } from '../mergeBase/mergeBases'
 import { type ConflictCopy, changeQueue, isVersionConflictItem, type OfflineQueueItem } from '../queue/items'
-import { isOutOfReach, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
 
@@ -51,7 +51,7 @@ export async function keepInCopy(unfit: Unfit): Promise<Kept> {
     try {
       return await keepAt({ notebookId, workspaceId }, item.noteId, unfit)
     } catch (error) {
-      if (!isOutOfReach(error)) throw error
+      if (!isNoteInaccessible(error)) throw error
     }
   }
   return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, unfit)
@@ -76,7 +76,7 @@ async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
   if (made) return made
   // From an attempt that broke off afterwards.
   const conflictCopy = await readNoteFromServer(id)
-  return { conflictCopy, copy: { id, made: [markOf(conflictCopy)], kept: 0 } }
+  return { conflictCopy, copy: { id, made: [fingerprintsOf(conflictCopy)], kept: 0 } }
 }
 
 function listSharedIds(key: string): string[] {
@@ -85,8 +85,8 @@ function listSharedIds(key: string): string[] {
 }
 
 /** Whether the writer went on from this text, in the same conflict. */
-export function hasGrownFrom({ noteId, ancestry, ...other }: OfflineQueueItem, item: OfflineQueueItem): boolean {
-  const { content } = markOf(item.body ?? {})
+export function isContinuationOf({ noteId, ancestry, ...other }: OfflineQueueItem, item: OfflineQueueItem): boolean {
+  const { content } = fingerprintsOf(item.body ?? {})
   return (
     noteId === item.noteId &&
     isVersionConflictItem(other) &&
@@ -96,8 +96,8 @@ export function hasGrownFrom({ noteId, ancestry, ...other }: OfflineQueueItem, i
 }
 
 /** Should an answer get lost, what is typed on meanwhile still finds this copy. */
-export function noteCopy(item: OfflineQueueItem, copy: ConflictCopy): void {
-  const isMeant = (other: OfflineQueueItem) => other.id === item.id || hasGrownFrom(other, item)
+export function recordConflictCopy(item: OfflineQueueItem, copy: ConflictCopy): void {
+  const isMeant = (other: OfflineQueueItem) => other.id === item.id || isContinuationOf(other, item)
   changeQueue((items) => items.map((other) => (isMeant(other) ? { ...other, copy } : other)))
 }
 
@@ -105,7 +105,7 @@ async function readCopy(id: string): Promise<Note | null> {
   try {
     return await readNoteFromServer(id)
   } catch (error) {
-    if (isOutOfReach(error)) return null
+    if (isNoteInaccessible(error)) return null
     throw error
   }
 }
@@ -121,10 +121,10 @@ function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): b
 async function makeCopy(place: Place, id: string, { item, note, local }: Unfit): Promise<Kept | null> {
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
-  const made = [markOf(copy)]
+  const made = [fingerprintsOf(copy)]
   traceStep(id, 'copy.made', { own: copy, of: item.noteId })
   keepSent(id, content)
-  noteCopy(item, { id, made })
+  recordConflictCopy(item, { id, made })
   try {
     const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
     return { conflictCopy, copy: { id, made, kept: 0 } }
@@ -140,14 +140,14 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
   const stored = await readCopy(id)
   if (!stored) return null
   const { made = [copy], kept } = copy
-  const { content } = markOf(stored)
+  const { content } = fingerprintsOf(stored)
   if (made.some((mark) => mark.content === content)) {
     return sendWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
   }
-  const text = await recallBase(id, { base: made.at(-1), passed: [] })
+  const text = await recallMergeBase(id, { base: made.at(-1), passed: [] })
   if (text === undefined) return null
   // Before the first answer, the copy may be somebody else's.
-  const isOwn = kept !== undefined || (await import('./laterWords')).beginsWith(stored, text)
+  const isOwn = kept !== undefined || (await import('./extendConflictCopy')).beginsWith(stored, text)
   return isOwn ? sendWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
 }
 
@@ -157,7 +157,7 @@ interface View {
   /** How many of its blocks were there before this text in conflict. */
   kept: number
   /** The first is a text that the server had; the others were sent, and may have arrived. */
-  made: TextMark[]
+  made: TextFingerprints[]
 }
 
 /** null: the copy takes no more of them. Nobody's change of it is written over. */
@@ -166,22 +166,22 @@ async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept |
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
   const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })
   const grownFrom = { base, sent: [...sent, ...inCopy.sent] }
-  const { countBlocks, withLaterWords } = await import('./laterWords')
+  const { countBlocks, extendConflictCopy } = await import('./extendConflictCopy')
   const { noteId, page = '' } = item
   const words = { noteId, page, own: local.content, note: note?.content ?? '', grownFrom }
   let stored = found
   for (let attempt = 1; attempt <= maxAttempts && isOpen(stored, unfit); attempt += 1) {
     const { id, version, contentFormat } = stored
-    const from = view ?? { text: stored.content, kept: countBlocks(stored), made: [markOf(stored)] }
+    const from = view ?? { text: stored.content, kept: countBlocks(stored), made: [fingerprintsOf(stored)] }
     const title = titleFor(stored, unfit, from)
-    const next = view?.kept === 0 ? local : withLaterWords({ ...stored, content: from.text }, from.kept, words)
+    const next = view?.kept === 0 ? local : extendConflictCopy({ ...stored, content: from.text }, from.kept, words)
     const joined = next && (from.text === stored.content ? next : await joinWith(stored, from, next))
     if (title === null || !joined) return null
-    const mark = markOf({ title, content: next.content })
+    const mark = fingerprintsOf({ title, content: next.content })
     const copy = { id, made: [mark], kept: from.kept }
     if (joined.content === stored.content) return view || item.copy ? { conflictCopy: stored, copy } : {}
     for (const text of [stored, next]) keepSent(id, text.content)
-    noteCopy(item, { ...copy, made: [...from.made, mark] })
+    recordConflictCopy(item, { ...copy, made: [...from.made, mark] })
     const { content, contentText } = joined
     traceStep(id, 'copy.grows', { own: local, joined, copy: stored })
     try {
@@ -189,7 +189,7 @@ async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept |
       return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }
     } catch (error) {
       const status = statusOf(error) ?? 0
-      if (isOutOfReach(error) || status === 413) return null
+      if (isNoteInaccessible(error) || status === 413) return null
       if (status !== 409) throw error
       stored = await readNoteFromServer(id)
     }
@@ -206,7 +206,7 @@ const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-
 /** What its writer has named the note since belongs to their text. null: the copy has another writer's name, or a new one. */
 function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
-  const isOwn = kept === 0 && made.some((mark) => mark.title === markOf({ title }).title)
+  const isOwn = kept === 0 && made.some((mark) => mark.title === fingerprintsOf({ title }).title)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }
 
@@ -214,8 +214,8 @@ async function joinWith(
   stored: Note,
   { made }: View,
   { content, contentText }: Pick<Note, 'content' | 'contentText'>,
-): Promise<JoinedText | null> {
+): Promise<MergedText | null> {
   const [base, ...passed] = made
-  const join = await prepareJoin(stored.id, { base, passed })
+  const join = await prepareMerge(stored.id, { base, passed })
   return join({ content, contentText, contentFormat: stored.contentFormat }, stored)
 }

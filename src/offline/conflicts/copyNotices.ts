@@ -1,5 +1,5 @@
 import { isWritableNote, type Note } from '@/api/records'
-import { openShelf } from '../device/cellar'
+import { openUnsentStore } from '../device/unsentStore'
 
 /** What the writer reads: `offline.conflict.…`. */
 type Message = 'keptAsCopy' | 'lockedMeanwhile' | 'keptElsewhere' | 'movedOut'
@@ -13,7 +13,7 @@ export interface CopyNotice {
 }
 
 /** By the copy's id. Kept until somebody has read it: the page that wrote the words may be gone by now. */
-export const copyNotices = openShelf<CopyNotice>('conflict-copies')
+export const copyNotices = openUnsentStore<CopyNotice>('conflict-copies')
 
 /** `note`: the server's side; null: its writer may not see it any more. */
 export function messageFor(note: Note | null, copy: Note): Message {

@@ -1,14 +1,14 @@
-import { markWaiting } from '@/api/offlineWrites'
+import { markQueuedResponse } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { conflictsKey, readJson, removeKey, storeText } from '../device/localSpace'
 import { pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
+import { conflictsKey, readJson, removeKey, storeText } from '../device/storageQuota'
 import { saveDraftFromPayload } from '../drafts/drafts'
-import { ancestryOf } from '../origin/ancestry'
-import type { NotePayload } from '../origin/ancestryRecords'
-import { keepBase } from '../origin/grownFrom'
-import { fileConflict, findPredecessor } from '../queue/coalesce'
+import { ancestryOf } from '../mergeBase/ancestry'
+import type { NotePayload } from '../mergeBase/ancestryRecords'
+import { keepMergeBase } from '../mergeBase/mergeBases'
+import { enqueueConflict, findPredecessor } from '../queue/coalesce'
 import {
   type ConflictCopy,
   changeQueue,
@@ -135,7 +135,7 @@ export function recordNoteConflict(
   const { serverVersion } = record
   traceStep(noteId, 'conflict.filed', { own: payload, base: ancestryOf(noteId, baseVersion)?.base, server })
   // Whatever becomes of this page, the note is to get what doesn't clash.
-  keepBase(noteId, ancestryOf(noteId, baseVersion))
+  keepMergeBase(noteId, ancestryOf(noteId, baseVersion))
   saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
   recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion, copy)
   storeConflictRecord(record)
@@ -151,7 +151,7 @@ function recordConflictQueueItem(
 ): boolean {
   const conflict = { noteId, serverVersion, message: t('offline.conflict.kept'), ...(copy && { copy }) }
   return changeQueue(
-    (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
+    (queue) => enqueueConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
     getWriterScope(noteId),
   )
 }
@@ -176,7 +176,7 @@ export function holdConflictedSave(noteId: string, payload: NotePayload, baseVer
   const isQueued = recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
   if (!isDraft && !isQueued) throw new DOMException('Local storage is full', 'QuotaExceededError')
   const text = (value: unknown, recorded: string | undefined) => (typeof value === 'string' ? value : (recorded ?? ''))
-  return markWaiting({
+  return markQueuedResponse({
     id: noteId,
     title: text(payload.title, record?.localTitle),
     content: text(payload.content, record?.localContent),

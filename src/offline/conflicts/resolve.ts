@@ -3,8 +3,8 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { dispatchToPage, pageId } from '../device/page'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts/drafts'
-import { recallServerText } from '../origin/grownFrom'
-import { clearOfflineSnapshot } from '../origin/snapshots'
+import { recallServerText } from '../mergeBase/mergeBases'
+import { clearOfflineSnapshot } from '../mergeBase/snapshots'
 import { disowned } from '../queue/coalesce'
 import {
   type ConflictCopy,
@@ -16,12 +16,12 @@ import {
   removeQueueItem,
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
-import { isOutOfReach, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
-import { hasGrownFrom, keepInCopy, type LocalSide, noteCopy } from './copies'
+import { isContinuationOf, keepInCopy, type LocalSide, recordConflictCopy } from './copies'
 import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
-import { sendRest } from './sendRest'
+import { sendNonConflictingText } from './sendNonConflictingText'
 
 /*
  * A conflict ends with two notes: the text written here becomes a copy, and the server's note beside it gets all of it that
@@ -74,7 +74,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
   const found = await readNoteFromServer(item.noteId).catch((error) => {
-    if (!isOutOfReach(error)) throw error
+    if (!isNoteInaccessible(error)) throw error
     return null
   })
   const resolvedLocal = resolveLocalConflictContent(item, found)
@@ -85,7 +85,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
-    if (copy) noteCopy(item, copy)
+    if (copy) recordConflictCopy(item, copy)
     throw new Error(t('offline.conflict.changedMeanwhile'))
   }
   const draft = readDraft(item.noteId, item.page)
@@ -104,7 +104,7 @@ async function keepBoth(item: OfflineQueueItem, found: Note | null, local: Local
   const saysNothingNew = await isAllKnown(item, found, local)
   traceStep(item.noteId, saysNothingNew ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: found })
   const kept = saysNothingNew ? {} : await keepInCopy({ item, note: found, local })
-  const note = found && (await sendRest(found, local, item))
+  const note = found && (await sendNonConflictingText(found, local, item))
   // Behind earlier texts, a copy holds no more than the note lacks.
   const isTooMuch = note !== found && !!kept.copy?.kept
   return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }
@@ -120,7 +120,7 @@ async function isAllKnown(
   if (!note || copy || !titles.includes(local.title)) return false
   const base = await recallServerText(noteId, ancestry)
   if (base === undefined) return false
-  const { saysMore } = await import('./laterWords')
+  const { saysMore } = await import('./extendConflictCopy')
   return !saysMore(local, [base, note.content])
 }
 
@@ -158,7 +158,7 @@ function isOutdated(item: OfflineQueueItem): boolean {
       other.page === item.page &&
       other.writtenAt >= item.writtenAt &&
       other.body?.content !== item.body?.content &&
-      hasGrownFrom(other, item),
+      isContinuationOf(other, item),
   )
 }
 

@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import { joinOtherPages, onPageGone } from './page'
+import { discoverOtherPages, onPageGone } from './page'
 
 /*
  * Local storage is written at once but reaches the disk late: if the browser itself dies, minutes of text are gone. So
@@ -138,7 +138,7 @@ export async function recoverFromDisk(): Promise<void> {
     if (isBehind) await catchUp()
   })
   try {
-    await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
+    await Promise.race([Promise.all([recovery, discoverOtherPages()]), patience])
   } catch (error) {
     console.error('[offline] recovery failed:', error)
   }

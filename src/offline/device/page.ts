@@ -37,7 +37,7 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
 }
 
 /** Settles once the pages are known that were there before. */
-export function joinOtherPages(): Promise<void> {
+export function discoverOtherPages(): Promise<void> {
   joining ??= join()
   return joining
 }

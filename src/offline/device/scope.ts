@@ -11,7 +11,7 @@ export interface Account {
   userId: string
 }
 
-export interface LeftAccount extends Account {
+export interface SignedOutAccount extends Account {
   /** Notes for which something waits for the server. */
   unsent: string[]
 }
@@ -23,7 +23,7 @@ const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 let lastSignedIn: string | null = null
 const writers = new Map<string, string>()
 /** There was no room to write it down. */
-let unwritten: LeftAccount | null = null
+let unwritten: SignedOutAccount | null = null
 
 export function getServerScope(): string {
   const stored = readStorage('sorna-server-url')
@@ -94,8 +94,8 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
 
 // ---- accounts that have left this device ----
 
-export function listLeftAccounts(): LeftAccount[] {
-  let written: LeftAccount[] = []
+export function listSignedOutAccounts(): SignedOutAccount[] {
+  let written: SignedOutAccount[] = []
   try {
     written = JSON.parse(readStorage(leftKey) || '[]')
   } catch {
@@ -107,8 +107,8 @@ export function listLeftAccounts(): LeftAccount[] {
 const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
 
 /** Their copies go as soon as that is possible, at the next start at the latest. A full device keeps nobody signed in. */
-export function markLeftAccount(account: LeftAccount): void {
-  const left = JSON.stringify([...listLeftAccounts().filter(isOther(account)), account])
+export function markAccountSignedOut(account: SignedOutAccount): void {
+  const left = JSON.stringify([...listSignedOutAccounts().filter(isOther(account)), account])
   try {
     localStorage.setItem(leftKey, left)
   } catch {
@@ -117,9 +117,9 @@ export function markLeftAccount(account: LeftAccount): void {
   }
 }
 
-export function unmarkLeftAccount(account: Account): void {
+export function unmarkAccountSignedOut(account: Account): void {
   if (unwritten && !isOther(account)(unwritten)) unwritten = null
-  const others = listLeftAccounts().filter(isOther(account))
+  const others = listSignedOutAccounts().filter(isOther(account))
   if (others.length > 0) localStorage.setItem(leftKey, JSON.stringify(others))
   else localStorage.removeItem(leftKey)
 }

@@ -1,7 +1,10 @@
 import type { ContentFormat, Note } from '@/api/records'
+import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
+import { getOfflineScope, getWriterScope } from '../device/scope'
 import {
-  type ConfirmedMark,
+  type ConfirmedFingerprints,
   confirmedPrefix,
+  createTextPatch,
   type DraftChange,
   draftChangePrefix,
   draftIndexKey,
@@ -14,17 +17,21 @@ import {
   removeKey,
   removeStoredDraft,
   storeText,
-  stretchOf,
   withDraftChange,
   writeKey,
-} from '../device/localSpace'
-import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
-import { getOfflineScope, getWriterScope } from '../device/scope'
-import { ancestryOf, holdsOthers, isOtherFormat, markOf, rememberAncestry, withPassed } from '../origin/ancestry'
-import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
-import { keepBaseSoon, keepDueBase, rememberTextUnder } from '../origin/grownFrom'
+} from '../device/storageQuota'
+import {
+  ancestryOf,
+  extendAncestry,
+  fingerprintsOf,
+  hasRemoteChanges,
+  isOtherFormat,
+  rememberAncestry,
+} from '../mergeBase/ancestry'
+import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
+import { flushMergeBase, keepMergeBaseSoon, rememberDraftMergeBase } from '../mergeBase/mergeBases'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
-import { askIfArrived, grewThrough } from '../rules'
+import { checkDraftDelivered, grewThrough } from '../rules'
 import { traceStep } from '../trace'
 
 /*
@@ -147,8 +154,8 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
   const stretches = {
-    content: stretchOf(whole.content, content),
-    contentText: stretchOf(whole.contentText, contentText),
+    content: createTextPatch(whole.content, content),
+    contentText: createTextPatch(whole.contentText, contentText),
   }
   if (stretches.content[2].length > content.length / 8) return false
   const change: DraftChange = { record: whole.record, about, ...stretches }
@@ -207,7 +214,7 @@ export function saveDraft(text: NoteDraft): boolean {
     page: pageId,
     scope,
     ancestry,
-    grownFrom: stretchToBase(text, keepBaseSoon(noteId, ancestry, drafts)),
+    grownFrom: stretchToBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
   }
   // Versions that this very text brought about are no conflict, nor are those that came while only a title was typed.
   const isOwnStep =
@@ -223,9 +230,9 @@ export function saveDraft(text: NoteDraft): boolean {
 /** What it grew from goes with the text, wherever its page dies. */
 function stretchToBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
   if (base === undefined) return undefined
-  const stretch = stretchOf(content, base)
+  const stretch = createTextPatch(content, base)
   if (stretch[2].length <= maxStretch) return stretch
-  keepDueBase(noteId)
+  flushMergeBase(noteId)
   return undefined
 }
 
@@ -287,7 +294,7 @@ export function saveDraftFromPayload(
 
 /** Nothing but its title was typed: the text is the one that the server had by then, and others may have changed it since. */
 export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
-  const { content: mark } = markOf({ content })
+  const { content: mark } = fingerprintsOf({ content })
   const isUntouched =
     ancestry?.base?.content === mark && ancestry?.passed.every(({ content }) => (content ?? mark) === mark)
   return isTitleAlone === true || !!isUntouched
@@ -336,12 +343,12 @@ export function loadDraft(noteId: string): NoteDraft | null {
 }
 
 /** For notes that were deleted here for good: none of their words come back. */
-export function dropLeftDrafts(noteIds: readonly string[]): void {
-  for (const { noteId, page } of listLeftDrafts()) if (noteIds.includes(noteId)) forceClearDraft(noteId, page)
+export function dropOrphanedDrafts(noteIds: readonly string[]): void {
+  for (const { noteId, page } of listOrphanedDrafts()) if (noteIds.includes(noteId)) forceClearDraft(noteId, page)
 }
 
 /** Text of pages that are gone, which nobody else brings to the server. */
-export function listLeftDrafts(scope = getOfflineScope()): NoteDraft[] {
+export function listOrphanedDrafts(scope = getOfflineScope()): NoteDraft[] {
   return readDraftIndex().flatMap((slot) => {
     const draft = readSlot(slot)
     if (!draft?.ancestry || draft.isTitleAlone || draft.conflicted || (draft.scope ?? scope) !== scope) return []
@@ -375,8 +382,8 @@ function parseServerTime(text: string): number {
 /** This page goes on with a draft that another one left behind. */
 export function takeOverDraft(draft: NoteDraft): void {
   traceStep(draft.noteId, 'draft.takenOver', { draft, base: draft.ancestry?.base })
-  rememberTextUnder(draft)
-  rememberAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
+  rememberDraftMergeBase(draft)
+  rememberAncestry(draft.noteId, draft.baseVersion, extendAncestry(draft.ancestry, draft))
   if (draft.page === pageId) return
   const stored = storedDrafts(draft.noteId)
   const taken = stored.find((other) => other.draft.page === draft.page)
@@ -397,7 +404,7 @@ type ServerText = Pick<Note, 'version' | 'title' | 'content'>
 /** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
 export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry, server?: ServerText): void {
   for (const stored of storedDrafts(noteId)) {
-    const rule = askIfArrived(stored.draft, text, ancestry)
+    const rule = checkDraftDelivered(stored.draft, text, ancestry)
     if (!rule) continue
     // Of each save, there is enough to read already.
     if (rule === 'outgrown') traceStep(noteId, 'draft.outgrown', { draft: stored.draft, arrived: text })
@@ -407,7 +414,7 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
 
 function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
   const isAll = server?.content === draft.content && server.title === draft.title
-  const mark: ConfirmedMark = { ...markOf(draft), ...(isAll && { version: server.version }) }
+  const mark: ConfirmedFingerprints = { ...fingerprintsOf(draft), ...(isAll && { version: server.version }) }
   try {
     writeKey(confirmedPrefix + slot, JSON.stringify(mark))
   } catch {
@@ -452,8 +459,8 @@ export function settleDraft(
   if (own.draft.savedAt < sentAt) {
     traceStep(confirmed.id, 'draft.typedBefore', { draft: own.draft, sent })
     confirmSlot(own)
-  } else if (holdsOthers(confirmed, sent)) {
-    writeSlot(own.slot, { ...own.draft, ancestry: withPassed(own.draft.ancestry, sent) })
+  } else if (hasRemoteChanges(confirmed, sent)) {
+    writeSlot(own.slot, { ...own.draft, ancestry: extendAncestry(own.draft.ancestry, sent) })
   }
 }
 

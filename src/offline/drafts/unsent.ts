@@ -1,9 +1,9 @@
 import type { ContentFormat } from '@/api/records'
 import { removeConflictRecord } from '../conflicts/records'
 import { pageId } from '../device/page'
-import { descendsFrom, forgetOwnTexts, hasContentFields, rememberAncestry, withPassed } from '../origin/ancestry'
-import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
-import { keepSent } from '../origin/grownFrom'
+import { descendsFrom, extendAncestry, forgetOwnTexts, hasContentFields, rememberAncestry } from '../mergeBase/ancestry'
+import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
+import { keepSent } from '../mergeBase/mergeBases'
 import { disown, disowned, enqueueOfflineWrite, withoutText } from '../queue/coalesce'
 import {
   changeQueue,
@@ -12,7 +12,7 @@ import {
   type OfflineQueueItem,
   queuedPayloadOf,
 } from '../queue/items'
-import { findOwnToBe, listWaitingTexts } from '../reading/asWritten'
+import { findTextToResume, listWaitingTexts } from '../reading/notesWithUnsentText'
 import { hasGoneOnFrom } from '../rules'
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 import { traceStep } from '../trace'
@@ -46,7 +46,7 @@ export function notesWithUnsentChanges(): ReadonlySet<string> {
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)
   forgetOwnTexts(noteId)
-  const waiting = findOwnToBe(listWaitingTexts(noteId))
+  const waiting = findTextToResume(listWaitingTexts(noteId))
   const draft = loadDraft(noteId)
   const isOwnDraft = draft?.page === pageId
   const item = isOwnDraft && waiting?.page !== pageId ? undefined : waiting
@@ -80,7 +80,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const text = queuedPayloadOf(item)
   if (text.content === undefined) return { ...text, ancestry: item.ancestry }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
-  rememberAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
+  rememberAncestry(noteId, baseVersion, extendAncestry(item.ancestry, text))
   keepSent(noteId, text.content, item.ancestry)
   return { ...text, baseVersion }
 }

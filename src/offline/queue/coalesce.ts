@@ -4,25 +4,25 @@ import { pageId } from '../device/page'
 import { getWriterScope } from '../device/scope'
 import {
   ancestryOf,
-  baseOf,
+  ancestryOfText,
   descendsFrom,
+  extendAncestry,
   hasContentFields,
-  hasMovedOn,
-  holdsOthers,
+  hasNewerMergeBase,
+  hasRemoteChanges,
   isTextField,
-  joinAncestry,
-  originOf,
+  mergeAncestry,
+  mergeBaseOf,
   rememberSentText,
-  withPassed,
-} from '../origin/ancestry'
-import type { Ancestry, NotePayload } from '../origin/ancestryRecords'
-import { keepBase } from '../origin/grownFrom'
-import { continues, isOfSamePage, isPastConflict, joinQueue, versionOf } from '../rules'
+} from '../mergeBase/ancestry'
+import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
+import { keepMergeBase } from '../mergeBase/mergeBases'
+import { continues, decideEnqueue, isOfSamePage, isPastConflict, versionOf } from '../rules'
 import { traceStep } from '../trace'
 import {
   type ConflictCopy,
   changeQueue,
-  isSwitchedOff,
+  isFeatureDisabledItem,
   isVersionConflictItem,
   newQueueItemId,
   type OfflineQueueItem,
@@ -48,7 +48,7 @@ export function addWrite(
     traceStep(item.noteId, 'queue.deletes', { why })
     return [...queue.filter((other) => !(other.noteId === item.noteId && other.type === 'updateNote')), item]
   }
-  const { rule, host } = joinQueue(queue, item)
+  const { rule, host } = decideEnqueue(queue, item)
   const hasText = hasContentFields(item.body)
   if (hasText) {
     const texts = { own: item.body, base: item.ancestry?.base, queued: host?.body }
@@ -98,14 +98,14 @@ export function disown(item: OfflineQueueItem): OfflineQueueItem {
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
   const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
-  const isPast = host.type === 'updateNote' && (isNewer || hasMovedOn(host.ancestry, item.ancestry))
-  const ancestry = joinAncestry(withPassed(host.ancestry, host.body ?? {}), item.ancestry, isPast)
+  const isPast = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
+  const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, isPast)
   return {
     ...stripQueueFailureFields(host),
     body: host.type === 'createNote' ? { ...host.body, ...body } : body,
     retryCount: 0,
     // Nothing has failed, and one word more switches nothing on.
-    ...(isSwitchedOff(host) && { errorCode: host.errorCode }),
+    ...(isFeatureDisabledItem(host) && { errorCode: host.errorCode }),
     // Says when the text was written: a flag must not make it look newer.
     ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
     ...(host.type === 'createNote' && { merged: true }),
@@ -115,7 +115,7 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
 function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem {
   return {
     ...conflicted,
-    ancestry: withPassed(conflicted.ancestry, conflicted.body ?? {}),
+    ancestry: extendAncestry(conflicted.ancestry, conflicted.body ?? {}),
     id: newQueueItemId(),
     enqueuedAt: Date.now(),
     writtenAt: Date.now(),
@@ -147,10 +147,10 @@ export function enqueueOfflineWrite(
     page: isOfEarlierVisit ? randomUuid() : pageId,
     ...(write.type === 'updateNote' &&
       hasContentFields(body) && {
-        ancestry: ancestry ?? (isOfEarlierVisit ? undefined : originOf(write.noteId, version, body ?? {})),
+        ancestry: ancestry ?? (isOfEarlierVisit ? undefined : ancestryOfText(write.noteId, version, body ?? {})),
       }),
   }
-  keepBase(write.noteId, item.ancestry)
+  keepMergeBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item, write.why), getWriterScope(write.noteId))
   if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body)) {
     rememberSentText(write.noteId, version, body as NotePayload)
@@ -186,7 +186,7 @@ interface FiledConflict {
 }
 
 /** Files a text as conflicted, in place of the update it came from. The update's other fields stay on their way. */
-export function fileConflict(
+export function enqueueConflict(
   queue: readonly OfflineQueueItem[],
   earlier: OfflineQueueItem | undefined,
   { noteId, page = pageId, ...conflict }: FiledConflict,
@@ -199,7 +199,7 @@ export function fileConflict(
     url: `/notes/${noteId}`,
     method: 'PUT',
     ...(earlier && stripQueueFailureFields(earlier)),
-    ancestry: withPassed(earlier?.ancestry ?? ancestryOf(noteId, payload.version), earlier?.body ?? {}),
+    ancestry: extendAncestry(earlier?.ancestry ?? ancestryOf(noteId, payload.version), earlier?.body ?? {}),
     id: newQueueItemId(),
     body: pick({ ...earlier?.body, ...payload }, (name) => !isFlag(name)),
     enqueuedAt: now,
@@ -261,8 +261,9 @@ export function settleQueuedText(
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
     if (!grewFromIt) return [{ ...item, body: left }]
-    if (holdsOthers(confirmed, sent)) return [{ ...item, body: left, ancestry: withPassed(item.ancestry, sent) }]
-    const ancestry: Ancestry = { base: baseOf(confirmed), passed: withPassed(item.ancestry, sent).passed }
+    if (hasRemoteChanges(confirmed, sent))
+      return [{ ...item, body: left, ancestry: extendAncestry(item.ancestry, sent) }]
+    const ancestry: Ancestry = { base: mergeBaseOf(confirmed), passed: extendAncestry(item.ancestry, sent).passed }
     return [{ ...item, body: { ...left, version: confirmed.version }, ancestry }]
   })
 }

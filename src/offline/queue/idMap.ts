@@ -1,5 +1,5 @@
-import { readJson, removeKey, writeKey } from '../device/localSpace'
 import { getOfflineScope } from '../device/scope'
+import { readJson, removeKey, writeKey } from '../device/storageQuota'
 import { changeQueue } from './items'
 
 /*

@@ -1,10 +1,10 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
 import { statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { readJson, removeKey, storeText } from '../device/localSpace'
 import { getOfflineScope, isAnonymousScope } from '../device/scope'
-import { hasContentFields } from '../origin/ancestry'
-import type { Ancestry, NotePayload, TextMark } from '../origin/ancestryRecords'
+import { readJson, removeKey, storeText } from '../device/storageQuota'
+import { hasContentFields } from '../mergeBase/ancestry'
+import type { Ancestry, NotePayload, TextFingerprints } from '../mergeBase/ancestryRecords'
 import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {
@@ -39,10 +39,10 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, Qu
 }
 
 /** A conflict copy as it was made here. Earlier clients, who know of one text alone, kept its marks on the copy itself. */
-export interface ConflictCopy extends TextMark {
+export interface ConflictCopy extends TextFingerprints {
   id: string
   /** What requests were to make of it. The answer to the last one may have been lost. */
-  made?: TextMark[]
+  made?: TextFingerprints[]
   /** How many of its blocks come from earlier conflicts of the same writer, and stay. Unknown before the first answer. */
   kept?: number
 }
@@ -71,11 +71,11 @@ export function isVersionConflictItem(item: QueueFailure): boolean {
 }
 
 /** Its space has notes switched off. It is sent like any other, and arrives once they are on again. */
-export const isSwitchedOff = ({ errorCode }: QueueFailure) => errorCode === switchedOff
+export const isFeatureDisabledItem = ({ errorCode }: QueueFailure) => errorCode === switchedOff
 
-export function markSwitchedOff(noteId: string, scope?: string): void {
+export function markFeatureDisabled(noteId: string, scope?: string): void {
   const isMeant = (item: OfflineQueueItem) =>
-    item.noteId === noteId && !item.blocked && !isSwitchedOff(item) && !isVersionConflictItem(item)
+    item.noteId === noteId && !item.blocked && !isFeatureDisabledItem(item) && !isVersionConflictItem(item)
   changeQueue((items) => {
     if (!items.some(isMeant)) return null
     return items.map((item) => (isMeant(item) ? { ...item, errorCode: switchedOff, retryCount: 0 } : item))

@@ -5,9 +5,9 @@ import { subscribeToasts } from '@/shell/feedback/toasts'
 import { deriveConflictCopyId } from '../conflicts/copyId'
 import { pageId } from '../device/page'
 import { getServerScope } from '../device/scope'
-import { withPassed } from '../origin/ancestry'
-import { contentFingerprint } from '../origin/snapshots'
-import { withWaitingTexts } from '../reading/asWritten'
+import { extendAncestry } from '../mergeBase/ancestry'
+import { contentFingerprint } from '../mergeBase/snapshots'
+import { listItemsWithUnsentText } from '../reading/notesWithUnsentText'
 import { signIn } from '../testBench'
 import { addWrite, enqueueOfflineWrite, settleQueuedText } from './coalesce'
 import { recordOfflineIdMapping } from './idMap'
@@ -119,7 +119,9 @@ describe('coalescing', () => {
 
 it('text that goes on from queued text stands on the version that this has reached', () => {
   const queued = itemOf(['update', { content: 'T1', version: 3 }])
-  const next = itemOf(['update', { content: 'T2', version: 2 }], { ancestry: withPassed(undefined, { content: 'T1' }) })
+  const next = itemOf(['update', { content: 'T2', version: 2 }], {
+    ancestry: extendAncestry(undefined, { content: 'T1' }),
+  })
   expect([queued, next].reduce(addWrite, [])).toMatchObject([{ body: { content: 'T2', version: 3 } }])
 })
 
@@ -431,7 +433,7 @@ it('lays what waits over the rows that the server lists', () => {
   const other = { ...row, id: 'n2' }
   enqueueOfflineWrite(write(['update', { content: 'new words', contentText: 'new words', version: 1 }]))
   enqueueOfflineWrite(write(['update', { isPinned: 1 }], 'n2'))
-  const [shown, same] = withWaitingTexts([row, other])
+  const [shown, same] = listItemsWithUnsentText([row, other])
   expect(shown).toMatchObject({ title: 'Harbour', contentText: 'new words', textLength: undefined })
   expect(same).toBe(other)
 })

@@ -1,38 +1,38 @@
-import { whyUnsent } from '@/api/offlineWrites'
+import { getSendFailureReason } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { tellOfTrash } from '../conflicts/tellOfTrash'
+import { notifyNoteTrashed } from '../conflicts/notifyNoteTrashed'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
-import { confirmDrafts, dropLeftDrafts } from '../drafts/drafts'
-import { takeAlong } from '../joining/conversions'
+import { confirmDrafts, dropOrphanedDrafts } from '../drafts/drafts'
 import {
-  baseOf,
   descendsFrom,
+  extendAncestry,
   hasContentFields,
-  holdsOthers,
+  hasRemoteChanges,
   isOtherFormat,
   isTextField,
+  mergeBaseOf,
   rememberServerText,
-  withPassed,
-} from '../origin/ancestry'
-import type { NotePayload } from '../origin/ancestryRecords'
-import { keepArrived, keepBase, keepSent, rememberLocalText, rememberText } from '../origin/grownFrom'
-import { rebaseOrJoin } from '../origin/meeting'
-import { isOutOfReach } from '../reading/serverNote'
+} from '../mergeBase/ancestry'
+import type { NotePayload } from '../mergeBase/ancestryRecords'
+import { keepArrived, keepMergeBase, keepSent, rememberLocalText, rememberText } from '../mergeBase/mergeBases'
+import { rebaseOrMerge } from '../mergeBase/rebase'
+import { runConversionHandler } from '../merging/conversions'
+import { isNoteInaccessible } from '../reading/serverNote'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'
-import { fileConflict } from './coalesce'
+import { enqueueConflict } from './coalesce'
 import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
 import {
   changeQueue,
   isExpired,
   isVersionConflictItem,
   loadOfflineQueue,
-  markSwitchedOff,
+  markFeatureDisabled,
   maxRetry,
   notifyQueueListeners,
   type OfflineQueueItem,
@@ -160,7 +160,7 @@ class Delivery {
       }
       // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') {
-        markSwitchedOff(item.noteId, this.scope)
+        markFeatureDisabled(item.noteId, this.scope)
         traceAnswer(item, 'queue.postponed', method, answer)
         return 'passed' as const
       }
@@ -181,7 +181,7 @@ class Delivery {
       const message = (error as Error | null)?.message || 'Network error'
       // A request that the server never finishes may well be the item's own fault.
       const mayBlock = nameOf(error) === 'AbortError'
-      traceStep(item.noteId, 'queue.unanswered', { own: item.body, request: method, why: whyUnsent(error) })
+      traceStep(item.noteId, 'queue.unanswered', { own: item.body, request: method, why: getSendFailureReason(error) })
       markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
     }
     return 'failedAndStop' as const
@@ -195,7 +195,7 @@ class Delivery {
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
       const note = answer.data as Note
-      this.rewrite((stored) => ({ ...asUpdate(stored, note), ancestry: withPassed(stored.ancestry, note) }))
+      this.rewrite((stored) => ({ ...asUpdate(stored, note), ancestry: extendAncestry(stored.ancestry, note) }))
       return 'again'
     }
     if (answer.ok) return this.settle(item, answer.data as Note | undefined)
@@ -223,7 +223,7 @@ class Delivery {
    */
   private leaveLostPlace({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
-    if (refusal.status !== 404 && !(isNew && isOutOfReach(refusal))) return false
+    if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false
     const place = body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
     if (!place) return false
     this.rewrite((stored) => {
@@ -241,7 +241,7 @@ class Delivery {
     const { status } = answer
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
-    if (isText && (reason === lockedCode || isOutOfReach({ status, code: reason }))) {
+    if (isText && (reason === lockedCode || isNoteInaccessible({ status, code: reason }))) {
       const message = reason === lockedCode ? 'offline.conflict.locked' : 'offline.conflict.outOfReach'
       this.file(item, { message: t(message) })
       return 'failed'
@@ -261,7 +261,7 @@ class Delivery {
     }
     if (item.type === 'deleteNote') {
       // Gone for good: whatever else was written to the note before ends with it.
-      dropLeftDrafts([item.noteId])
+      dropOrphanedDrafts([item.noteId])
       changeQueue((items) => {
         const end = items.findIndex(({ id }) => id === item.id)
         return end === -1 ? null : items.filter(({ noteId }, index) => noteId !== item.noteId || index > end)
@@ -270,7 +270,7 @@ class Delivery {
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') rememberServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
-    if (note?.isTrashed && hasContentFields(item.body) && item.body?.isTrashed === undefined) tellOfTrash(note)
+    if (note?.isTrashed && hasContentFields(item.body) && item.body?.isTrashed === undefined) notifyNoteTrashed(note)
     const isAll = this.isUnchanged(item)
     traceStep(item.noteId, isAll ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
     if (isAll) removeQueueItem(item.id, this.scope)
@@ -285,11 +285,11 @@ class Delivery {
       // Text by somebody else beside the saved title: the older version must stay, to be noticed.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
-      if (holdsOthers(note, sent.body ?? {})) {
+      if (hasRemoteChanges(note, sent.body ?? {})) {
         keepArrived(note.id, sent.body?.content)
-        return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
+        return { ...update, ancestry: extendAncestry(item.ancestry, sent.body ?? {}) }
       }
-      const ancestry = { base: baseOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
+      const ancestry = { base: mergeBaseOf(note), passed: extendAncestry(item.ancestry, sent.body ?? {}).passed }
       return { ...update, body: { ...update.body, version: note.version }, ancestry }
     })
   }
@@ -310,12 +310,12 @@ class Delivery {
     const update = asUpdate(item, server)
     const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
     // Whoever still writes in it brings the words along.
-    if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) {
+    if (isConverted && (item.page === pageId ? runConversionHandler(server) : isOtherPageOpen(item.page))) {
       traceStep(item.noteId, 'queue.leftToPane', { own: item.body, server })
       return 'passed'
     }
-    const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
-    const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { isUnattended: true })
+    const ancestry = item.type === 'createNote' ? extendAncestry(item.ancestry, blank) : item.ancestry
+    const result = await rebaseOrMerge(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.isUnchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
     if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
@@ -336,9 +336,9 @@ class Delivery {
   /** From now on it is a text like any other that was written on the server's. */
   private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
     rememberText(server.id, server.content)
-    const { passed } = withPassed(item.ancestry, item.body ?? {})
-    const ancestry = { base: baseOf(server), passed }
-    keepBase(server.id, ancestry)
+    const { passed } = extendAncestry(item.ancestry, item.body ?? {})
+    const ancestry = { base: mergeBaseOf(server), passed }
+    keepMergeBase(server.id, ancestry)
     // Somebody may have opened the note meanwhile, and writes on in the older format.
     this.rewrite((stored) => (stored.page === item.page ? { ...item, body: { ...body }, ancestry } : stored))
     return 'again'
@@ -358,7 +358,7 @@ class Delivery {
     traceStep(noteId, 'queue.filed', { own: update.body, base: update.ancestry?.base })
     changeQueue((items) => {
       const queue = items.map((other) => (other.id === update.id ? update : other))
-      return fileConflict(queue, update, { noteId, page, ...conflict }, {})
+      return enqueueConflict(queue, update, { noteId, page, ...conflict }, {})
     }, this.scope)
   }
 }

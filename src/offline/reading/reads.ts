@@ -1,20 +1,20 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
-import { lengthOfSilence } from '@/api/callServer'
+import { getUnansweredDuration } from '@/api/callServer'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { getCurrentWorkspace } from '@/api/session'
-import { isTrashed, noteItem } from '@/api/spaceListing'
+import { isTrashed, toNoteListItem } from '@/api/spaceListing'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { confirmDrafts, withConfirmedText } from '../drafts/drafts'
-import { rememberServerText } from '../origin/ancestry'
-import { keepDueBase } from '../origin/grownFrom'
-import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from '../origin/snapshots'
+import { rememberServerText } from '../mergeBase/ancestry'
+import { flushMergeBase } from '../mergeBase/mergeBases'
+import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from '../mergeBase/snapshots'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { isReady } from '../store/db'
 import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from '../store/notes'
-import { asWritten, withWaiting } from './asWritten'
+import { localNoteWithUnsentText, serverNoteWithUnsentText } from './notesWithUnsentText'
 import { recallSpaceListing } from './spaceListing'
 
 /*
@@ -42,7 +42,7 @@ export async function readWithOfflineFallback<T>(
   async function ask(): Promise<T> {
     const answer = await network()
     showsOfflineData = false
-    isServerGone.set(false)
+    isServerOffline.set(false)
     onOnline?.(answer)
     return answer
   }
@@ -81,23 +81,23 @@ async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isF
     const copy = isReady() ? await local().catch(() => null) : null
     // Of what isn't here, a slow server may well have something.
     const isNothing = copy === null || (Array.isArray(copy) && copy.length === 0)
-    if (!isNothing || isServerGone.get()) return copy
+    if (!isNothing || isServerOffline.get()) return copy
   }
   return null
 }
 
 /** Whether it is time to show what this device has. */
 export function isServerSilent(coming: Promise<unknown>): Promise<boolean> {
-  return isSilent(coming, isServerGone.get() ? 0 : Math.max(minPatience, silenceDelay - lengthOfSilence()))
+  return isSilent(coming, isServerOffline.get() ? 0 : Math.max(minPatience, silenceDelay - getUnansweredDuration()))
 }
 
 /** The same for whoever can't take the answer later. */
 function isAskedInVain(coming: Promise<unknown>): Promise<boolean> {
-  return isSilent(coming, isServerGone.get() ? silenceDelay : undefined)
+  return isSilent(coming, isServerOffline.get() ? silenceDelay : undefined)
 }
 
 /** For features with copies of their own: nobody waits long for a server of which the page says that it is away. */
-export async function unlessServerGone<T>(coming: Promise<T>): Promise<T> {
+export async function rejectIfServerOffline<T>(coming: Promise<T>): Promise<T> {
   if (await isAskedInVain(coming)) throw new TypeError('offline')
   return coming
 }
@@ -111,7 +111,7 @@ function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean>
       resolve(isSilent)
     }
     const timer = patience === undefined ? undefined : setTimeout(end, patience, true)
-    const stop = isServerGone.subscribe(() => isServerGone.get() && end(true))
+    const stop = isServerOffline.subscribe(() => isServerOffline.get() && end(true))
     coming.then(
       () => end(false),
       () => end(false),
@@ -133,7 +133,7 @@ export function keepConfirmed(copy: Note): Note {
 }
 
 /** The notes of this device as their writer knows them: what waits for the server counts as done. */
-export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
+export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   const queue = loadOfflineQueue()
   const deleted = new Set(queue.flatMap(({ type, noteId }) => (type === 'deleteNote' ? noteId : [])))
   const stored = await getAllNotes()
@@ -160,7 +160,7 @@ async function listTrash(): Promise<LocalNote[]> {
   const [own] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
   if (!own) return []
   const notes = [...own.notes.values()].filter(isTrashed)
-  return notes.map((note) => ({ ...noteItem(own, note), content: '', __detailCached: false }))
+  return notes.map((note) => ({ ...toNoteListItem(own, note), content: '', __detailCached: false }))
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
@@ -171,14 +171,18 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
       throw error
     })
     clearOfflineSnapshot(noteId)
-    keepDueBase(noteId)
+    flushMergeBase(noteId)
     rememberServerText(answer)
     confirmDrafts(noteId, answer, undefined, answer)
-    return withWaiting(answer)
+    return serverNoteWithUnsentText(answer)
   }
-  const note = await readWithOfflineFallback<Note>(ask, async () => asWritten(await readLocalNote(noteId)), {
-    onFallback: recordOfflineNoteSnapshot,
-  })
+  const note = await readWithOfflineFallback<Note>(
+    ask,
+    async () => localNoteWithUnsentText(await readLocalNote(noteId)),
+    {
+      onFallback: recordOfflineNoteSnapshot,
+    },
+  )
   try {
     await exposeOfflineAttachments(noteId)
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { readNoteOnServer } from '@/api/serverReads'
 import { codeOf, statusOf } from '@/lib/errors'
-import { rememberServerText } from '../origin/ancestry'
+import { rememberServerText } from '../mergeBase/ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
 export async function readNoteFromServer(noteId: string): Promise<Note> {
@@ -11,7 +11,7 @@ export async function readNoteFromServer(noteId: string): Promise<Note> {
 }
 
 /** The note takes no more text of this writer: their right to it is gone, or the note itself. */
-export function isOutOfReach(refusal: unknown): boolean {
+export function isNoteInaccessible(refusal: unknown): boolean {
   return statusOf(refusal) === 404 || (statusOf(refusal) === 403 && codeOf(refusal) === 'FORBIDDEN')
 }
 

@@ -2,7 +2,7 @@ import type { IDBPObjectStore } from 'idb'
 import type { ListedPart, SpaceListing } from '@/api/listingRecords'
 import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
-import { applyListing, isTrashed, listedNotebooks, noteItem, requestListing } from '@/api/spaceListing'
+import { applyListing, isTrashed, listedNotebooks, requestListing, toNoteListItem } from '@/api/spaceListing'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '../device/scope'
 import { notesWithUnsentChanges } from '../drafts/unsent'
@@ -175,7 +175,7 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
     gone = unlisted.filter((id) => !waiting.has(id))
     const [own] = listing.parts
     const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
-    const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => noteItem(own, note)) : []
+    const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(own, note)) : []
     await Promise.all([
       ...gone.map((id) => notes.delete(id)),
       mergeListItems(notes, living, there?.ids),
@@ -192,7 +192,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   const userId = getCurrentUserId()
   if (!userId) return
   try {
-    const { forgetNotes } = await import('../device/leaving')
+    const { forgetNotes } = await import('../device/forgetAccounts')
     await forgetNotes(userId, noteIds)
   } catch (error) {
     console.warn('[offline] something of notes that are gone stays on the device:', error)

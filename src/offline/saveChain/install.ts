@@ -1,6 +1,6 @@
 import { type Api, api } from '@/api/client'
-import { wrapApiMember } from '@/api/layers'
-import { isWaitingAnswer } from '@/api/offlineWrites'
+import { wrapApiMember } from '@/api/middleware'
+import { isQueuedResponse } from '@/api/offlineWrites'
 import { traceStep } from '../trace'
 import { responseGuard } from './response'
 import { syncSafety } from './safety'
@@ -20,7 +20,7 @@ const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
 function traceNewNotes(next: Api['createNote']): Api['createNote'] {
   return async (...args) => {
     const note = await next(...args)
-    if (!isWaitingAnswer(note)) traceStep(note.id, 'note.made', { server: note })
+    if (!isQueuedResponse(note)) traceStep(note.id, 'note.made', { server: note })
     return note
   }
 }

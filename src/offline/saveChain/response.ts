@@ -1,4 +1,4 @@
-import { isWaitingAnswer } from '@/api/offlineWrites'
+import { isQueuedResponse } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -30,7 +30,7 @@ type SaveAnswer = { state: 'saved'; note: Note } | { state: 'waiting'; updatedAt
 
 /** Only a complete note of the requested id counts as saved: half an answer confirms nothing. */
 export function readSaveAnswer(answer: unknown, noteId: string): SaveAnswer {
-  if (!isWaitingAnswer(answer) && isCompleteNoteResponse(answer, noteId)) return { state: 'saved', note: answer }
+  if (!isQueuedResponse(answer) && isCompleteNoteResponse(answer, noteId)) return { state: 'saved', note: answer }
   const updatedAt = (answer as Partial<Note> | null)?.updatedAt
   return { state: 'waiting', ...(updatedAt && { updatedAt }) }
 }

@@ -1,5 +1,5 @@
 import { api } from '@/api/client'
-import { whyUnsent } from '@/api/offlineWrites'
+import { getSendFailureReason } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { cacheNoteAnswer } from '@/api/routeHelpers'
 import type { NoteChange } from '@/api/routes/notes'
@@ -10,30 +10,30 @@ import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteCon
 import { pageId } from '../device/page'
 import { asCurrentWriter } from '../device/scope'
 import { saveDraftFromPayload } from '../drafts/drafts'
-import { isFollowed } from '../joining/conversions'
 import {
   ancestryOf,
-  baseOf,
   descendsFrom,
   hasContentFields,
-  hasMovedOn,
+  hasNewerMergeBase,
   isOtherFormat,
+  mergeBaseOf,
   rememberAncestry,
   rememberSentText,
-} from '../origin/ancestry'
-import type { NotePayload } from '../origin/ancestryRecords'
-import { keepSent } from '../origin/grownFrom'
-import { rebaseOrJoin } from '../origin/meeting'
+} from '../mergeBase/ancestry'
+import type { NotePayload } from '../mergeBase/ancestryRecords'
+import { keepSent } from '../mergeBase/mergeBases'
+import { rebaseOrMerge } from '../mergeBase/rebase'
 import {
   clearOfflineSnapshot,
   contentFingerprint,
   getOfflineSnapshot,
   recordOfflineNoteSnapshot,
-} from '../origin/snapshots'
+} from '../mergeBase/snapshots'
+import { hasConversionHandler } from '../merging/conversions'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
-import { growsFromWaiting } from '../reading/asWritten'
-import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isMergeBaseUnsent } from '../reading/notesWithUnsentText'
+import { isNoteInaccessible, isServerAway, readNoteFromServer } from '../reading/serverNote'
 import type { Rebased } from '../rules'
 import { isSharedHere } from '../shared/sharedNotes'
 import { sendQueue } from '../sync/syncEngine'
@@ -95,7 +95,7 @@ class Save {
     )
     if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
     this.hasWaited = ownWait !== undefined
-    if (growsFromWaiting(this.noteId) && navigator.onLine !== false) {
+    if (isMergeBaseUnsent(this.noteId) && navigator.onLine !== false) {
       // Each window's words are best brought by itself, in their order. Without a server, all wait.
       await this.readServer()
       await sendQueue()
@@ -196,7 +196,7 @@ class Save {
 
   /** What can't be written there any more ends as text in conflict does, in a note of its own. */
   private asRefusal(error: unknown): unknown {
-    if (!isOutOfReach(error) || this.payload.content === undefined) return error
+    if (!isNoteInaccessible(error) || this.payload.content === undefined) return error
     this.file(null, 'VERSION_CONFLICT')
     return makeCodedError('VERSION_CONFLICT', t('offline.conflict.outOfReach'), { status: 409 })
   }
@@ -217,7 +217,8 @@ class Save {
     try {
       const server = await readNoteFromServer(this.noteId)
       // The words of other windows that this text grew from may still be on their way to the same version.
-      const isAhead = server.version === this.version && hasMovedOn({ base: baseOf(server), passed: [] }, written)
+      const isAhead =
+        server.version === this.version && hasNewerMergeBase({ base: mergeBaseOf(server), passed: [] }, written)
       if (written && isAhead) {
         traceStep(this.noteId, 'save.aheadOfServer', { server, base: written.base })
         rememberAncestry(this.noteId, this.version, written)
@@ -245,10 +246,10 @@ class Save {
       return this.queue(new TypeError('network'), 'nameAlone')
     }
     // The pane sees to the words. Until then, they are in their draft.
-    if (isOtherFormat(this.payload, server) && !isTitleAlone && isFollowed(this.noteId)) {
+    if (isOtherFormat(this.payload, server) && !isTitleAlone && hasConversionHandler(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
-    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { isUnattended: false })
+    const result: Rebased<NoteChange> = await rebaseOrMerge(this.payload, ancestry, server, { isUnattended: false })
     if (result.kind === 'conflict') throw refuse()
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     this.payload = result.payload
@@ -273,7 +274,7 @@ class Save {
     })
   }
 
-  private queue(error: unknown, why = whyUnsent(error)): never {
+  private queue(error: unknown, why = getSendFailureReason(error)): never {
     if (this.isOvertaken()) traceStep(this.noteId, 'save.overtaken', { own: this.own })
     else if (!this.enqueue(why)) throw error
     announce('sorna:offline-queued')

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { hasOpenConflict } from '../conflicts/records'
-import { hasContentFields, holdsOthers, rememberOwnText } from '../origin/ancestry'
+import { hasContentFields, hasRemoteChanges, rememberOwnText } from '../mergeBase/ancestry'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
@@ -21,7 +21,7 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     (noteId, payload, version) => next(noteId, { ...payload, version }),
     mergeSerialPayload,
     isConfirmedSave,
-    (note, payload, version) => (holdsOthers(note, payload) ? version : Math.max(version, note.version)),
+    (note, payload, version) => (hasRemoteChanges(note, payload) ? version : Math.max(version, note.version)),
   )
   return async (noteId, payload) => {
     const { version, ...changes } = payload

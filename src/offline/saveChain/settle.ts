@@ -1,10 +1,10 @@
 import type { Note } from '@/api/records'
 import { pageId } from '../device/page'
 import { settleDraft } from '../drafts/drafts'
-import { ancestryOf, holdsOthers, rememberServerText } from '../origin/ancestry'
-import type { NotePayload } from '../origin/ancestryRecords'
-import { keepArrived } from '../origin/grownFrom'
-import { clearOfflineSnapshot } from '../origin/snapshots'
+import { ancestryOf, hasRemoteChanges, rememberServerText } from '../mergeBase/ancestry'
+import type { NotePayload } from '../mergeBase/ancestryRecords'
+import { keepArrived } from '../mergeBase/mergeBases'
+import { clearOfflineSnapshot } from '../mergeBase/snapshots'
 import { settleQueuedText } from '../queue/coalesce'
 import { changeQueue, loadOfflineQueue } from '../queue/items'
 
@@ -12,7 +12,7 @@ import { changeQueue, loadOfflineQueue } from '../queue/items'
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
   const ancestry = ancestryOf(confirmed.id, sent.version)
   rememberServerText(confirmed)
-  if (holdsOthers(confirmed, sent)) keepArrived(confirmed.id, sent.content)
+  if (hasRemoteChanges(confirmed, sent)) keepArrived(confirmed.id, sent.content)
   clearOfflineSnapshot(confirmed.id)
   if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {
     changeQueue((queue) => settleQueuedText(queue, confirmed, sent, sentAt, pageId))

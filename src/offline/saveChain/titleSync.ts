@@ -1,5 +1,5 @@
 import type { Api } from '@/api/client'
-import { wrapApiMember } from '@/api/layers'
+import { wrapApiMember } from '@/api/middleware'
 import { announce } from '@/lib/events'
 import type { UpdateNote } from './updateNote'
 

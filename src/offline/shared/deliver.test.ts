@@ -3,16 +3,16 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
 import type { LocalNote } from '@/api/services'
 import { getOfflineScope } from '../device/scope'
-import { ancestryOf, descendsFrom } from '../origin/ancestry'
+import { ancestryOf, descendsFrom } from '../mergeBase/ancestry'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { loadOfflineQueue } from '../queue/items'
 import { setCurrentUser } from '../store/db'
 import { getNote, putNote } from '../store/notes'
 import { signIn } from '../testBench'
-import { deliverSharedNotes, leaveAsWhole } from './deliver'
+import { deliverSharedNotes, fallBackToFullSave } from './deliver'
 import { closeSharedNote, openSharedNote } from './openNotes'
 import { YjsNoteProvider } from './provider'
-import { hasWaitingWords, sharedMarkPrefix } from './sharedNotes'
+import { hasUnsentSharedText, sharedMarkPrefix } from './sharedNotes'
 
 beforeEach(() => {
   signIn('u1')
@@ -39,7 +39,7 @@ it.each([false, true])('words without a line leave as a whole, unless somebody w
   const provider = openSharedNote('n1')!
   await provider.copy.loaded
   provider.text.insert(0, 'left here')
-  const leaving = leaveAsWhole(provider, { isOfEarlierVisit: false })
+  const leaving = fallBackToFullSave(provider, { isOfEarlierVisit: false })
   if (isWrittenIn) openSharedNote('n1')
   expect(await leaving).toBe(!isWrittenIn)
   expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
@@ -53,7 +53,7 @@ it('words of an earlier visit take no place of what this page has written since'
   provider.text.insert(0, 'left here')
   const body = { content: 'written since', version: 3 }
   enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
-  expect(await leaveAsWhole(provider, { isOfEarlierVisit: true })).toBe(true)
+  expect(await fallBackToFullSave(provider, { isOfEarlierVisit: true })).toBe(true)
   const queue = loadOfflineQueue()
   expect(queue.map((item) => item.body?.content)).toEqual(['written since', 'left here'])
   expect(descendsFrom(queue[1]?.ancestry, 'content', 'written since')).toBe(false)
@@ -85,5 +85,5 @@ it('words that have arrived stand in the note on this device, too: the server’
   })
   vi.spyOn(YjsNoteProvider.prototype, 'hasReadCopy', 'get').mockReturnValue(true)
   await deliverSharedNotes()
-  expect([hasWaitingWords('n1'), (await getNote('n1'))?.content]).toEqual([false, 'left here'])
+  expect([hasUnsentSharedText('n1'), (await getNote('n1'))?.content]).toEqual([false, 'left here'])
 })

@@ -2,14 +2,14 @@ import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
-import { withLineFeeds } from '@/lib/withLineFeeds'
-import { tellOfTrash } from '../conflicts/tellOfTrash'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
+import { notifyNoteTrashed } from '../conflicts/notifyNoteTrashed'
 import { pageId } from '../device/page'
-import { baseOf } from '../origin/ancestry'
-import type { Ancestry } from '../origin/ancestryRecords'
-import { recallSharedBase, rememberText } from '../origin/grownFrom'
+import { mergeBaseOf } from '../mergeBase/ancestry'
+import type { Ancestry } from '../mergeBase/ancestryRecords'
+import { recallSharedMergeBase, rememberText } from '../mergeBase/mergeBases'
 import { enqueueOfflineWrite } from '../queue/coalesce'
-import { isOutOfReach, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, isServerAway, readNoteFromServer } from '../reading/serverNote'
 import { asComplete, getNote, putCompleteNoteUnlessOlder } from '../store/notes'
 import { traceStep } from '../trace'
 import {
@@ -20,7 +20,7 @@ import {
   takeUnreadOfOpenNotes,
 } from './openNotes'
 import type { YjsNoteProvider } from './provider'
-import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
+import { listOrphanedSharedNotes, unmarkSharedNote } from './sharedNotes'
 
 const lineTimeout = 5000
 const answerTimeout = 15_000
@@ -48,7 +48,7 @@ async function deliverUntilQuiet(): Promise<void> {
 
 async function deliverLeftNotes(): Promise<void> {
   await takeUnreadOfOpenNotes()
-  const left = [...listLeftSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
+  const left = [...listOrphanedSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
   if (left.length === 0) return
   const hasLine = await waitForLine()
   for (const [noteId, pages] of left) {
@@ -60,9 +60,9 @@ async function deliverLeftNotes(): Promise<void> {
       // Until the server's own note follows, whoever opens it finds the words in this device's copy.
       if (isStored) await keepText(provider)
       const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the words are there anyway
-      if (server?.isTrashed) tellOfTrash(server)
+      if (server?.isTrashed) notifyNoteTrashed(server)
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
-      if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
+      if (isStored || (await fallBackToFullSave(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
       console.warn('[offline] words still wait:', noteId, error)
       if (isServerAway(error)) return
@@ -75,7 +75,7 @@ async function deliverLeftNotes(): Promise<void> {
 async function keepText({ noteId, text }: YjsNoteProvider): Promise<void> {
   const note = asComplete(await getNote(noteId))
   const content = text.toString()
-  if (note?.contentFormat !== 'markdown' || content === withLineFeeds(note.content)) return
+  if (note?.contentFormat !== 'markdown' || content === normalizeLineEndings(note.content)) return
   await putCompleteNoteUnlessOlder({ ...note, content, contentText: plainTextOf(content) })
 }
 
@@ -100,7 +100,7 @@ function waitForLine(): Promise<boolean> {
  * For words that the document won't take, by the line or by a request: the whole text goes the way of every save, on the version that it grew from, so
  * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
  */
-export async function leaveAsWhole(
+export async function fallBackToFullSave(
   provider: YjsNoteProvider,
   { isOfEarlierVisit }: { isOfEarlierVisit: boolean },
 ): Promise<boolean> {
@@ -110,13 +110,13 @@ export async function leaveAsWhole(
   await copy.loaded
   if (!provider.hasLocalText || (await provider.exchange())) return true
   const server = await readNoteFromServer(noteId).catch((error) => {
-    if (isOutOfReach(error)) return null
+    if (isNoteInaccessible(error)) return null
     throw error
   })
   // Somebody has opened the note meanwhile, and writes on in this document.
   if (isWrittenInBeside(provider)) return false
   const content = text.toString()
-  if (content !== (server && withLineFeeds(server.content))) {
+  if (content !== (server && normalizeLineEndings(server.content))) {
     const title = server?.title ?? copy.title
     const contentText = plainTextOf(content)
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
@@ -131,8 +131,8 @@ export async function leaveAsWhole(
 
 /** What is new in the words must be known where the note has got another format. undefined: they become a copy. */
 async function ancestryOfWaiting({ id, title }: Note): Promise<Ancestry | undefined> {
-  const content = await recallSharedBase(id)
+  const content = await recallSharedMergeBase(id)
   if (content === undefined) return undefined
   rememberText(id, content)
-  return { base: baseOf({ title, content }), passed: [] }
+  return { base: mergeBaseOf({ title, content }), passed: [] }
 }

@@ -1,6 +1,6 @@
 import { getCurrentUserId } from '../store/db'
 import { YjsNoteProvider } from './provider'
-import { setUnkept } from './sharedNotes'
+import { setMemoryOnly } from './sharedNotes'
 import { rememberOpened } from './unopened'
 
 /*
@@ -42,7 +42,7 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
   const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(nameKey) ?? '' })
   open.set(noteId, { provider, users: 1 })
   // Whoever comes back to what is written here may do so without the server: by then the browser has this.
-  import('./waitingWords').catch(() => {})
+  import('./unsentSharedText').catch(() => {})
   return provider
 }
 
@@ -71,10 +71,10 @@ async function holdUntilSafe(note: OpenNote): Promise<void> {
   const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()
   if (!isAlone()) return
   provider.showPresence(false)
-  setUnkept(provider.noteId, true)
+  setMemoryOnly(provider.noteId, true)
   while (isAlone()) {
     await provider.whenStored(lookAgainDelay)
     if (!provider.isKept) await provider.copy.tryAgain()
   }
-  setUnkept(provider.noteId, false)
+  setMemoryOnly(provider.noteId, false)
 }

@@ -17,7 +17,7 @@ import { isServerAway } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
-import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
+import { listOrphanedSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
 import { textWithout } from './storedText'
 
 export interface CollaborationUser {
@@ -89,7 +89,7 @@ export class YjsNoteProvider {
     this.text = doc.getText('content')
     this.awareness = new Awareness(doc)
     this.showPresence(true)
-    this.earlierPages = listLeftSharedNotes().get(noteId) ?? []
+    this.earlierPages = listOrphanedSharedNotes().get(noteId) ?? []
     this.copy = new LocalCopy(buildYjsDatabaseName(noteId, user.userId), doc)
     this.bindListeners()
     void this.readCopy()
@@ -115,7 +115,7 @@ export class YjsNoteProvider {
   }
 
   private listUnread(): string[] {
-    const left = listLeftSharedNotes().get(this.noteId) ?? []
+    const left = listOrphanedSharedNotes().get(this.noteId) ?? []
     return left.filter((page) => page !== pageId && !this.earlierPages.includes(page))
   }
 
@@ -541,7 +541,7 @@ export class YjsNoteProvider {
   private forgetEarlierPages(): void {
     if (this.earlierPages.length === 0 || !this.hasCopy) return
     // Right after the start, pages that are still open may not have said so yet.
-    const left = listLeftSharedNotes().get(this.noteId) ?? []
+    const left = listOrphanedSharedNotes().get(this.noteId) ?? []
     const pages = left.filter((page) => this.earlierPages.includes(page))
     this.earlierPages = []
     unmarkSharedNote(this.noteId, pages)

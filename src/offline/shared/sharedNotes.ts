@@ -1,7 +1,7 @@
 import { dropUnplaced, keepOnDiskAlone, readUnplaced, setPlaced } from '../device/diskCopy'
-import { readJson, removeKey, storeText } from '../device/localSpace'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
+import { readJson, removeKey, storeText } from '../device/storageQuota'
 
 /*
  * What the rest of this folder has to know of notes that are written together, without the code that does it. Their words
@@ -42,9 +42,9 @@ const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${
 const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
 
 /** Only this page's memory has them: it must stay open. */
-export const listUnkeptNotes = (): readonly string[] => [...unkept]
+export const listMemoryOnlyNotes = (): readonly string[] => [...unkept]
 
-export function setUnkept(noteId: string, isUnkept: boolean): void {
+export function setMemoryOnly(noteId: string, isUnkept: boolean): void {
   if (isUnkept === unkept.has(noteId)) return
   if (isUnkept) unkept.add(noteId)
   else unkept.delete(noteId)
@@ -78,7 +78,7 @@ function readMarks(): SharedNoteMark[] {
 export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 
 /** Notes whose words no other page is bringing to the server, each with the pages that left them. */
-export function listLeftSharedNotes(): Map<string, string[]> {
+export function listOrphanedSharedNotes(): Map<string, string[]> {
   const left = new Map<string, string[]>()
   for (const { noteId, page } of readMarks()) {
     if (isOtherPageOpen(page)) continue
@@ -88,7 +88,7 @@ export function listLeftSharedNotes(): Map<string, string[]> {
 }
 
 /** Also of a page that died before it knew: its words may be in the copy alone. */
-export function hasWaitingWords(noteId: string): boolean {
+export function hasUnsentSharedText(noteId: string): boolean {
   return readMarks().some(
     (mark) => mark.noteId === noteId && (mark.isWaiting || (mark.page !== pageId && !isOtherPageOpen(mark.page))),
   )

@@ -3,7 +3,7 @@ import { getServerScope } from '../device/scope'
 import { notesWithUnsentChanges } from '../drafts/unsent'
 import { documentDbPrefix } from '../store/db'
 import { getMeta, setMeta } from '../store/lists'
-import { hasWaitingWords } from './sharedNotes'
+import { hasUnsentSharedText } from './sharedNotes'
 
 /*
  * Every note that is written together leaves a small database behind. After a month in which nobody opened it, it is only
@@ -38,10 +38,10 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
     const opened = await getMeta(openedKey(noteId))
     // Of earlier versions nobody knows: their month begins today.
     if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
-    else if (Date.now() - opened > maxUnopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId)) {
+    else if (Date.now() - opened > maxUnopenedTime && !unsent.has(noteId) && !hasUnsentSharedText(noteId)) {
       unopened.push(noteId)
     }
   }
-  const { forgetNotes } = await import('../device/leaving')
+  const { forgetNotes } = await import('../device/forgetAccounts')
   await forgetNotes(userId, unopened)
 }

@@ -1,5 +1,5 @@
 import { announce } from '@/lib/events'
-import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './db'
+import { forEachRecord, type LocalDb, type OfflineAttachment, runWithFallback } from './db'
 
 /*
  * Files of notes, kept for times without the server. Several notes may show one file: each note has a list of those it
@@ -28,13 +28,13 @@ export async function measureOfflineAttachments(
 const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
 
 export function getOfflineAttachment(id: string): Promise<OfflineAttachment | undefined> {
-  return softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) =>
+  return runWithFallback<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) =>
     db.get('offlineAttachments', id),
   )
 }
 
 export function getOfflineAttachmentsByNote(noteId: string): Promise<OfflineAttachment[]> {
-  return softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
+  return runWithFallback<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
     const ids = ((await db.get('meta', listKey(noteId)))?.value ?? []) as string[]
     const files = await Promise.all(ids.map((id) => db.get('offlineAttachments', id)))
     return files.filter((file) => file !== undefined)
@@ -45,7 +45,7 @@ const listKey = (noteId: string) => listsPrefix + noteId
 
 export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return
-  await softly('markOfflineAttachmentsAccessed', undefined, async (db) => {
+  await runWithFallback('markOfflineAttachmentsAccessed', undefined, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
     async function mark(id: string): Promise<void> {
       const attachment = await store.get(id)

@@ -125,7 +125,7 @@ export function openLocalDb(name: string): Promise<LocalDb> {
 }
 
 /** Runs an operation on the selected database. Without one, or when it fails, the fallback answers. */
-export function softly<T>(name: string, fallback: T, operation: (db: LocalDb) => Promise<T>): Promise<T> {
+export function runWithFallback<T>(name: string, fallback: T, operation: (db: LocalDb) => Promise<T>): Promise<T> {
   return tryLocalStoreOp(
     async () => {
       const db = await getLocalDb()

@@ -1,5 +1,5 @@
 import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/listingRecords'
-import { type LocalDb, softly } from './db'
+import { type LocalDb, runWithFallback } from './db'
 
 /*
  * What lists and trees show of a space (`api/spaceListing.ts`), kept for the next start. A change costs the records of a
@@ -94,7 +94,7 @@ function changedBundles(index: number, before: ListedPart | undefined, now: List
 
 /** Of which spaces the device has something. */
 export function listKnownSpaces(): Promise<string[]> {
-  return softly<string[]>('listKnownSpaces', [], async (db) => {
+  return runWithFallback<string[]>('listKnownSpaces', [], async (db) => {
     const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))
     return keys.map((key) => key.slice(prefix.length)).filter((rest) => !rest.includes(':'))
   })
@@ -102,7 +102,7 @@ export function listKnownSpaces(): Promise<string[]> {
 
 export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
   const gone = (await listKnownSpaces()).filter(isGone)
-  await softly('forgetListings', undefined, async (db) => {
+  await runWithFallback('forgetListings', undefined, async (db) => {
     const { store, done } = db.transaction('meta', 'readwrite')
     await Promise.all([...gone.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])
   })

@@ -1,16 +1,16 @@
 import type { Notebook, Tag } from '@/api/records'
-import { type LocalDb, softly } from './db'
+import { type LocalDb, runWithFallback } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
 export function deleteAllOf(storeName: ListStore, ids: readonly string[]): Promise<void> {
-  return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
+  return runWithFallback(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...ids.map((id) => store.delete(id)), done])
   })
 }
 
-export const getAllNotebooks = () => softly<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
+export const getAllNotebooks = () => runWithFallback<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
 
 export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
 
@@ -19,13 +19,13 @@ function putAll<T extends ListStore>(
   records: readonly (T extends 'notebooks' ? Notebook : Tag)[],
   name: string,
 ): Promise<void> {
-  return softly<void>(name, undefined, async (db) => {
+  return runWithFallback<void>(name, undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...records.map((record) => store.put(record as Notebook & Tag)), done])
   })
 }
 
-export const getAllTags = () => softly<Tag[]>('getAllTags', [], (db) => db.getAll('tags'))
+export const getAllTags = () => runWithFallback<Tag[]>('getAllTags', [], (db) => db.getAll('tags'))
 
 export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')
 
@@ -39,7 +39,7 @@ export async function writeMeta(db: LocalDb, values: Record<string, unknown>): P
 export const readMeta = async (db: LocalDb, key: string): Promise<unknown> => (await db.get('meta', key))?.value
 
 export function setMeta(values: Record<string, unknown>): Promise<void> {
-  return softly<void>('setMeta', undefined, (db) => writeMeta(db, values))
+  return runWithFallback<void>('setMeta', undefined, (db) => writeMeta(db, values))
 }
 
-export const getMeta = (key: string) => softly<unknown>('getMeta', undefined, (db) => readMeta(db, key))
+export const getMeta = (key: string) => runWithFallback<unknown>('getMeta', undefined, (db) => readMeta(db, key))

@@ -1,7 +1,7 @@
 import type { IDBPObjectStore } from 'idb'
 import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { type LocalSchema, requireLocalDb, softly } from './db'
+import { type LocalSchema, requireLocalDb, runWithFallback } from './db'
 
 /** Each record is copied on the page's own thread, which has to draw and hear keys in between. */
 const piece = 100
@@ -21,7 +21,7 @@ export function asComplete(row: LocalNote | undefined): Note | undefined {
 }
 
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
-  return softly<LocalNote | undefined>('getNote', undefined, async (db) => {
+  return runWithFallback<LocalNote | undefined>('getNote', undefined, async (db) => {
     const before = arriving.get(noteId)
     const stored = await db.get('notes', noteId)
     const newer = arriving.get(noteId) ?? before
@@ -29,10 +29,10 @@ export function getNote(noteId: string): Promise<LocalNote | undefined> {
   })
 }
 
-export const getAllNotes = () => softly<LocalNote[]>('getAllNotes', [], (db) => db.getAll('notes'))
+export const getAllNotes = () => runWithFallback<LocalNote[]>('getAllNotes', [], (db) => db.getAll('notes'))
 
 export function putNote(note: LocalNote): Promise<void> {
-  return softly('putNote', undefined, async (db) => {
+  return runWithFallback('putNote', undefined, async (db) => {
     await db.put('notes', { ...note, __detailCached: isNoteDetailCached(note) })
   })
 }
@@ -54,7 +54,7 @@ export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
 }
 
 export function deleteNote(noteId: string): Promise<void> {
-  return softly('deleteNote', undefined, async (db) => {
+  return runWithFallback('deleteNote', undefined, async (db) => {
     console.info('[localStore] deleteNote', noteId)
     await db.delete('notes', noteId)
   })
@@ -62,7 +62,7 @@ export function deleteNote(noteId: string): Promise<void> {
 
 export async function deleteNotes(noteIds: readonly string[]): Promise<void> {
   if (noteIds.length === 0) return
-  await softly('deleteNotes', undefined, async (db) => {
+  await runWithFallback('deleteNotes', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     await Promise.all([...noteIds.map((id) => store.delete(id)), done])
   })
@@ -70,7 +70,7 @@ export async function deleteNotes(noteIds: readonly string[]): Promise<void> {
 
 /** Stores a text that the server held, also where only the list's entry of a newer one is here. */
 export function putTextUnlessOlder(note: Note): Promise<void> {
-  return softly('putTextUnlessOlder', undefined, async (db) => {
+  return runWithFallback('putTextUnlessOlder', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     const stored = await store.get(note.id)
     const isListed = stored && !isNoteDetailCached(stored) && stored.version > note.version
@@ -95,7 +95,7 @@ function textOf({ version, title, content, contentText, contentFormat, updatedAt
 
 /** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
 export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> {
-  return softly('putNoteListItems', undefined, async (db) => {
+  return runWithFallback('putNoteListItems', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     await Promise.all([mergeListItems(store, items), done])
   })
@@ -103,7 +103,7 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
 
 /** Their places, as the server has them by now. */
 export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
-  return softly('putSortOrders', undefined, async (db) => {
+  return runWithFallback('putSortOrders', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     async function put({ id, sortOrder }: (typeof places)[number]): Promise<void> {
       const stored = await store.get(id)

@@ -1,5 +1,5 @@
 import { measureOfflineAttachments } from './attachments'
-import { forEachRecord, softly } from './db'
+import { forEachRecord, runWithFallback } from './db'
 import { isNoteDetailCached } from './notes'
 
 /** What this device can show without the server. */
@@ -12,7 +12,7 @@ export interface OfflineStorageStats {
 
 export function getOfflineStorageStats(): Promise<OfflineStorageStats> {
   const nothing = { cachedNotes: 0, attachmentCount: 0, attachmentBytes: 0 }
-  return softly('getOfflineStorageStats', nothing, async (db) => {
+  return runWithFallback('getOfflineStorageStats', nothing, async (db) => {
     let cachedNotes = 0
     await forEachRecord(db, 'notes', (note) => {
       if (isNoteDetailCached(note) || note.__earlier) cachedNotes += 1

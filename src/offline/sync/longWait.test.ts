@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { enqueueOfflineWrite } from '../queue/coalesce'
-import { clearOfflineQueue, markSwitchedOff } from '../queue/items'
+import { clearOfflineQueue, markFeatureDisabled } from '../queue/items'
 import { followLongWait, longWait } from './longWait'
 
 let stop: () => void
@@ -48,6 +48,6 @@ it('says at once that notes are switched off, also to somebody who types on', ()
   write()
   vi.advanceTimersByTime(1000)
   expect(longWait.get().count).toBe(0)
-  markSwitchedOff('n1')
+  markFeatureDisabled('n1')
   expect(longWait.get()).toMatchObject({ count: 1, switchedOffCount: 1 })
 })

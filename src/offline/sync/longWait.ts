@@ -1,5 +1,5 @@
-import { createValue } from '@/lib/value'
-import { isSwitchedOff, isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
+import { createObservableValue } from '@/lib/observableValue'
+import { isFeatureDisabledItem, isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 
 /*
@@ -26,7 +26,7 @@ const none: LongWait = { count: 0, switchedOffCount: 0 }
 let waiting: Waiting = { ...none, versions: new Map() }
 
 /** Tells when a wait has become long, and when it is over. */
-export function createPatience(tell: (isLong: boolean) => void) {
+export function createLongWaitDetector(tell: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -68,8 +68,8 @@ export function createPatience(tell: (isLong: boolean) => void) {
 }
 
 /** What has waited for long on this device. */
-export const longWait = createValue(none)
-const wait = createPatience((isLong) => longWait.set(isLong ? waiting : none))
+export const longWait = createObservableValue(none)
+const wait = createLongWaitDetector((isLong) => longWait.set(isLong ? waiting : none))
 
 /** For as long as somebody is signed in. */
 export function followLongWait(): () => void {
@@ -106,7 +106,7 @@ function readWaiting(): Waiting {
     ...items.map(({ id, body }) => [id, Number(body?.version ?? 0)] as const),
     ...[...listWaitingSharedNotes()].map((noteId) => [noteId, 0] as const),
   ])
-  return { count: versions.size, switchedOffCount: items.filter(isSwitchedOff).length, versions }
+  return { count: versions.size, switchedOffCount: items.filter(isFeatureDisabledItem).length, versions }
 }
 
 /** Something has arrived, though more of the same note may wait. */

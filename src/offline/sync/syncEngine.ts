@@ -12,12 +12,12 @@ import { wait } from '@/lib/wait'
 import { whenIdle } from '@/lib/whenIdle'
 import { openNotes } from '@/shell/openNotes'
 import { autoResolveVersionConflicts } from '../conflicts/resolve'
-import { dropMirrors, getServerScope, listLeftAccounts, markLeftAccount } from '../device/scope'
-import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from '../drafts/leftDrafts'
+import { dropMirrors, getServerScope, listSignedOutAccounts, markAccountSignedOut } from '../device/scope'
+import { hasDeferredOrphanedDraft, hasOrphanedDrafts, queueOrphanedDrafts } from '../drafts/orphanedDrafts'
 import { notesWithUnsentChanges } from '../drafts/unsent'
 import {
   countQueuedWrites,
-  isSwitchedOff,
+  isFeatureDisabledItem,
   isVersionConflictItem,
   listFailedQueueItems,
   loadOfflineQueue,
@@ -25,10 +25,10 @@ import {
   subscribeOfflineQueue,
 } from '../queue/items'
 import { type QueueTransport, replayOfflineQueue } from '../queue/replay'
-import { holdsWaitingWords } from '../reading/asWritten'
+import { hasUnsentTextOfOthers } from '../reading/notesWithUnsentText'
 import { forgetOnDevice, readSpaceListing, storeListing } from '../reading/spaceListing'
 import { isCompleteNoteResponse } from '../saveChain/response'
-import { listLeftSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
+import { listOrphanedSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
 import { getCurrentUserId, isReady, setCurrentUser } from '../store/db'
 import { forgetListings, listKnownSpaces } from '../store/listings'
 import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
@@ -122,7 +122,7 @@ const notifySummary = () => summaryListeners.tell(getSyncSummary())
 /** Keeps a complete note on the device, never an older version over a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
   // What still waits here is joined with this device's copy each time.
-  if (!isReady() || holdsWaitingWords(note)) return
+  if (!isReady() || hasUnsentTextOfOthers(note)) return
   if (!isCompleteNoteDetail(note)) {
     const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
     const found = { hasContent: typeof content === 'string', hasContentText: typeof contentText === 'string' }
@@ -192,7 +192,7 @@ const replayTransport: QueueTransport = async (path, method, body) => {
 
 /** Before the queue: words that their document won't take join it. */
 async function deliverSharedNotes(): Promise<void> {
-  if (listLeftSharedNotes().size === 0) return
+  if (listOrphanedSharedNotes().size === 0) return
   try {
     await (await import('../shared/deliver')).deliverSharedNotes()
   } catch (error) {
@@ -227,7 +227,7 @@ function pullInTurn(): Promise<void> {
 function concludeRun(): string | null {
   const { pending, versionConflicts } = countWork()
   const error = pending > versionConflicts ? describePendingWrites(pending) : null
-  const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isSwitchedOff).length
+  const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isFeatureDisabledItem).length
   setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
   lacksWritesAlone = hasFailed
   return error
@@ -409,20 +409,20 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
 }
 
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
-export async function sendLeftWords(): Promise<void> {
+export async function sendOrphanedTexts(): Promise<void> {
   clearTimeout(leftTimer)
   // Without their line, documents wait for it; the next sync looks for another way.
   if (realtimeClient.isOpen()) await deliverSharedNotes()
-  if (!hasLeftDrafts() || navigator.onLine === false) return
+  if (!hasOrphanedDrafts() || navigator.onLine === false) return
   try {
-    if (isLeftDraftHeldUp()) await replayOfflineQueue(replayTransport)
-    if (await queueLeftDrafts()) await replayOfflineQueue(replayTransport)
-    if (!isLeftDraftHeldUp()) return
+    if (hasDeferredOrphanedDraft()) await replayOfflineQueue(replayTransport)
+    if (await queueOrphanedDrafts()) await replayOfflineQueue(replayTransport)
+    if (!hasDeferredOrphanedDraft()) return
   } catch (error) {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
   clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainDelay)
+  leftTimer = setTimeout(() => void sendOrphanedTexts(), leftAgainDelay)
 }
 
 /**
@@ -431,17 +431,17 @@ export async function sendLeftWords(): Promise<void> {
  */
 export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void> {
   const userId = getCurrentUserId()
-  const unsent = [...notesWithUnsentChanges(), ...listLeftSharedNotes().keys()]
-  if (userId) markLeftAccount({ server: getServerScope(), userId, unsent })
+  const unsent = [...notesWithUnsentChanges(), ...listOrphanedSharedNotes().keys()]
+  if (userId) markAccountSignedOut({ server: getServerScope(), userId, unsent })
   await signOut()
   teardown()
-  await Promise.race([forgetLeft(), wait(forgettingTimeout)])
+  await Promise.race([cleanUpSignedOutAccounts(), wait(forgettingTimeout)])
 }
 
-export async function forgetLeft(): Promise<void> {
-  if (listLeftAccounts().length === 0) return
+export async function cleanUpSignedOutAccounts(): Promise<void> {
+  if (listSignedOutAccounts().length === 0) return
   try {
-    await (await import('../device/leaving')).forgetLeftAccounts()
+    await (await import('../device/forgetAccounts')).forgetSignedOutAccounts()
   } catch (error) {
     console.warn('[syncEngine] copies of an account that has left stay until the next start:', error)
   }
@@ -449,7 +449,7 @@ export async function forgetLeft(): Promise<void> {
 
 /** Once in each visit, when nobody waits for this device. */
 export function planToForgetOldTexts(): void {
-  setTimeout(async () => (await import('../device/leaving')).forgetOldTexts(), forgettingDelay)
+  setTimeout(async () => (await import('../device/forgetAccounts')).forgetOldTexts(), forgettingDelay)
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */

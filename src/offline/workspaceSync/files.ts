@@ -2,13 +2,13 @@ import { isAbort } from '@/api/callServer'
 import { fetchWatchedAttachment } from '@/api/offlineSync'
 import { t } from '@/i18n'
 import { messageOf, nameOf } from '@/lib/errors'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { wait } from '@/lib/wait'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
+import { withFilesLockIfFree } from './locks'
 import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progress'
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
-import { unlessElsewhere } from './windows'
 import './texts'
 
 const atOnce = 3
@@ -40,7 +40,7 @@ export function downloadFiles(db: LocalDb, signal: AbortSignal): void {
 
 async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
   try {
-    const lastError = await unlessElsewhere(db, () => downloadWaiting(db, signal))
+    const lastError = await withFilesLockIfFree(db, () => downloadWaiting(db, signal))
     signal.throwIfAborted()
     setOfflineSyncState({ lastError })
   } catch (error) {
@@ -96,7 +96,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     if (tried.size === 0) setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
     for (const { id } of fresh) tried.add(id)
     count({ totalAttachments: fresh.length, totalAttachmentBytes: fresh.reduce((sum, { size }) => sum + size, 0) })
-    await forEachFew(fresh, bring, atOnce)
+    await forEachConcurrent(fresh, bring, atOnce)
   }
 }
 

@@ -8,6 +8,7 @@ import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
 import { downloadFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
+import { withNotesLock } from './locks'
 import {
   getOfflineSyncState,
   isProgressWatched,
@@ -23,7 +24,6 @@ import {
   updateOfflineSyncSettings,
 } from './settings'
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
-import { inTurn } from './windows'
 import './texts'
 
 interface Run {
@@ -84,7 +84,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     if (await isTooEarly(run, db)) return getOfflineSyncState()
     setOfflineSyncState({ state: 'planning', lastError: null })
     // Another window may have brought everything meanwhile.
-    await inTurn(db, signal, async () => (await isTooEarly(run, db)) || bringSpaces(db, signal))
+    await withNotesLock(db, signal, async () => (await isTooEarly(run, db)) || bringSpaces(db, signal))
     signal.throwIfAborted()
     failedAt = 0
     // Only the files can tell that everything is here.
@@ -193,7 +193,7 @@ export async function clearOfflineWorkspaceCopy(): Promise<void> {
   await current?.notes
   await filesAtRest()
   const db = await requireLocalDb()
-  await inTurn(db, runSignal(), () => clearAll(db, notesWithUnsentChanges))
+  await withNotesLock(db, runSignal(), () => clearAll(db, notesWithUnsentChanges))
   setOfflineSyncState({ ...noProgress, lastSyncAt: null })
   showRest()
   await refreshOfflineStorageStats()

@@ -2,7 +2,7 @@ import '@/editor/nodes/code/code.css'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText } from '@/ai/failure'
-import { useWriting } from '@/ai/useWriting'
+import { useAiGeneration } from '@/ai/useAiGeneration'
 import { api } from '@/api'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -26,7 +26,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const [source, setSource] = useState('')
   const [isSilent, setSilent] = useState(false)
   const [isSaving, setSaving] = useState(false)
-  const { isRunning, mayClose, write } = useWriting()
+  const { isRunning, mayClose, write } = useAiGeneration()
 
   const start = useCallback(
     () =>

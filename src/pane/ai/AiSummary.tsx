@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText, nothingSaid } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
-import { useWriting, type Writing } from '@/ai/useWriting'
+import { type AiGeneration, useAiGeneration } from '@/ai/useAiGeneration'
 import { api } from '@/api'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -20,7 +20,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const [summary, setSummary] = useState('')
   const [isSilent, setSilent] = useState(false)
-  const { isRunning, mayClose, write } = useWriting()
+  const { isRunning, mayClose, write } = useAiGeneration()
 
   const start = useCallback(
     () =>
@@ -99,7 +99,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
 }
 
 /** A long note part by part, and then the parts together. */
-async function summarise(title: string, contentText: string, { signal, onPiece }: Writing): Promise<string> {
+async function summarise(title: string, contentText: string, { signal, onPiece }: AiGeneration): Promise<string> {
   async function ask(text: string): Promise<string> {
     return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
   }

@@ -1,16 +1,16 @@
-import { createValue, useValue } from '@/lib/value'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 export type AiAction = 'title' | 'tags'
 
 /** Which actions work for which notes by now. A second start of the same does nothing. */
-const running = createValue<ReadonlySet<string>>(new Set())
+const running = createObservableValue<ReadonlySet<string>>(new Set())
 
 export const isAiRunning = (action: AiAction, noteId: string) => running.get().has(keyOf(action, noteId))
 
 const keyOf = (action: AiAction, noteId: string) => `${action} ${noteId}`
 
 export function useAiRunning(action: AiAction, noteId: string): boolean {
-  return useValue(running).has(keyOf(action, noteId))
+  return useObservableValue(running).has(keyOf(action, noteId))
 }
 
 export async function runOnce(action: AiAction, noteId: string, run: () => Promise<void>): Promise<void> {

@@ -2,7 +2,7 @@ import { Selection } from '@tiptap/pm/state'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
-import { joinEditors, type MountedEditor } from '@/editor/focusedEditor'
+import { type MountedEditor, registerEditor } from '@/editor/focusedEditor'
 import { openEditor } from '@/editor/testEditor'
 import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
 import { carryCaret } from './caret'
@@ -16,7 +16,7 @@ beforeAll(() => {
 type Format = 'markdown' | 'tiptap-json'
 
 function enter(editor: Partial<MountedEditor>, root: HTMLElement): () => void {
-  const leave = joinEditors(editor, { ...editor, root, noteId: 'n1' } as MountedEditor)
+  const leave = registerEditor(editor, { ...editor, root, noteId: 'n1' } as MountedEditor)
   onTestFinished(leave)
   return leave
 }

@@ -1,13 +1,13 @@
 import type { Note } from '@/api/records'
 import { lastFocusedEditor, type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
-import { onceLoaded } from '@/lib/onceLoaded'
+import { loadOnce } from '@/lib/loadOnce'
 import { wait } from '@/lib/wait'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { textBeforePress } from '@/ui/returnFocus'
+import { getLastTextField } from '@/ui/returnFocus'
 import { getEditorKind } from '../editorMode'
-import { keepKeys } from './keptKeys'
+import { openHiddenInput } from './hiddenInput'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
-import { openStandIn } from './standInField'
+import { openTypingBuffer } from './typingBuffer'
 
 /*
  * A note that gets another format gets another editor here. Whoever writes in it, or in its title, writes on at the same
@@ -29,7 +29,7 @@ const checkDelay = 20
 const lateCheckDelay = 500
 const maxEarlyTime = 10_000
 /** Like the new editor, it may have to be asked for more than once. */
-const loadWriteOn = onceLoaded(() => import('./writeOn'))
+const loadWriteOn = loadOnce(() => import('./resumeTyping'))
 
 /**
  * Call it before the editor goes, or is closed for a while. Where somebody writes there, the function returned has to be
@@ -55,7 +55,7 @@ export function recallCaret(written: WrittenNote): (() => void) | undefined {
   const isTheirs = editor?.noteId === written.noteId && !isTouchDevice()
   return (
     carryCaret(written) ??
-    carryCaret(written, textBeforePress()) ??
+    carryCaret(written, getLastTextField()) ??
     (isTheirs ? followFrom(written, editor) : undefined)
   )
 }
@@ -66,8 +66,8 @@ function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
 }
 
 async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {
-  const kept = keepKeys(written.noteId, caret)
-  const standIn = openStandIn(kept.keep)
+  const kept = openTypingBuffer(written.noteId, caret)
+  const standIn = openHiddenInput(kept.keep)
   try {
     const startedAt = Date.now()
     while (written.isShown && written.isAttached && (standIn.hasFocus() || standIn.read())) {
@@ -75,7 +75,7 @@ async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<
       const loaded = await loadWriteOn().catch(() => null)
       const editor = standIn.isComposing() ? undefined : findWritable(written)
       if (loaded && editor) {
-        loaded.writeOn(editor, caret, standIn)
+        loaded.resumeTyping(editor, caret, standIn)
         kept.drop()
         return
       }
@@ -96,15 +96,15 @@ function findWritable({ noteId, note, flags }: WrittenNote): MountedEditor | und
 const isWritable = ({ kind, view }: MountedEditor) => (kind === 'markdown' ? !view.state.readOnly : view.editable)
 
 /** An input method would lose the word that it is at, if its editor went. */
-export function isWordBegun(noteId: string): boolean {
+export function isImeComposing(noteId: string): boolean {
   return mountedEditors().some(
     ({ noteId: id, view, title }) => id === noteId && (view.composing || title?.isComposing.current),
   )
 }
 
-export async function untilWordIsDone(noteId: string): Promise<void> {
+export async function waitForImeComposition(noteId: string): Promise<void> {
   // Editors take the word in a moment after its end.
-  for (let rest = isWordBegun(noteId) ? 3 : 0; rest > 0; rest = isWordBegun(noteId) ? 3 : rest - 1) {
+  for (let rest = isImeComposing(noteId) ? 3 : 0; rest > 0; rest = isImeComposing(noteId) ? 3 : rest - 1) {
     await wait(checkDelay)
   }
 }

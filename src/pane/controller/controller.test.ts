@@ -194,7 +194,7 @@ describe('writing', () => {
     const { pane, page } = await openNote()
     server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })
     await pane.type('kept')
-    const isWaiting = () => page.loadOfflineQueue().map(page.isSwitchedOff)
+    const isWaiting = () => page.loadOfflineQueue().map(page.isFeatureDisabledItem)
     expect(isWaiting()).toEqual([true])
     const seen: boolean[] = []
     page.subscribeOfflineQueue(() => seen.push(...isWaiting()))
@@ -816,7 +816,7 @@ describe('converting', () => {
     await pane.type(inBlocks('a:one,m b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown' })
     const [editor, answer] = [makeGate(), makeGate()]
-    vi.doMock('@/offline/joining/otherFormat', async (load) => {
+    vi.doMock('@/offline/merging/mergeWithConvertedNote', async (load) => {
       await editor.opened
       return load()
     })

@@ -6,10 +6,10 @@ import { wait } from '@/lib/wait'
 import { isServerAway, isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
-import { recallCaret, untilWordIsDone } from './caret'
+import { recallCaret, waitForImeComposition } from './caret'
 import { checkVersion } from './remote'
 import { bringToServer, showRewritten } from './rewrite'
-import { endStatus, type NoteSession } from './state'
+import { type NoteSession, reportSyncStatus } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
@@ -29,7 +29,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     toast.warning(t('pane.unlockToConvert'))
     return
   }
-  await untilWordIsDone(session.noteId)
+  await waitForImeComposition(session.noteId)
   if (!session.isShown || session.flags.isConverting) return
   const { actions } = session.store
   let isAsked = false
@@ -61,7 +61,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   } catch (error) {
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return
-    endStatus(session, 'error')
+    reportSyncStatus(session, 'error')
     if (isAsked && isServerAway(error)) void tellLater(session, target)
     else toast.error(t('pane.convertFailed'))
   } finally {

@@ -17,7 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { isNewNote } from '@/notes/writingStart'
+import { isNewNote } from '@/notes/newNoteTyping'
 import { type ConflictResolvedDetail, onConversion } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
@@ -31,21 +31,21 @@ import {
 } from '@/shell/store'
 import { isHtmlNote } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
-import { handOver, keepTypedTitle, settle, watchPageLeave } from './leave'
+import { flushSession, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
 import {
+  applyDeferredVersion,
   checkVersion,
-  endLooking,
   followListedNote,
   followQueue,
-  resumeNotice,
   showFields,
   showListedNote,
   showResolvedConflict,
+  stopVersionRetries,
 } from './remote'
-import { offerDraft, showWaitingText } from './restore'
+import { offerDraft, showUnsentText } from './restore'
 import { bringToServer, showRewritten } from './rewrite'
-import { saveAgain, saveUpdate, takeAlong } from './save'
+import { rebaseOntoNewFormat, saveAgain, saveUpdate } from './save'
 import { allSessions, type NoteSession, noFlags, openSession, readSnapshot, type StoreAccess } from './state'
 import { followTags } from './tags'
 import { useYjsProvider } from './useYjsProvider'
@@ -145,8 +145,8 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (!session) return
     watchPageLeave()
     const detach = session.attach(() => editorRef.current)
-    const leave = onConversion(session.noteId, (server) => takeAlong(session, server))
-    showWaitingText(session)
+    const leave = onConversion(session.noteId, (server) => rebaseOntoNewFormat(session, server))
+    showUnsentText(session)
     return () => {
       leave()
       detach()
@@ -181,9 +181,9 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     // A name given in a list or the tree counts, also for words that still wait.
     if (title !== undefined && session.unsaved) session.unsaved = { ...session.unsaved, title }
   })
-  usePageEvent('sorna:before-note-switch', () => session && handOver(session))
+  usePageEvent('sorna:before-note-switch', () => session && flushSession(session))
   usePageEvent('sorna:prepare-editor-split-close', (split) => {
-    if (session && (split?.noteId ?? session.noteId) === session.noteId) handOver(session)
+    if (session && (split?.noteId ?? session.noteId) === session.noteId) flushSession(session)
   })
   usePageEvent('sorna:request-editor-split-mirror', (request) => {
     if (session?.isMain && request?.noteId === session.noteId) mirror(session)
@@ -204,7 +204,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       if (isAgreed) setPrefersHtml(false)
       return
     }
-    handOver(session)
+    flushSession(session)
     setPrefersHtml(true)
   }
 
@@ -227,7 +227,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
         }
       },
       manualSync: syncAll,
-      leave: () => session && handOver(session),
+      leave: () => session && flushSession(session),
       settle: async () => {
         if (session) await settle(session)
       },
@@ -300,7 +300,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
   document.addEventListener('visibilitychange', isVisible)
   return () => {
     clearTimeout(rightsTimer)
-    if (session) endLooking(session)
+    if (session) stopVersionRetries(session)
     for (const stop of stops) stop()
     window.removeEventListener('online', isOnline)
     document.removeEventListener('visibilitychange', isVisible)
@@ -314,7 +314,7 @@ function useSyncStatus(session: NoteSession | null): void {
   const actions = useAppActions()
   // biome-ignore lint/correctness/useExhaustiveDependencies: every further save shows "saved" anew
   useEffect(() => {
-    if (status !== 'saving' && session) resumeNotice(session)
+    if (status !== 'saving' && session) applyDeferredVersion(session)
     if (status !== 'saved') return
     const timer = setTimeout(() => actions.setSyncStatus('idle'), savedShownFor)
     return () => clearTimeout(timer)

@@ -1,20 +1,20 @@
 import type { Note } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
 import { wait } from '@/lib/wait'
-import { confirmNoteSave, isTextQueued, listUnkeptNotes, saveDraft, saveTypedTitle } from '@/offline'
+import { confirmNoteSave, isTextQueued, listMemoryOnlyNotes, saveDraft, saveTypedTitle } from '@/offline'
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor, showServerNote } from './remote'
-import { queueText, versionUnder } from './save'
-import { allSessions, draftOf, isUnkept, type NoteSession, readSnapshot, typedBeyondNote } from './state'
+import { baseVersionOf, queueText } from './save'
+import { allSessions, draftOf, isMemoryOnly, type NoteSession, readSnapshot, readUncommittedText } from './state'
 
 const settleTimeout = 8000
 let isWatching = false
 
 /** The editor hands over what it holds; what it keeps to itself goes into a draft. */
-export function handOver(session: NoteSession): void {
+export function flushSession(session: NoteSession): void {
   flushEditor(session)
   session.shared?.takeText()
-  const rest = typedBeyondNote(session)
+  const rest = readUncommittedText(session)
   if (rest?.isTitleAlone) saveTypedTitle(draftOf(session.note, rest), true)
   else if (rest) saveDraft(draftOf(session.note, rest))
 }
@@ -30,7 +30,7 @@ export function keepTypedTitle(session: NoteSession): void {
 
 /** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
 export async function settle(session: NoteSession): Promise<void> {
-  handOver(session)
+  flushSession(session)
   const deadline = Date.now() + settleTimeout
   /** Markdown saved by blocks shows only in the status. */
   function isBusy(): boolean {
@@ -77,7 +77,7 @@ async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
   const session = allSessions().find((other) => other.noteId === noteId)
   if (!session) return null
   await settle(session)
-  const rest = typedBeyondNote(session)
+  const rest = readUncommittedText(session)
   return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest && !session.shared?.isDirty }
 }
 
@@ -88,16 +88,16 @@ async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
  */
 function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
   const open = allSessions().map(({ noteId }) => noteId)
-  let isKept = listUnkeptNotes().every((noteId) => open.includes(noteId))
+  let isKept = listMemoryOnlyNotes().every((noteId) => open.includes(noteId))
   for (const session of allSessions()) {
-    handOver(session)
+    flushSession(session)
     const { unsaved, note, shared } = session
     isKept &&= shared?.isKept ?? true
     // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
-    const text = (isLeaving ? typedBeyondNote(session) : null) ?? unsaved
+    const text = (isLeaving ? readUncommittedText(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
-    const isQueued = queueText(session, text, versionUnder(session, text))
-    isKept &&= isQueued || !isUnkept(note.id, text)
+    const isQueued = queueText(session, text, baseVersionOf(session, text))
+    isKept &&= isQueued || !isMemoryOnly(note.id, text)
   }
   return isKept
 }

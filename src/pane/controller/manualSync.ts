@@ -2,7 +2,7 @@ import { readNoteFromServer } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { allSessions, endStatus, type NoteSession, typedBeyondNote } from './state'
+import { allSessions, type NoteSession, readUncommittedText, reportSyncStatus } from './state'
 
 /** The page has one button for all that is open. */
 export async function syncAll(): Promise<void> {
@@ -19,17 +19,17 @@ async function syncManually(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.unsaved && !(await saveAgain(session, { mayBeQueued: true }))) return
   // Markdown on its way by blocks tells its own end, and so do words that wait in a shared document.
-  if (getState().syncStatus === 'saving' || typedBeyondNote(session) || session.shared?.isDirty) return
+  if (getState().syncStatus === 'saving' || readUncommittedText(session) || session.shared?.isDirty) return
   actions.setSyncStatus('saving')
   try {
     const server = await readNoteFromServer(session.noteId)
     const { note, unsaved } = session
     const isNewer = server.version > note.version
-    const isTyped = unsaved || typedBeyondNote(session) || session.shared?.isDirty
+    const isTyped = unsaved || readUncommittedText(session) || session.shared?.isDirty
     if (isNewer && !isTyped) showServerNote(session, server)
-    endStatus(session, 'saved')
+    reportSyncStatus(session, 'saved')
   } catch (error) {
     console.warn('[EditorPane] manual sync failed:', error)
-    endStatus(session, 'error')
+    reportSyncStatus(session, 'error')
   }
 }

@@ -7,7 +7,7 @@ import type { MountedEditor } from '@/editor/focusedEditor'
  * digits are compared, since formats write everything else in their own ways.
  */
 
-export interface Reading {
+export interface LetterPositions {
   /** Letters and digits alone. */
   letters: string
   /** Where each of them ends in the editor. */
@@ -93,7 +93,7 @@ function readLine(view: RichTextView): Line {
 
 export const hasLetters = (line: string) => /[\p{L}\p{N}]/u.test(line.replace(listMark, ''))
 
-export function read(editor: MountedEditor): Reading {
+export function read(editor: MountedEditor): LetterPositions {
   const places: number[] = []
   let letters = ''
   function add(text: string, start: number): void {

@@ -1,8 +1,8 @@
 import { api } from '@/api'
-import type { ListedNote } from '@/api/realtime'
+import type { NoteListPatch } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
-import { findHalfWord, type HalfWord } from '@/editor/typedTitle'
+import { findHalfWord, type HalfWord } from '@/editor/titleDraft'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { closeNote } from '@/notes/commands/openNote'
@@ -15,37 +15,37 @@ import {
   countQueuedWrites,
   descendsFrom,
   getOfflineSnapshot,
-  growFromShown,
   hasLeftQueue,
   hasUnresolvedLocalEdits,
+  isFeatureDisabledItem,
   isOtherFormat,
   isServerAway,
-  isSwitchedOff,
   isTextQueued,
   loadOfflineQueue,
-  nameAmongWaiting,
+  mergeNoteTitle,
+  mergeTitleWithUnsent,
   pageId,
   recordVersionConflict,
   rememberSentText,
   rememberServerText,
   saveTypedTitle,
+  setMergeBaseToShown,
   subscribeOfflineQueue,
-  titleBeside,
   traceStep,
 } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
-import { isWordBegun, untilWordIsDone } from './caret'
-import { saveAgain, saveUpdate, takeAlong } from './save'
+import { isImeComposing, waitForImeComposition } from './caret'
+import { rebaseOntoNewFormat, saveAgain, saveUpdate } from './save'
 import {
   allSessions,
   draftOf,
-  endStatus,
   isTextOfNote,
   type NoteSession,
   readSnapshot,
+  readUncommittedText,
+  reportSyncStatus,
   type StoreAccess,
-  typedBeyondNote,
 } from './state'
 
 /*
@@ -76,7 +76,7 @@ const silentLooks = 3
 const untilRead = 0
 
 /** A row of any note has changed on the server. */
-export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
+export function showListedNote({ actions }: StoreAccess, note: NoteListPatch): void {
   actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, rowFields) })
   actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, tabFields) })
 }
@@ -88,7 +88,7 @@ function pickGiven<T extends object>(record: object, names: readonly string[]): 
 }
 
 /** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
-export function followListedNote(session: NoteSession, listed: ListedNote): void {
+export function followListedNote(session: NoteSession, listed: NoteListPatch): void {
   if (!session.isShown || listed.id !== session.noteId) return
   showFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
   if (!isNewerNoteVersion(session.note, listed)) return
@@ -103,14 +103,14 @@ export function followListedNote(session: NoteSession, listed: ListedNote): void
 export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
   // Names from a list, and those of an earlier visit, may still wait.
-  if (!unsaved) return nameAmongWaiting({ id: note.id, title, version }, title)
-  const joined = titleBeside({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
+  if (!unsaved) return mergeTitleWithUnsent({ id: note.id, title, version }, title)
+  const joined = mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
   session.unsaved = { ...unsaved, title: joined }
   if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
     // The offline queue has brought it there.
     session.unsaved = null
     saveTypedTitle(draftOf(note, { ...note, title }), false)
-    endStatus(session, 'saved')
+    reportSyncStatus(session, 'saved')
   }
   return joined
 }
@@ -136,7 +136,7 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
   try {
     const listed = await api.getNoteSlim(session.noteId)
     takeRights(session, listed)
-    if (session.shared || !isNewerNoteVersion(session.note, listed)) endLooking(session)
+    if (session.shared || !isNewerNoteVersion(session.note, listed)) stopVersionRetries(session)
     followListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
@@ -149,7 +149,7 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
 function leaveLostNote(session: NoteSession): void {
   const { noteId, store } = session
   const { actions, getState } = store
-  if (!session.isShown || hasWordsUnderWay(session) || isWordBegun(noteId)) return
+  if (!session.isShown || hasWordsUnderWay(session) || isImeComposing(noteId)) return
   if (noteId === getState().editorSplit?.noteId) actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
@@ -175,7 +175,7 @@ function lookAgain(session: NoteSession): void {
 }
 
 /** The note on screen is the server's, or is left. */
-export function endLooking(session: NoteSession): void {
+export function stopVersionRetries(session: NoteSession): void {
   session.looks.end()
   if (!session.isBehind) return
   session.isBehind = false
@@ -196,7 +196,7 @@ function takeRights(session: NoteSession, told: Partial<Note>): void {
 
 function hasWordsUnderWay(session: NoteSession): boolean {
   flushEditor(session)
-  return !!(session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session))
+  return !!(session.unsaved || session.isSaving || session.shared?.isDirty || readUncommittedText(session))
 }
 
 async function takeNewerVersion(session: NoteSession): Promise<void> {
@@ -208,8 +208,8 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   session.hasHeldNotice = false
   try {
     let remote = await api.getNote(session.noteId)
-    while (isOtherFormat(session.note, remote) && isWordBegun(session.noteId)) {
-      await untilWordIsDone(session.noteId)
+    while (isOtherFormat(session.note, remote) && isImeComposing(session.noteId)) {
+      await waitForImeComposition(session.noteId)
       remote = await api.getNote(session.noteId)
     }
     // This device's copy doesn't tell what the server has.
@@ -223,7 +223,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
       else if (isSaving()) session.hasHeldNotice = true
       else applyUnlessTyped(session, remote)
     }
-    endLooking(session)
+    stopVersionRetries(session)
   } catch (error) {
     console.warn('[EditorPane] auto apply remote note failed:', error)
     if (!isServerAway(error)) return
@@ -239,13 +239,13 @@ function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
   return (
     !unsaved &&
     loadOfflineQueue().some(
-      (item) => item.noteId === noteId && item.page === pageId && !item.blocked && !isSwitchedOff(item),
+      (item) => item.noteId === noteId && item.page === pageId && !item.blocked && !isFeatureDisabledItem(item),
     )
   )
 }
 
 /** After a save has ended. */
-export function resumeNotice(session: NoteSession): void {
+export function applyDeferredVersion(session: NoteSession): void {
   if (session.hasHeldNotice) void takeNewerVersion(session)
 }
 
@@ -259,8 +259,9 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   session.halfWord = halfWord
   const { unsaved, note } = session
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
-  const isDelivered = hasText && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
-  if ((unsaved && !isDelivered) || session.isSaving || typedBeyondNote(session)) {
+  const isDelivered =
+    hasText && mergeNoteTitle(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
+  if ((unsaved && !isDelivered) || session.isSaving || readUncommittedText(session)) {
     traceStep(note.id, 'pane.keepsOwn', { own: unsaved ?? note, server: remote })
     const versions = { localVersion: note.version, remoteVersion: remote.version }
     console.warn('[EditorPane] skip active note remote refresh', {
@@ -274,7 +275,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   // The offline queue has brought it there.
   if (isDelivered) {
     confirmNoteSave(remote)
-    endStatus(session, 'saved')
+    reportSyncStatus(session, 'saved')
   }
   showServerNote(session, remote)
 }
@@ -285,12 +286,12 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
   flushEditor(session)
   const { titles, unsaved, note } = session
   session.titles = null
-  if (takeAlong(session, remote)) return
+  if (rebaseOntoNewFormat(session, remote)) return
   const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, readSnapshot(session)?.content)
   if (!isTextWaiting && !session.isSaving) {
     session.unsaved = null
     showServerNote(session, remote)
-    const title = unsaved && titleBeside(remote, unsaved.title, ancestryOf(note.id, note.version))
+    const title = unsaved && mergeNoteTitle(remote, unsaved.title, ancestryOf(note.id, note.version))
     if (title) void saveUpdate(session, { title, _noteId: note.id })
   }
   for (const title of titles) void saveUpdate(session, title)
@@ -311,7 +312,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   traceStep(note.id, 'pane.showsServer', { before: session.note, server: note })
   session.setFlags({ isTextUnkept: false })
   session.shared?.makeWay()
-  growFromShown(note)
+  setMergeBaseToShown(note)
   session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain, shown: session.note }))
   session.shared?.takeText()
   clearDraft(note.id)
@@ -340,7 +341,7 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     session.turn += 1
     session.unsaved = { ...text, contentFormat, isTitleAlone: false, isQueued: true, baseVersion: version }
     session.put({ ...note, ...text })
-    endStatus(session, 'queued')
+    reportSyncStatus(session, 'queued')
     return
   }
   session.editor?.discardPending()
@@ -352,16 +353,16 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     if (session.isMain) actions.setActiveNote(null)
     if (isBeside) actions.closeEditorSplit()
     actions.removeNoteTab(session.noteId)
-    endStatus(session, 'saved')
+    reportSyncStatus(session, 'saved')
     return
   }
   // Another page may have brought it there.
   rememberServerText(server)
   showServerNote(session, server)
   // What they have made of the title stays with the note.
-  const title = titleBeside(server, note.title, ancestryOf(note.id, note.version)) ?? server.title
+  const title = mergeNoteTitle(server, note.title, ancestryOf(note.id, note.version)) ?? server.title
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
-  endStatus(session, 'saved')
+  reportSyncStatus(session, 'saved')
 }
 
 /**
@@ -380,7 +381,7 @@ export function followQueue(session: NoteSession): () => void {
     count = length
     forgetFailure(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
-    if (isShorter && !session.unsaved) resumeNotice(session)
+    if (isShorter && !session.unsaved) applyDeferredVersion(session)
     clearTimeout(timer)
     if (isMissing()) timer = setTimeout(() => isMissing() && saveAgain(session, { mayBeQueued: true }), deliveryTimeout)
   })
@@ -395,5 +396,5 @@ function forgetFailure(session: NoteSession): void {
   const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
   if (!isFailed || countQueuedWrites() > 0) return
   const isBusy = ({ unsaved, isSaving, shared }: NoteSession) => unsaved !== null || isSaving || shared?.isDirty
-  if (!allSessions().some(isBusy)) endStatus(session, 'saved')
+  if (!allSessions().some(isBusy)) reportSyncStatus(session, 'saved')
 }

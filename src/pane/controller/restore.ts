@@ -1,35 +1,35 @@
 import type { Note } from '@/api/records'
-import { takeTextOnItsWay } from '@/editor/noteSavers'
+import { takeUnsentText } from '@/editor/unsentText'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { isNamedAnew } from '@/lib/textWords'
+import { isCompletelyRenamed } from '@/lib/textWords'
 import {
+  addUnsentToAncestry,
   ancestryOf,
   descendsFrom,
   discardDraft,
   draftTextFor,
+  extendAncestry,
   forceClearDraft,
-  goOnAmongOthers,
-  growFromShown,
+  hasUnsentTextOfOthers,
   holdsTitleAlone,
-  holdsWaitingWords,
   isTakenElsewhere,
-  joinAncestry,
   loadDraft,
+  mergeAncestry,
+  mergeNoteTitle,
+  mergeNoteTitleUnlessOlder,
   type NoteDraft,
   type NotePayload,
   pageId,
   readAgainIfChanged,
   readNoteFromServer,
-  rebaseOrJoin,
+  rebaseOrMerge,
   rememberAncestry,
+  setMergeBaseToShown,
   shouldOfferRestore,
   takeOverDraft,
   takeOverQueuedText,
-  titleBeside,
-  titleOver,
   traceStep,
-  withPassed,
 } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -50,10 +50,10 @@ const maxExcerptLength = 120
  * Before the note is painted for the first time. `mayBeShown`: nobody else sends it soon, so it leaves from here, though the
  * note on screen, read from this device, has it already.
  */
-export function showWaitingText(session: NoteSession, { mayBeShown = false } = {}): void {
+export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
   // Left with text on its way: the copy just loaded may be older than it, and so may be what the pane has to send.
-  const left = takeTextOnItsWay(noteId)
+  const left = takeUnsentText(noteId)
   if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
     const reading = readAgainIfChanged(note)
@@ -61,19 +61,19 @@ export function showWaitingText(session: NoteSession, { mayBeShown = false } = {
       void showReadAgain(session, reading)
       return
     }
-    growFromShown(note)
+    setMergeBaseToShown(note)
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
     const { content = note.content, contentText = note.contentText } = waiting
     const isTitleAlone = waiting.content === undefined
     const named = waiting.title ?? note.title
-    const title = (isTitleAlone && titleBeside(note, named, waiting.ancestry)) || named
+    const title = (isTitleAlone && mergeNoteTitle(note, named, waiting.ancestry)) || named
     const text = { title, content, contentText }
     if (isSameText(note, text) && !mayBeShown) return
     const baseVersion = waiting.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
-    const isOlder = baseVersion < note.version || holdsWaitingWords(note)
+    const isOlder = baseVersion < note.version || hasUnsentTextOfOthers(note)
     if (isOlder && contentFormat === note.contentFormat && !isTitleAlone) {
       void showJoined(session, note)
       return
@@ -89,7 +89,7 @@ async function showReadAgain(session: NoteSession, reading: Promise<Note>): Prom
   session.setFlags({ isCheckingDraft: false })
   if (session.turn !== turn || session.unsaved || !session.isShown) return
   session.put(note)
-  showWaitingText(session)
+  showUnsentText(session)
   // What has arrived meanwhile may be newer than this device knows.
   void checkVersion(session, 'queue')
 }
@@ -102,16 +102,16 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { title, content, contentText, contentFormat, baseVersion } = unsaved
   const text: NotePayload = { title, content, contentText, contentFormat }
   const ancestry = ancestryOf(note.id, baseVersion)
-  const rebased = await rebaseOrJoin(text, ancestry, note, { isUnattended: true }).catch(() => null)
+  const rebased = await rebaseOrMerge(text, ancestry, note, { isUnattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
   // A save of it may have ended meanwhile, well or not.
   if (session.turn !== turn || !session.unsaved) return
-  if (rebased && rebased.kind !== 'conflict' && holdsWaitingWords(note)) goOnAmongOthers(note.id, note.version)
+  if (rebased && rebased.kind !== 'conflict' && hasUnsentTextOfOthers(note)) addUnsentToAncestry(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
     // Some of it may be on the server already, which this device's copy can't know.
-    const passed = ancestry && withPassed(ancestry, text)
-    rememberAncestry(note.id, note.version, joinAncestry(passed, ancestryOf(note.id, note.version), true))
+    const passed = ancestry && extendAncestry(ancestry, text)
+    rememberAncestry(note.id, note.version, mergeAncestry(passed, ancestryOf(note.id, note.version), true))
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
     adopt(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
   }
@@ -193,12 +193,12 @@ type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload
 async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
   const { ancestry, title } = draft
   if (isAboutTitle(draft, server)) {
-    const joined = titleOver(server, title, draft)
-    if (joined === null || isNamedAnew(ancestry?.base?.titleText ?? '', server.title)) return null
+    const joined = mergeNoteTitleUnlessOlder(server, title, draft)
+    if (joined === null || isCompletelyRenamed(ancestry?.base?.titleText ?? '', server.title)) return null
     return joined === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: joined } }
   }
   const text: Partial<NoteText> = draftTextFor(draft, server)
-  const rebased = await rebaseOrJoin(text, ancestry, server, { isUnattended: true })
+  const rebased = await rebaseOrMerge(text, ancestry, server, { isUnattended: true })
   return rebased.kind === 'conflict' ? null : rebased
 }
 

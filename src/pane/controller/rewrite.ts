@@ -4,7 +4,7 @@ import { clearDraft, confirmNoteSave } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { endStatus, type NoteSession, typedBeyondNote } from './state'
+import { type NoteSession, readUncommittedText, reportSyncStatus } from './state'
 
 /*
  * For whatever gives a note another text all at once: another format, an older version, a cut into chapters.
@@ -15,7 +15,7 @@ export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.shared?.isDirty) await session.shared.sendWords()
   const isSaved = await saveAgain(session, { mayBeQueued: true })
-  if (!isSaved || typedBeyondNote(session) || session.shared?.isDirty) {
+  if (!isSaved || readUncommittedText(session) || session.shared?.isDirty) {
     throw new Error('The text has not reached the server')
   }
 }
@@ -26,7 +26,7 @@ export function showRewritten(session: NoteSession, saved: Note, reason: string)
   clearDraft(saved.id)
   session.editor?.discardPending()
   showServerNote(session, saved)
-  endStatus(session, 'saved')
+  reportSyncStatus(session, 'saved')
   session.store.actions.refreshNotes()
   announce('sorna:knowledge-tree-changed', { reason, noteId: saved.id })
 }

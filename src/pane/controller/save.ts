@@ -2,23 +2,24 @@ import { api } from '@/api'
 import { isWritableNote, type Note } from '@/api/records'
 import { findListedLinks } from '@/content/listedLinks'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
-import { baseUnder } from '@/editor/typedTitle'
+import { titleMergeBase } from '@/editor/titleDraft'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
-import { joinTexts } from '@/lib/joinTexts'
+import { mergeTexts } from '@/lib/threeWayMerge'
 import {
   ancestryOf,
   type CodedError,
   clearDraft,
   confirmNoteSave,
   enqueueOfflineWrite,
+  extendAncestry,
   hasOpenConflict,
   isOtherFormat,
   isVersionConflict,
-  joinAncestry,
-  keepBase,
-  markSwitchedOff,
-  prepareJoin,
+  keepMergeBase,
+  markFeatureDisabled,
+  mergeAncestry,
+  prepareMerge,
   readDraft,
   rebase,
   recordVersionConflict,
@@ -29,18 +30,17 @@ import {
   saveDraft,
   saveTypedTitle,
   traceStep,
-  withPassed,
 } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { untilWordIsDone } from './caret'
+import { waitForImeComposition } from './caret'
 import {
   currentSession,
   draftOf,
-  endStatus,
-  isUnkept,
+  isMemoryOnly,
   type NoteSession,
   type NoteText,
   readSnapshot,
+  reportSyncStatus,
   type UnsavedText,
 } from './state'
 
@@ -66,9 +66,9 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     return false
   }
   // Others may have renamed the note since the editor read its name.
-  const baseTitle = baseUnder(update.title, update._baseTitle ?? before.title, session.halfWord)
+  const baseTitle = titleMergeBase(update.title, update._baseTitle ?? before.title, session.halfWord)
   session.halfWord = null
-  const typedTitle = joinTexts(baseTitle, update.title, before.title)
+  const typedTitle = mergeTexts(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
@@ -107,14 +107,14 @@ function withWrittenFormat(note: Note, before: Note): Note {
 }
 
 /** The note on screen may be newer than an unsaved text, until both are joined: its version must not pass for the text's. */
-export function versionUnder({ note, unsaved }: NoteSession, text: NoteText): number {
+export function baseVersionOf({ note, unsaved }: NoteSession, text: NoteText): number {
   return text === unsaved && !unsaved.isTitleAlone ? unsaved.baseVersion : note.version
 }
 
 function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: number): Promise<boolean> {
   const { contentFormat } = session.note
   const { title, content, contentText, isTitleAlone } = text
-  const version = versionUnder(session, text)
+  const version = baseVersionOf(session, text)
   const body = { title, version, contentFormat, ...(!isTitleAlone && { content, contentText }) }
   session.store.actions.setSyncStatus('saving')
   return session.track(send(session, { turn: session.turn, generation, sentAt: Date.now(), body }))
@@ -173,7 +173,7 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   if (session.shared || typed?.isTitleAlone) saveTypedTitle(draftOf(note, session.note), false)
   else if (isTextKnown) clearDraft(id)
   session.setFlags({ isTextUnkept: false })
-  endStatus(session, 'saved')
+  reportSyncStatus(session, 'saved')
 }
 
 /** Tells a rich-text editor beforehand what the note will hold, so that it doesn't take its own text for a new one. */
@@ -206,10 +206,10 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   }
   if (isVersionConflict(error)) {
     // Filed on this device: it becomes a copy with the next sync.
-    const isQueued = !isUnkept(session.noteId, session.unsaved)
+    const isQueued = !isMemoryOnly(session.noteId, session.unsaved)
     session.unsaved = { ...session.unsaved, isQueued }
     checkKept(session)
-    endStatus(session, isQueued ? 'queued' : 'error')
+    reportSyncStatus(session, isQueued ? 'queued' : 'error')
     return
   }
   console.warn('[EditorPane] save failed:', error)
@@ -220,13 +220,13 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   else retryLater(session)
   // Text in conflict waits for its copy, not for a better line.
   const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
-  if (isSwitchedOff) markSwitchedOff(session.noteId)
+  if (isSwitchedOff) markFeatureDisabled(session.noteId)
   // What waits in the queue goes by itself, and the page says so once it has waited for long.
   if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) {
     reportFailure(session, error.status === 413 ? messageOf(error, '') : '')
   }
   // Where notes are switched off, the text waits until they are on again.
-  endStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
+  reportSyncStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
 }
 
 /** Waiting for the server counts as done. */
@@ -262,7 +262,7 @@ function reportFailure(session: NoteSession, reason: string): void {
 }
 
 function checkKept(session: NoteSession): void {
-  session.setFlags({ isTextUnkept: isUnkept(session.noteId, session.unsaved) })
+  session.setFlags({ isTextUnkept: isMemoryOnly(session.noteId, session.unsaved) })
 }
 
 // ---- text that only this page holds ----
@@ -287,7 +287,7 @@ export async function saveAgain(
 // ---- a note that has got another format meanwhile ----
 
 /** Words that wait here were written in the note's older format: they move into the new editor, and no other way. */
-export function takeAlong(session: NoteSession, server: Note): boolean {
+export function rebaseOntoNewFormat(session: NoteSession, server: Note): boolean {
   const { unsaved } = session
   if (!unsaved || unsaved.isTitleAlone || !isOtherFormat(unsaved, server)) return false
   // A save that is under way is refused, and comes here with what was typed until then.
@@ -299,8 +299,8 @@ export function takeAlong(session: NoteSession, server: Note): boolean {
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
   const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
-  const join = await prepareJoin(noteId, originOfUnsaved(), { isOtherFormat: true })
-  await untilWordIsDone(noteId)
+  const join = await prepareMerge(noteId, originOfUnsaved(), { isOtherFormat: true })
+  await waitForImeComposition(noteId)
   // From here on nothing is awaited: somebody types. What has been sent or queued until now is taken along, too.
   const ancestry = originOfUnsaved()
   const { unsaved } = session
@@ -315,9 +315,9 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, join })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
-    const isQueued = !isUnkept(noteId, unsaved)
+    const isQueued = !isMemoryOnly(noteId, unsaved)
     session.unsaved = { ...unsaved, isQueued }
-    endStatus(session, isQueued ? 'queued' : 'error')
+    reportSyncStatus(session, isQueued ? 'queued' : 'error')
     return
   }
   const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
@@ -327,10 +327,10 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   rememberAncestry(
     noteId,
     server.version,
-    joinAncestry(withPassed(ancestry, typed), ancestryOf(noteId, server.version), true),
+    mergeAncestry(extendAncestry(ancestry, typed), ancestryOf(noteId, server.version), true),
   )
   // This device's copy is still the older one: if the page dies now, nothing else tells what these words stand on.
-  keepBase(noteId, ancestryOf(noteId, server.version))
+  keepMergeBase(noteId, ancestryOf(noteId, server.version))
   session.editor?.discardPending()
   session.unsaved = null
   session.put({ ...server, ...text })

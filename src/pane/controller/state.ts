@@ -1,9 +1,9 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
-import type { HalfWord } from '@/editor/typedTitle'
-import { createLaterTries } from '@/lib/laterTries'
-import { withLineFeeds } from '@/lib/withLineFeeds'
-import { type DraftText, isTextKept, setUnkept } from '@/offline'
+import type { HalfWord } from '@/editor/titleDraft'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
+import { createRetryBackoff } from '@/lib/retryBackoff'
+import { type DraftText, isTextKept, setMemoryOnly } from '@/offline'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
@@ -36,7 +36,7 @@ export interface UnsavedText extends NoteText {
 }
 
 /** The part of a note's text that a document shared with others plays. */
-export interface SharedNote {
+export interface CollaborationSession {
   /** Something typed here is not known to be on the server. */
   readonly isDirty: boolean
   /** And is about to get there. */
@@ -102,14 +102,14 @@ export class NoteSession {
   /** The server has a newer version, which could not be read so far. */
   isBehind = false
   /** Questions after the server's version. */
-  readonly looks = createLaterTries()
+  readonly looks = createRetryBackoff()
   flags = noFlags
   /** Of a title that was handed over while it was being typed, just when others came with the very same word. */
   halfWord: HalfWord | null = null
   /** Where it is there, a title that comes without a text is put here, and goes no further. */
   titles: EditorUpdate[] | null = null
   /** While it is there, the text goes by it alone: no draft, no queue, no save. */
-  shared: SharedNote | null = null
+  shared: CollaborationSession | null = null
   /** The note has just been opened, and none of its text has been on the screen. */
   private isUnseen = false
   private editorOf: (() => EditorHandle | null) | null = null
@@ -184,7 +184,7 @@ export class NoteSession {
     next.isHeldBack = this.isUnseen && (next.isCheckingDraft || next.isReadingCopy)
     if (Object.entries(next).every(([name, value]) => this.flags[name as keyof PaneFlags] === value)) return
     this.flags = next
-    setUnkept(this.noteId, next.isTextUnkept)
+    setMemoryOnly(this.noteId, next.isTextUnkept)
     for (const listener of this.listeners) listener()
   }
 
@@ -260,7 +260,7 @@ export const currentSession = (session: NoteSession) => sessions.get(session.not
 export const allSessions = () => [...sessions.values()]
 
 /** The status belongs to the page: while anything is on its way, or waits in the other pane, it says so. */
-export function endStatus(session: NoteSession, status: SyncStatus): void {
+export function reportSyncStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
   const others = allSessions().filter((other) => other !== session)
   const waiting = others.find((other) => other.isAttached && other.unsaved)?.unsaved
@@ -291,7 +291,7 @@ export function readSnapshot(session: NoteSession): EditorSnapshot | null {
  * What a flushed editor holds beyond the note: a title that an input method isn't done with, text on its way to the server
  * by blocks. Rich text can't be compared, since editors write the same document in more than one way: its editor says so.
  */
-export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
+export function readUncommittedText(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
   const snapshot = readSnapshot(session)
   if (!snapshot) return null
@@ -303,11 +303,11 @@ export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlon
 
 /** Of a flushed editor, too. */
 export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
-  return getEditorKind(note) === 'markdown' ? content === withLineFeeds(note.content) : !editor?.holdsText?.()
+  return getEditorKind(note) === 'markdown' ? content === normalizeLineEndings(note.content) : !editor?.holdsText?.()
 }
 
 /** Neither on the server nor on this device. */
-export function isUnkept(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {
+export function isMemoryOnly(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {
   if (!text || text.isQueued) return false
   const { title, content, isTitleAlone } = text
   return !isTextKept(noteId, isTitleAlone ? { title } : { title, content })

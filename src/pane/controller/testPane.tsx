@@ -2,7 +2,7 @@ import { act, render } from '@testing-library/react'
 import { useImperativeHandle, useLayoutEffect } from 'react'
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
-import { TypedTitle } from '@/editor/typedTitle'
+import { TitleDraft } from '@/editor/titleDraft'
 import { announce } from '@/lib/events'
 import { wait } from '@/lib/wait'
 import {
@@ -28,7 +28,7 @@ class TestEditor implements EditorHandle {
   private generation = 0
   private ack: SaveAcknowledgement | null = null
   private lastEmitted: string | null = null
-  private readonly typedTitle: TypedTitle
+  private readonly typedTitle: TitleDraft
   content: string
   title: string
   /** Set where the text goes by a document that others write in, too. */
@@ -43,7 +43,7 @@ class TestEditor implements EditorHandle {
     const write = (title: string) => {
       this.title = title
     }
-    this.typedTitle = new TypedTitle({ read: () => this.title, write, isComposing: () => false }, note.title)
+    this.typedTitle = new TitleDraft({ read: () => this.title, write, isComposing: () => false }, note.title)
   }
 
   type(content: string): void {

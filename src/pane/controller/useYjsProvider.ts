@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'react'
-import { hasWaitingWords } from '@/offline'
+import { hasUnsentSharedText } from '@/offline'
 import type { NoteSession } from './state'
 
 const minRetryDelay = 500
@@ -17,9 +17,9 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     let stop = () => {}
     let timer: ReturnType<typeof setTimeout> | undefined
     const begin = (retryDelay: number) =>
-      import('./sharedText').then(
-        ({ shareText }) => {
-          if (isCurrent) stop = shareText(session)
+      import('./startCollaboration').then(
+        ({ startCollaboration }) => {
+          if (isCurrent) stop = startCollaboration(session)
         },
         (error) => {
           console.warn('[EditorPane] writing together is not available yet:', error)
@@ -27,7 +27,7 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
         },
       )
     // Nobody writes in the note before the words of an earlier visit stand in it. Only this code can read them.
-    session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
+    session.setFlags({ isReadingCopy: hasUnsentSharedText(session.noteId) })
     void begin(minRetryDelay)
     return () => {
       isCurrent = false

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { openSession } from '../controller/state'
 import type { NotePanelName } from '../openNotePanel'
 
-const NoteSplitDialog = dialogOnFirstUse(async () => (await import('./NoteSplitDialog')).NoteSplitDialog)
+const NoteSplitDialog = lazyDialog(async () => (await import('./NoteSplitDialog')).NoteSplitDialog)
 
 /**
  * Stands outside the pane: a long note may become short enough for another editor, and the way back must outlive the

@@ -1,5 +1,5 @@
-import { readChoice, writeChoice } from '@/lib/choices'
 import { clamp } from '@/lib/clamp'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 const storageKey = 'sorna-outline-width'
 const minWidth = 200
@@ -8,13 +8,13 @@ export const defaultOutlineWidth = 224
 
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {
-  const width = Number(readChoice(storageKey) || Number.NaN)
+  const width = Number(readLocalStorage(storageKey) || Number.NaN)
   return width >= minWidth && width <= maxWidth ? width : defaultOutlineWidth
 }
 
 export function writeOutlineWidth(asked: number): number {
   const width = clampOutlineWidth(asked)
-  writeChoice(storageKey, String(width))
+  writeLocalStorage(storageKey, String(width))
   return width
 }
 

@@ -2,13 +2,13 @@ import clsx from 'clsx'
 import { type CSSProperties, useRef, useState } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { type EditorSplitState, useAppValue } from '@/shell/store'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NoteEditorHost } from '../NoteEditorHost'
 import { readSplitRatio, writeSplitRatio } from './splitRatio'
 
-export const SecondPane = onFirstUse(async () => (await import('./SecondPane')).SecondPane)
-const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: () => null })
+export const SecondPane = lazyComponent(async () => (await import('./SecondPane')).SecondPane)
+const Tabs = lazyComponent(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: () => null })
 
 /** The editor column: the open note, and another one beside or below it. Each stays as it is when the other comes or goes. */
 export function EditorSplitView() {

@@ -4,13 +4,13 @@ import { mergeEditorUpdate } from '@/editor/saveContract'
 import { LargeRichTextSafeViewer } from '@/markdown/large/LargeRichTextSafeViewer'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { readEditorSplitMirrorUpdate, requestEditorSplitMirror } from '@/shell/store'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { getEditorKind, isHtmlNote } from '../editorMode'
 import { HtmlPreview, RichTextEditor } from '../editors'
 import { NoteSkeleton } from '../NoteSkeleton'
 
 /** The source alone: what the main editor saves is none of its business. */
-const MarkdownView = onFirstUse(
+const MarkdownView = lazyComponent(
   async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
   { Waiting: NoteSkeleton },
 )

@@ -1,5 +1,5 @@
-import { readChoice, writeChoice } from '@/lib/choices'
 import { clamp } from '@/lib/clamp'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { EditorSplitState } from '@/shell/store'
 
 /* The main editor's share of the room, stored for each direction. */
@@ -12,7 +12,7 @@ export const clampSplitRatio = (ratio: number) => (Number.isFinite(ratio) ? clam
 type Direction = EditorSplitState['direction']
 
 export function readSplitRatio(direction: Direction): number {
-  const stored = readChoice(keyOf(direction))?.trim()
+  const stored = readLocalStorage(keyOf(direction))?.trim()
   return clampSplitRatio(stored ? Number(stored) : Number.NaN)
 }
 
@@ -21,6 +21,6 @@ const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
 /** Gives the ratio as stored. */
 export function writeSplitRatio(direction: Direction, ratio: number): number {
   const clamped = clampSplitRatio(ratio)
-  writeChoice(keyOf(direction), String(clamped))
+  writeLocalStorage(keyOf(direction), String(clamped))
   return clamped
 }

@@ -3,8 +3,8 @@ import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
+import { resolveDefaultNotebook } from '@/notes/commands/defaultNotebook'
 import { closeNote, openBeside } from '@/notes/commands/openNote'
-import { findPlaceForNew } from '@/notes/commands/placeForNew'
 import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -89,7 +89,7 @@ export function useNoteTabs() {
         )
         if (target) void create(contentFormat, target)
         else if (open.length > 0) return 'ask'
-        else void findPlaceForNew(context).then((id) => (id ? create(contentFormat, id) : undefined))
+        else void resolveDefaultNotebook(context).then((id) => (id ? create(contentFormat, id) : undefined))
         return 'done'
       },
     }

@@ -20,7 +20,7 @@ import { Button } from '@/ui/Button'
 import { DesktopUpdateSettingsBlock } from '../updates/DesktopUpdateSettingsBlock'
 import { SystemUpdatePanel } from '../updates/SystemUpdatePanel'
 import { useLatestRelease } from '../useLatestRelease'
-import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
+import { compareServerVersion, formatDesktopUpdateStatus, isUpgrade } from './versions'
 import '../texts'
 
 /** Which versions are in play: the client's, the server's, and the newest that was published. */
@@ -28,7 +28,7 @@ export function VersionInfoPanel() {
   const { t } = useTranslation()
   const server = useServerVersion()
   const { release, isLoading, reload } = useLatestRelease()
-  const mark = serverMark(server.version)
+  const mark = compareServerVersion(server.version)
   const isBusy = server.isLoading || isLoading
   const askAgain = () => {
     server.reload()

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { APP_VERSION } from '@/lib/appVersion'
-import { onFirstUse } from '@/ui/onFirstUse'
-import { useQuietMoment } from '@/ui/useQuietMoment'
+import { lazyComponent } from '@/ui/lazyComponent'
+import { useCanOpenDialog } from '@/ui/useCanOpenDialog'
 import { useWhatsNewPrompt } from './useWhatsNewPrompt'
 
-const WhatsNewModal = onFirstUse(async () => (await import('./WhatsNewModal')).WhatsNewModal)
+const WhatsNewModal = lazyComponent(async () => (await import('./WhatsNewModal')).WhatsNewModal)
 
 /** Tells once, after a new version, what it brought. */
 export function WhatsNew() {
@@ -14,6 +14,6 @@ export function WhatsNew() {
     // News that can't be fetched now are told at the next start.
     if (isOpen) WhatsNewModal.load().then(() => setLoaded(true), console.error)
   }, [isOpen])
-  const isShown = useQuietMoment(isOpen && isLoaded)
+  const isShown = useCanOpenDialog(isOpen && isLoaded)
   return isLoaded && <WhatsNewModal open={isShown} onClose={dismiss} highlightVersion={APP_VERSION} />
 }

@@ -9,7 +9,7 @@ import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useLatestRelease } from '../useLatestRelease'
-import { withOwnKeys } from './keysInNews'
+import { withCurrentShortcuts } from './newsShortcuts'
 import { PageText } from './PageText'
 import { getChangelogUrl, readPageFile } from './pageFiles'
 import { releaseListUrl } from './versions'
@@ -86,7 +86,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
         {isNew && <Badge tone="accent">{t('whatsNew.newBadge')}</Badge>}
         {date && <time className="ml-auto text-quaternary text-sm">{date}</time>}
       </h3>
-      <PageText>{withOwnKeys(text)}</PageText>
+      <PageText>{withCurrentShortcuts(text)}</PageText>
     </section>
   )
 }

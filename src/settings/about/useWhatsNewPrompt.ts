@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { APP_VERSION } from '@/lib/appVersion'
-import { writeChoice } from '@/lib/choices'
+import { writeLocalStorage } from '@/lib/localStorage'
 
 const seenVersionKey = 'sorna-seen-version'
 const delay = 800
@@ -15,7 +15,7 @@ export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () =
   }, [enabled])
 
   const dismiss = () => {
-    writeChoice(seenVersionKey, APP_VERSION)
+    writeLocalStorage(seenVersionKey, APP_VERSION)
     setOpen(false)
   }
 

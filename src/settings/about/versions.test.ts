@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { saysWhetherThereAreReleases, withSafeLinks } from '../useLatestRelease'
-import { formatDesktopUpdateStatus, isUpgrade, releaseListUrl, serverMark } from './versions'
+import { compareServerVersion, formatDesktopUpdateStatus, isUpgrade, releaseListUrl } from './versions'
 
 it.each([
   ['1.4.5', 'match'],
@@ -9,7 +9,7 @@ it.each([
   ['1.4.6', 'refresh'],
   ['', undefined],
 ])('marks a server of version "%s" as %s', (version, mark) => {
-  expect(serverMark(version, '1.4.5')).toBe(mark)
+  expect(compareServerVersion(version, '1.4.5')).toBe(mark)
 })
 
 it('offers a release that neither the client nor the server has', () => {

@@ -3,7 +3,10 @@ import { APP_VERSION } from '@/lib/appVersion'
 import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
 
 /** How the server's version stands to the client's. Versions are compared as texts: which one is newer doesn't matter. */
-export function serverMark(serverVersion: string, clientVersion = APP_VERSION): 'refresh' | 'match' | undefined {
+export function compareServerVersion(
+  serverVersion: string,
+  clientVersion = APP_VERSION,
+): 'refresh' | 'match' | undefined {
   if (!serverVersion) return undefined
   return serverVersion !== '0.0.0' && serverVersion !== clientVersion ? 'refresh' : 'match'
 }

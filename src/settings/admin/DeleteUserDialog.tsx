@@ -12,7 +12,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { sayWhatEnds } from '@/workspace/knownInvitations'
+import { describeRevokedInvitations } from '@/workspace/knownInvitations'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -127,7 +127,9 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
                 </div>
               ))}
             </dl>
-            <p className="mt-2 whitespace-pre-line text-secondary empty:hidden">{sayWhatEnds(summary)}</p>
+            <p className="mt-2 whitespace-pre-line text-secondary empty:hidden">
+              {describeRevokedInvitations(summary)}
+            </p>
           </>
         )}
       </div>

@@ -9,7 +9,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
-import { sayWhatEnds } from '@/workspace/knownInvitations'
+import { describeRevokedInvitations } from '@/workspace/knownInvitations'
 import { AdminHeader, AdminList } from './AdminList'
 import { CreateUserDialog } from './CreateUserDialog'
 import { DeleteUserDialog } from './DeleteUserDialog'
@@ -41,7 +41,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
 
   /** Asks where more ends than the account. */
   const mayEndWith = async ({ id, username }: ManagedUser): Promise<boolean> => {
-    const description = sayWhatEnds(await api.adminGetUserDataSummary(id))
+    const description = describeRevokedInvitations(await api.adminGetUserDataSummary(id))
     const title = t('userManagement.disableTitle', { name: username })
     return (
       !description || showConfirmDialog({ title, description, confirmText: t('userManagement.disable'), danger: true })

@@ -1,5 +1,5 @@
 import type { ManagedUser, NewUser, UserChange } from '@/api/routes/accounts'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 import './texts'
 
 export interface CreateUserForm {
@@ -58,5 +58,5 @@ export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisa
 
 /** Only what differs from the form as it was opened. */
 export function userChange(base: EditUserForm, form: EditUserForm): UserChange {
-  return joinChange({ ...accountIn(form), base: accountIn(base) })
+  return mergeChange({ ...accountIn(form), base: accountIn(base) })
 }

@@ -16,7 +16,7 @@ import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSyn
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
-import { pushedLine } from './prefs'
+import { prefsLogPrefix } from './prefs'
 import { folderSyncStatusLabel, formatFolderSyncSize } from './texts'
 import './texts'
 
@@ -70,7 +70,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
 
   const shown = listed(filter)
   const entries = log
-    .filter(({ message }) => !message.startsWith(pushedLine))
+    .filter(({ message }) => !message.startsWith(prefsLogPrefix))
     .slice(-latestEntries)
     .reverse()
   return (

@@ -1,5 +1,5 @@
 import { getTokenUserId } from '@/api/session'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { DesktopFolderSync } from '@/platform/desktopBridge'
 import { expandExcludePatternsForShell, normalizeExcludePatterns } from './excludePatterns'
 
@@ -16,7 +16,7 @@ export interface FolderSyncPrefs {
 }
 
 /** Shells read this line out of their log. */
-export const pushedLine = '__SORNA_FOLDER_SYNC_PREFS__:'
+export const prefsLogPrefix = '__SORNA_FOLDER_SYNC_PREFS__:'
 
 export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
   const given = (value && typeof value === 'object' ? value : {}) as Partial<Record<keyof FolderSyncPrefs, unknown>>
@@ -31,7 +31,7 @@ export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
 export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
   const otherwise = normalizeFolderSyncPrefs(base)
   try {
-    const stored = readChoice(prefsKey(folderId))
+    const stored = readLocalStorage(prefsKey(folderId))
     return stored ? normalizeFolderSyncPrefs({ ...otherwise, ...JSON.parse(stored) }) : otherwise
   } catch {
     return otherwise // unreadable
@@ -47,9 +47,9 @@ export async function saveFolderSyncPrefs(
   value: unknown,
 ): Promise<FolderSyncPrefs> {
   const prefs = normalizeFolderSyncPrefs(value)
-  writeChoice(prefsKey(folderId), JSON.stringify(prefs))
+  writeLocalStorage(prefsKey(folderId), JSON.stringify(prefs))
   const pushed = { ...prefs, excludePatterns: expandExcludePatternsForShell(prefs.excludePatterns) }
-  await folderSync.appendLog(folderId, 'sync', pushedLine + JSON.stringify(pushed))
+  await folderSync.appendLog(folderId, 'sync', prefsLogPrefix + JSON.stringify(pushed))
   return prefs
 }
 
@@ -58,7 +58,7 @@ export async function saveFolderSyncPrefs(
  * notes a second time. "unknown": this device has forgotten whose it is.
  */
 export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
-  const userId = readChoice(accountKey(folderId))
+  const userId = readLocalStorage(accountKey(folderId))
   if (!userId) return 'unknown'
   return userId === getTokenUserId() ? 'own' : 'other'
 }
@@ -67,5 +67,5 @@ const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
 export function claimFolderSync(folderId: string): void {
   const userId = getTokenUserId()
-  if (userId) writeChoice(accountKey(folderId), userId)
+  if (userId) writeLocalStorage(accountKey(folderId), userId)
 }

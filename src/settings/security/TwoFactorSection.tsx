@@ -10,11 +10,11 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { showPromptDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
+import { DisableTwoFactorPanel } from './DisableTwoFactorPanel'
 import { LoadFailed } from './LoadFailed'
-import { PairingPanel } from './PairingPanel'
 import { RecoveryCodesPanel } from './RecoveryCodesPanel'
 import { EndButton, LinkButton, SecuritySection } from './SecuritySection'
-import { SwitchOffPanel } from './SwitchOffPanel'
+import { TwoFactorSetupPanel } from './TwoFactorSetupPanel'
 import { useNotice } from './useNotice'
 import './texts'
 
@@ -132,7 +132,7 @@ export function TwoFactorSection() {
         </div>
       )}
       {panel.mode === 'setup' && (
-        <PairingPanel
+        <TwoFactorSetupPanel
           key={panel.setup.pending}
           setup={panel.setup}
           onCopy={copy}
@@ -140,7 +140,7 @@ export function TwoFactorSection() {
           onCancel={closePanel}
         />
       )}
-      {panel.mode === 'disabling' && <SwitchOffPanel switchOff={switchOff} onCancel={closePanel} />}
+      {panel.mode === 'disabling' && <DisableTwoFactorPanel switchOff={switchOff} onCancel={closePanel} />}
       {panel.mode === 'showRecovery' && <RecoveryCodesPanel codes={panel.codes} onCopy={copy} onClose={closePanel} />}
       {notice}
     </SecuritySection>

@@ -1,6 +1,6 @@
 import type { AccountChange } from '@/api/routes/accounts'
 import type { TextIn } from '@/i18n'
-import { joinChange } from '@/lib/joinChange'
+import { mergeChange } from '@/lib/mergeChange'
 
 export interface AccountForm {
   currentPassword: string
@@ -33,7 +33,7 @@ export function readAccountChange(
   const change: AccountChange = {
     currentPassword,
     ...(newUsername && { newUsername }),
-    ...joinChange({ ...profileIn(form), base: profileIn(stored) }),
+    ...mergeChange({ ...profileIn(form), base: profileIn(stored) }),
     ...(newPassword && { newPassword }),
   }
   if (!currentPassword) return { fault: 'currentPasswordRequired' }

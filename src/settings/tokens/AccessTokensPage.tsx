@@ -11,7 +11,7 @@ import {
 } from '@/api/routes/tokens'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { orShowTheirs } from '@/share/filledForm'
+import { showTheirsOnConflict } from '@/share/mergeableForm'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -72,7 +72,7 @@ export function AccessTokensPage() {
       show(formOf(theirs))
     }
     const save = changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base)
-    const stored = await orShowTheirs(save, showTheirs).finally(() => void load())
+    const stored = await showTheirsOnConflict(save, showTheirs).finally(() => void load())
     const open = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
     const isAsChosen = resourceMode === 'unrestricted' || notebookResources.every((entry) => open.has(entry.notebookId))
     if (isAsChosen) toast.success(t('accessTokens.updated'))

@@ -3,7 +3,7 @@ import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from
 import { type ReactNode, useEffect } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -11,7 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
-import { useQuietMoment } from '@/ui/useQuietMoment'
+import { useCanOpenDialog } from '@/ui/useCanOpenDialog'
 import { useLatestRelease } from '../useLatestRelease'
 import {
   clampPercent,
@@ -24,14 +24,14 @@ import { desktopUpdater, type UpdaterState } from './desktopUpdater'
 import '../texts'
 
 export function useDesktopUpdater(): UpdaterState {
-  return useValue(desktopUpdater)
+  return useObservableValue(desktopUpdater)
 }
 
 /** Only in the desktop program, and there also before anybody signs in. */
 export function DesktopUpdateManager() {
   const { status, missingAsset, ...updater } = useDesktopUpdater()
   const isNews = updater.dialog === 'available' || updater.dialog === 'downloaded'
-  const isQuiet = useQuietMoment(isNews)
+  const isQuiet = useCanOpenDialog(isNews)
   const dialog = isNews && !isQuiet ? null : updater.dialog
   useEffect(() => desktopUpdater.start(), [])
   return (

@@ -11,7 +11,7 @@ import {
 } from '@/api/systemUpdate'
 import { messageOf } from '@/lib/errors'
 import { formatClockSeconds } from '@/lib/formatDate'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -37,7 +37,7 @@ type Action = (sudoToken: string) => Promise<void>
 
 function Panel() {
   const { t } = useTranslation()
-  const { status, isForbidden, error, job } = useValue(serverUpgrade)
+  const { status, isForbidden, error, job } = useObservableValue(serverUpgrade)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
   const [waiting, setWaiting] = useState<Action | null>(null)
@@ -238,7 +238,7 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
 
 function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
   const { t } = useTranslation()
-  const { isConnectionLost } = useValue(serverUpgrade)
+  const { isConnectionLost } = useObservableValue(serverUpgrade)
   const isRunning = isInProgress(job)
   return (
     <div className="flex flex-col gap-2 rounded-card border border-line bg-surface p-3.5">

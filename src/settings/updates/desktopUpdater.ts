@@ -1,7 +1,7 @@
-import { readChoice, writeChoice } from '@/lib/choices'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { createValue } from '@/lib/value'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
+import { createObservableValue } from '@/lib/observableValue'
 import {
   checkDesktopUpdates,
   type DesktopUpdateStatus,
@@ -47,16 +47,16 @@ const firstCheckDelay = 5500
 
 export function createDesktopUpdater() {
   const dismissed = new Set<string>()
-  const state = createValue<UpdaterState>({
+  const state = createObservableValue<UpdaterState>({
     status: null,
     runningVersion: '',
     dialog: null,
     isMinimized: false,
     isBusy: false,
     missingAsset: null,
-    lastCheck: readChoice(keys.lastCheck) ?? '',
-    checksByItself: (readChoice(keys.checksByItself) ?? 'true') === 'true',
-    installsOnQuit: readChoice(keys.installsOnQuit) === 'true',
+    lastCheck: readLocalStorage(keys.lastCheck) ?? '',
+    checksByItself: (readLocalStorage(keys.checksByItself) ?? 'true') === 'true',
+    installsOnQuit: readLocalStorage(keys.installsOnQuit) === 'true',
   })
   let isAskedFor = false
   let hasFlushed = false
@@ -68,7 +68,7 @@ export function createDesktopUpdater() {
     state.change({ status, ...noticeOf(status) })
     if (['checking', 'up-to-date', 'update-available', 'error'].includes(phase)) {
       const lastCheck = status.checkedAt || new Date().toISOString()
-      writeChoice(keys.lastCheck, lastCheck)
+      writeLocalStorage(keys.lastCheck, lastCheck)
       state.change({ lastCheck })
     }
     const version = status.version?.trim()
@@ -181,12 +181,12 @@ export function createDesktopUpdater() {
     closeNotice: () => state.change({ missingAsset: null }),
     minimize: (isMinimized: boolean) => state.change({ isMinimized }),
     setChecksByItself(checksByItself: boolean) {
-      writeChoice(keys.checksByItself, String(checksByItself))
+      writeLocalStorage(keys.checksByItself, String(checksByItself))
       state.change({ checksByItself })
       planCheck()
     },
     setInstallsOnQuit(installsOnQuit: boolean) {
-      writeChoice(keys.installsOnQuit, String(installsOnQuit))
+      writeLocalStorage(keys.installsOnQuit, String(installsOnQuit))
       state.change({ installsOnQuit })
       arrangeInstallOnQuit()
     },

@@ -1,6 +1,6 @@
 import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
 import { messageOf, statusOf } from '@/lib/errors'
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
@@ -26,7 +26,7 @@ interface UpgradeState {
 }
 
 export function createServerUpgrade(reload = () => location.reload()) {
-  const state = createValue<UpgradeState>({
+  const state = createObservableValue<UpgradeState>({
     status: null,
     isForbidden: false,
     error: '',

@@ -6,7 +6,7 @@ import { fillSelectionSlot } from '@/editor/ui/selectionSlot'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { areCommentsBeside } from '@/shell/commentsBeside'
+import { isCommentPanelDocked } from '@/shell/commentPanelDocked'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
@@ -96,8 +96,8 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const isShown = isOpen && isWithNotes
   useLayer(isShown, close, isOverNote ? undefined : 'page')
   useEffect(() => {
-    areCommentsBeside.set(isShown && !isOverNote)
-    return () => areCommentsBeside.set(false)
+    isCommentPanelDocked.set(isShown && !isOverNote)
+    return () => isCommentPanelDocked.set(false)
   }, [isShown, isOverNote])
   useEffect(() => {
     if (!isShown) giveFocusBack(origin.current)

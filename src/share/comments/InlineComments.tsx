@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
 import { useAppValue } from '@/shell/store'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import type { InlineCommentOpenRequest } from './openComments'
 
-const Panel = onFirstUse(async () => (await import('./InlineCommentPanel')).InlineCommentPanel, {
+const Panel = lazyComponent(async () => (await import('./InlineCommentPanel')).InlineCommentPanel, {
   Waiting: () => null,
 })
 

@@ -4,7 +4,7 @@ import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 import { commentDrafts, createConversations, isKnown } from './conversations'
-import { keepAsNotes } from './outOfReach'
+import { saveUnsendableCommentsAsNotes } from './unsendableComments'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
   ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
@@ -143,7 +143,7 @@ it('a comment that was corrected after its answer got lost is there once', async
 it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
   signIn('u1')
   const page = await openPage()
-  page.openShelf('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
+  page.openUnsentStore('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
   page.leave()
   await openPage()
   const { createConversations } = await import('./conversations')
@@ -172,8 +172,8 @@ it('becomes a note of its writer’s own once its note is closed to them, and wa
     conversations.write('closed', { text: 'For closed doors' })
     return {} as Note
   })
-  await keepAsNotes()
-  await keepAsNotes()
+  await saveUnsendableCommentsAsNotes()
+  await saveUnsendableCommentsAsNotes()
   expect(make.mock.calls).toMatchObject([
     [{ id, title: 'Comment on “Beds”', content: 'For closed', workspaceId: null }],
     [{ content: 'For read only' }],

@@ -2,9 +2,15 @@ import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
 import { createListeners } from '@/lib/listeners'
-import { createValue, type Value } from '@/lib/value'
-import { openShelf, pageId } from '@/offline'
-import { nothingToSay, type UnsentComment, withoutFound, withoutSaid, withWords } from '../unsentComment'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
+import { openUnsentStore, pageId } from '@/offline'
+import {
+  emptyComment,
+  remainderAfterSend,
+  remainderAfterUnconfirmedSend,
+  type UnsentComment,
+  withCommentText,
+} from '../unsentComment'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
 /** What was written for a note and not sent yet. */
@@ -28,7 +34,7 @@ export interface Conversation {
 
 export type Conversations = ReturnType<typeof createConversations>
 
-export const emptyDraft: CommentDraft = { ...nothingToSay, anchor: null, replyTo: null }
+export const emptyDraft: CommentDraft = { ...emptyComment, anchor: null, replyTo: null }
 
 export const emptyConversation: Conversation = {
   comments: [],
@@ -41,20 +47,20 @@ export const emptyConversation: Conversation = {
 /** Before that, nobody is told "0 discussions". */
 export const isKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
 
-export const commentDrafts = openShelf<CommentDraft>('comments')
+export const commentDrafts = openUnsentStore<CommentDraft>('comments')
 
 /** Told with the id of a note whose draft lies elsewhere now. */
-export const draftsLeft = createListeners<[noteId: string]>()
+export const draftMoveListeners = createListeners<[noteId: string]>()
 
 /**
  * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
  * stay with the note that they are meant for. Requests fail with their error.
  */
 export function createConversations() {
-  const all: Value<ReadonlyMap<string, Conversation>> = createValue(readDrafts())
+  const all: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readDrafts())
   const asks = new Map<string, ReturnType<typeof latest>>()
 
-  draftsLeft.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
+  draftMoveListeners.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
 
@@ -84,7 +90,7 @@ export function createConversations() {
       // It had arrived, though its answer got lost, or the page that had sent it.
       const { draft, isSending } = get(noteId)
       const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
-      if (arrived) keepRest(noteId, withoutFound(draft, arrived.content))
+      if (arrived) keepRest(noteId, remainderAfterUnconfirmedSend(draft, arrived.content))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -97,7 +103,7 @@ export function createConversations() {
 
   function write(noteId: string, fields: Partial<Omit<CommentDraft, 'id'>>): void {
     const draft = { ...get(noteId).draft, ...fields }
-    keep(noteId, withWords(draft, draft.text))
+    keep(noteId, withCommentText(draft, draft.text))
   }
 
   function keep(noteId: string, draft: CommentDraft): void {
@@ -127,7 +133,7 @@ export function createConversations() {
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments.filter(({ id }) => id !== created.id), created] })
-      keepRest(noteId, withoutSaid(get(noteId).draft, created.content))
+      keepRest(noteId, remainderAfterSend(get(noteId).draft, created.content))
       void loadAgain(noteId)
     } finally {
       change(noteId, { isSending: false })

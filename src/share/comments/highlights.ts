@@ -3,8 +3,8 @@ import { EditorView } from '@codemirror/view'
 import { TextSelection } from '@tiptap/pm/state'
 import type { NoteComment } from '@/api/routes/sharing'
 import { type CommentAnchor, parseCommentAnchor } from './anchor'
-import { locatePassage, type Marked, wordsOf } from './followed'
 import { readLetters } from './letters'
+import { type AnchoredComment, currentAnchorOf, locatePassage } from './passageTracking'
 import { rangeInPreview } from './previews'
 import type { AnchorMatch } from './relocate'
 import { type CommentEditorSurface, listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
@@ -39,8 +39,8 @@ export function paintCommentHighlights(
       const { root } = surface.editor
       const preview = previewOf(surface)
       const passages = [
-        { root, range: drawnRange(surface, match, wordsOf(comment.id)) },
-        ...(preview ? [{ root: preview, range: rangeInPreview(preview, wordsOf(comment.id)) }] : []),
+        { root, range: drawnRange(surface, match, currentAnchorOf(comment.id)) },
+        ...(preview ? [{ root: preview, range: rangeInPreview(preview, currentAnchorOf(comment.id)) }] : []),
       ]
       return passages.flatMap(({ root, range }) => (range ? [{ commentId: comment.id, root, range }] : []))
     }),
@@ -88,7 +88,7 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
  * Selects a comment's passage and brings it to the middle. 'gone': the text no longer has it; 'hidden': nothing shows it, as
  * where a preview leaves a part of the text out.
  */
-export function revealCommentAnchor(noteId: string, comment: Marked): 'shown' | 'hidden' | 'gone' {
+export function revealCommentAnchor(noteId: string, comment: AnchoredComment): 'shown' | 'hidden' | 'gone' {
   const known = listEditorSurfaces(noteId)
   const shown = known.filter(({ editor }) => editor.root.getClientRects().length > 0)
   if (shown.some((surface) => revealIn(surface, comment))) return 'shown'
@@ -98,9 +98,9 @@ export function revealCommentAnchor(noteId: string, comment: Marked): 'shown' | 
   return known.length === 0 || isThere ? 'hidden' : 'gone'
 }
 
-function revealInPreview(surface: CommentEditorSurface, comment: Marked): boolean {
+function revealInPreview(surface: CommentEditorSurface, comment: AnchoredComment): boolean {
   const preview = previewOf(surface)
-  const range = preview && locatePassage(surface, comment) && rangeInPreview(preview, wordsOf(comment.id))
+  const range = preview && locatePassage(surface, comment) && rangeInPreview(preview, currentAnchorOf(comment.id))
   if (!range) return false
   const { startContainer, startOffset, endContainer, endOffset } = range
   getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset)
@@ -108,7 +108,7 @@ function revealInPreview(surface: CommentEditorSurface, comment: Marked): boolea
   return true
 }
 
-function revealIn(surface: CommentEditorSurface, comment: Marked): boolean {
+function revealIn(surface: CommentEditorSurface, comment: AnchoredComment): boolean {
   const match = locatePassage(surface, comment)
   if (!match) return false
   const { editor } = surface

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { buildCommentAnchor } from './anchor'
-import { followPassage, type Passage, readTurn } from './passages'
+import { diffTexts, followPassage, type Passage } from './passages'
 import { relocateAnchorQuote } from './relocate'
 
 /** A passage stands between brackets. */
@@ -22,7 +22,7 @@ function show(text: string, { now }: Passage): string {
 function follow(first: string, ...texts: readonly string[]): string {
   let { text, passage } = read(first)
   for (const next of texts) {
-    passage = followPassage(passage, readTurn(text, next))
+    passage = followPassage(passage, diffTexts(text, next))
     text = next
   }
   return show(text, passage)

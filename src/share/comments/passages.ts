@@ -1,4 +1,4 @@
-import { replacedStretch } from '@/lib/replacedStretch'
+import { replacedRange } from '@/lib/replacedRange'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 import { readWords } from '@/lib/textWords'
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
@@ -16,7 +16,7 @@ export interface Passage {
 }
 
 /** What became of a text. */
-export interface TextTurn {
+export interface TextDiff {
   before: string
   after: string
   /** In order, counted in the text before. */
@@ -42,7 +42,7 @@ const maxCompared = 500_000
 /** Of what stood around it, where it comes back. */
 const nearby = 8
 
-export const readTurn = (before: string, after: string): TextTurn => ({
+export const diffTexts = (before: string, after: string): TextDiff => ({
   before,
   after,
   changes: readChanges(before, after),
@@ -51,10 +51,10 @@ export const readTurn = (before: string, after: string): TextTurn => ({
 
 /** Most often somebody has written or deleted in one place. Word by word, like words elsewhere would seem to have moved. */
 function readChanges(before: string, after: string): TextChange[] {
-  const stretch = replacedStretch(before, after)
+  const stretch = replacedRange(before, after)
   if (!stretch.insert || stretch.from === stretch.to) return [atWordStart(stretch, before)]
   return wordChanges(before, after, { left: maxCompared }, maxByWord).map(({ from, to, insert }) => {
-    const letters = replacedStretch(before.slice(from, to), insert)
+    const letters = replacedRange(before.slice(from, to), insert)
     return { from: from + letters.from, to: from + letters.to, insert: letters.insert }
   })
 }
@@ -75,7 +75,7 @@ function atWordStart(change: TextChange, text: string): TextChange {
   }
 }
 
-export function followPassage({ now, past }: Passage, turn: TextTurn): Passage {
+export function followPassage({ now, past }: Passage, turn: TextDiff): Passage {
   const moved = now && carry(now, turn)
   const known = now ? [...past, now] : past
   const anchor = findReturned(known, turn, moved) ?? moved
@@ -111,7 +111,7 @@ export function anchorAt(anchor: CommentAnchor, text: string, { start, end }: Pl
 
 const hasLetters = (text: string) => /[\p{L}\p{N}]/u.test(text)
 
-function carry(anchor: CommentAnchor, { before, after, changes }: TextTurn): CommentAnchor | null {
+function carry(anchor: CommentAnchor, { before, after, changes }: TextDiff): CommentAnchor | null {
   const { start } = anchor
   const end = start + anchor.quote.length
   const place = { start, end }
@@ -173,7 +173,7 @@ function besides({ start, end }: Place, change: TextChange, text: string, room: 
 /** Words that were taken out of the passage are there again. `moved`: what is left of it, which they must hold. */
 function findReturned(
   known: readonly CommentAnchor[],
-  { after, changes, effort }: TextTurn,
+  { after, changes, effort }: TextDiff,
   moved: CommentAnchor | null,
 ): CommentAnchor | null {
   const longer = known.filter(({ quote }) => quote.length > (moved?.quote.length ?? 0))
@@ -205,7 +205,7 @@ function findReturned(
 }
 
 /** Most often they stand where they did. */
-function findIn(text: string, words: string, { start, end }: Place, old: number, effort: TextTurn['effort']): number {
+function findIn(text: string, words: string, { start, end }: Place, old: number, effort: TextDiff['effort']): number {
   if (old >= start && old + words.length <= end && text.startsWith(words, old)) return old
   effort.left -= end - start
   if (effort.left < 0) return -1

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
 import './texts'
@@ -14,7 +14,7 @@ const quietDelay = 400
 /** What is said beside the note, asked for again and again while its panel is open. */
 export function useConversation(noteId: string | undefined, isOpen: boolean) {
   const [conversations] = useState(createConversations)
-  const conversation = useValue(conversations.all).get(noteId ?? '') ?? emptyConversation
+  const conversation = useObservableValue(conversations.all).get(noteId ?? '') ?? emptyConversation
 
   /** The note reads well without its comments, so only its open panel speaks of failures. */
   const load = useEffectEvent(async (id: string, isQuiet: boolean) => {

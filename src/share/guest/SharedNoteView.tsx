@@ -6,7 +6,6 @@ import { showAtTop } from '@/markdown/preview/showAtTop'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
-import { AsideTexts } from './AsideTexts'
 import { editorOf } from './guestEditors'
 import {
   collectSharedHeadings,
@@ -22,7 +21,8 @@ import { SharedComments } from './SharedComments'
 import { SharedNoteHeader } from './SharedNoteHeader'
 import { SharedText } from './SharedText'
 import { LinkTitles } from './text/SharedMarkdown'
-import { useSilencedComment } from './useGuestComment'
+import { UnsavedGuestTexts } from './UnsavedGuestTexts'
+import { useUnsendableComment } from './useGuestComment'
 import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
@@ -41,7 +41,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const editing = useGuestEditing(shareToken, shared, viewer, askName)
   const { sheet } = editing
   const canComment = !loadError && copy?.permission !== 'view'
-  const silenced = useSilencedComment(shareToken, !isLoading && !canComment)
+  const silenced = useUnsendableComment(shareToken, !isLoading && !canComment)
   const aside = [...editing.aside, ...(silenced.draft ? [silenced.draft] : [])]
   const scroller = useRef<HTMLDivElement>(null)
   const title = useRef<HTMLHeadingElement>(null)
@@ -73,7 +73,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }
 
   const asideTexts = aside.length > 0 && (
-    <AsideTexts
+    <UnsavedGuestTexts
       drafts={aside}
       savedTitle={copy?.title}
       isContinuable={(draft) => draft !== silenced.draft && editing.isContinuable(draft)}

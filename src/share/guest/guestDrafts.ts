@@ -1,6 +1,6 @@
 import type { SharedNoteUpdate } from '@/api/routes/sharing'
-import { getAnonymousScope, getOfflineScope, openShelf, type Shelf } from '@/offline'
-import { nothingToSay, type UnsentComment } from '../unsentComment'
+import { getAnonymousScope, getOfflineScope, openUnsentStore, type UnsentStore } from '@/offline'
+import { emptyComment, type UnsentComment } from '../unsentComment'
 
 /*
  * What guests have written and the server doesn't have. Some sign in only after they have begun, so that words of nobody
@@ -20,8 +20,8 @@ interface GuestDrafts {
   isGuarded?: boolean
 }
 
-const ownTexts = openShelf<GuestDrafts>('guest-texts')
-const ownComments = openShelf<UnsentComment & { publication?: string }>('guest-comments')
+const ownTexts = openUnsentStore<GuestDrafts>('guest-texts')
+const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('guest-comments')
 
 /**
  * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
@@ -42,9 +42,9 @@ export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: bo
 }
 
 /** All that whoever is here may be offered. */
-function shelvesWith<T>(own: Shelf<T>, name: string): Shelf<T>[] {
+function shelvesWith<T>(own: UnsentStore<T>, name: string): UnsentStore<T>[] {
   const isNobody = getOfflineScope() === getAnonymousScope()
-  return isNobody ? [own] : [own, openShelf(name, getAnonymousScope)]
+  return isNobody ? [own] : [own, openUnsentStore(name, getAnonymousScope)]
 }
 
 const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
@@ -66,7 +66,7 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
     if (ownComments.keep(shareToken, record.words)) shelf.drop(shareToken, record)
     return record.words
   }
-  return nothingToSay
+  return emptyComment
 }
 
 /** `publication`: of whose notes this place is one. */
@@ -76,7 +76,7 @@ export function keepGuestComment(place: string, comment: UnsentComment, publicat
 }
 
 /** Where comments were begun in a publication: once it is closed, nothing else tells which notes were in it. */
-export function listBegunComments(publication: string): string[] {
+export function listUnsentComments(publication: string): string[] {
   const found = shelvesWith(ownComments, 'guest-comments').flatMap((shelf) => shelf.list())
   return [...new Set(found.flatMap(({ id, words }) => (words.publication === publication ? id : [])))]
 }

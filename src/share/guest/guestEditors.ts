@@ -1,9 +1,9 @@
 import type { ContentFormat } from '@/api/records'
 import { RichTextEditor } from '@/pane/editors'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 
 /** Readers don't wait for editors. */
-const MarkdownEditor = onFirstUse(
+const MarkdownEditor = lazyComponent(
   async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
 )
 

@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react'
 import { afterEach, expect, it } from 'vitest'
-import { listBegunComments } from './guestDrafts'
-import { useGuestComment, useSilencedComment } from './useGuestComment'
+import { listUnsentComments } from './guestDrafts'
+import { useGuestComment, useUnsendableComment } from './useGuestComment'
 
 afterEach(cleanup)
 
@@ -9,7 +9,7 @@ it('what a guest is saying when the link ends is on offer until they have dealt 
   const field = renderHook(() => useGuestComment('link', []))
   act(() => field.result.current.write('A long thought'))
   field.unmount()
-  const page = renderHook(({ isSilenced }) => useSilencedComment('link', isSilenced), {
+  const page = renderHook(({ isSilenced }) => useUnsendableComment('link', isSilenced), {
     initialProps: { isSilenced: false },
   })
   expect(page.result.current.draft).toBeNull()
@@ -28,7 +28,7 @@ it('finds what was begun at the notes of a publication, once nobody tells any mo
     const field = renderHook(() => useGuestComment(note ?? '', [], publication))
     act(() => field.result.current.write(`About the ${note}`))
   }
-  expect(listBegunComments('garden')).toEqual(['rake'])
+  expect(listUnsentComments('garden')).toEqual(['rake'])
 })
 
 it('sends words that were put right under the id that the server has them by, also after a reload', async () => {

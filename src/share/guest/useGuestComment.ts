@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { nextStep } from '@/api/steps'
-import { nothingToSay, withoutFound, withoutSaid, withWords } from '../unsentComment'
+import { nextWriteStamp } from '@/api/writeStamps'
+import { emptyComment, remainderAfterSend, remainderAfterUnconfirmedSend, withCommentText } from '../unsentComment'
 import { type GuestDraft, keepGuestComment, takeOverGuestComment } from './guestDrafts'
 
 interface Said {
@@ -30,7 +30,7 @@ export function useGuestComment(place: string, comments: readonly Said[], public
     // A page had sent it that didn't live to hear of it.
     const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
     if (!arrived) return
-    const rest = withoutFound(latest.current, arrived.content)
+    const rest = remainderAfterUnconfirmedSend(latest.current, arrived.content)
     // Other words than it had sent keep their id, and so correct it.
     if (rest.text !== latest.current.text) change(rest)
   }, [comments, isSending, change])
@@ -41,27 +41,27 @@ export function useGuestComment(place: string, comments: readonly Said[], public
     setSending(true)
     for (let isWhole = false; !isWhole && latest.current.id; ) {
       const { id, text } = latest.current
-      const said = await say({ id, content: text.trim(), step: nextStep() })
-      if (said) change(withoutSaid(latest.current, said.content))
+      const said = await say({ id, content: text.trim(), step: nextWriteStamp() })
+      if (said) change(remainderAfterSend(latest.current, said.content))
       // An earlier attempt may have arrived with other words, which somebody has answered since: then the rest follows.
       isWhole = !said || said.content === text.trim()
     }
     setSending(false)
   }
 
-  return { text: comment.text, write: (text: string) => change(withWords(latest.current, text)), isSending, send }
+  return { text: comment.text, write: (text: string) => change(withCommentText(latest.current, text)), isSending, send }
 }
 
 /** What somebody was saying when the place was closed to them: no field holds it any more. */
-export function useSilencedComment(place: string, isSilenced: boolean) {
+export function useUnsendableComment(place: string, isSilenced: boolean) {
   const [draft, setDraft] = useState<GuestDraft | null>(null)
   useEffect(() => {
-    const { text } = isSilenced ? takeOverGuestComment(place) : nothingToSay
+    const { text } = isSilenced ? takeOverGuestComment(place) : emptyComment
     const words = { title: '', content: text, contentText: text, contentFormat: 'markdown' as const }
     setDraft(text.trim() ? { ...words, writtenAt: Date.now() } : null)
   }, [place, isSilenced])
   const drop = () => {
-    keepGuestComment(place, nothingToSay)
+    keepGuestComment(place, emptyComment)
     setDraft(null)
   }
   return { draft, drop }

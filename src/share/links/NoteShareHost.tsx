@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on, type SornaEvents } from '@/lib/events'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 
-const NoteShareDialog = dialogOnFirstUse(async () => (await import('./NoteShareDialog')).NoteShareDialog)
+const NoteShareDialog = lazyDialog(async () => (await import('./NoteShareDialog')).NoteShareDialog)
 
 /** Where the dialog of a note's links opens, whoever asks for it. */
 export function NoteShareHost() {

@@ -6,7 +6,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { type Filled, orShowTheirs, withTheirs } from '../filledForm'
+import { type MergeableForm, mergePreferringTheirs, showTheirsOnConflict } from '../mergeableForm'
 import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
@@ -34,7 +34,7 @@ const emptyForm: ShareForm = {
   expiry: '',
   cap: '',
 }
-const emptied: Filled<ShareForm> = { form: emptyForm, filled: emptyForm }
+const emptied: MergeableForm<ShareForm> = { form: emptyForm, filled: emptyForm }
 const groups = [['password', 'passwordMark']] as const
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
@@ -93,7 +93,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   const showTheirs = async (id: string) => {
     const theirs = formOf(await api.getShare(id))
-    setFilled((before) => (before.form.editingId === id ? withTheirs(before, theirs, groups) : before))
+    setFilled((before) => (before.form.editingId === id ? mergePreferringTheirs(before, theirs, groups) : before))
     reload()
   }
 
@@ -115,7 +115,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     try {
       if (editingId) {
         const base = { ...settingsOf(opened), passwordMark: opened.passwordMark }
-        const { isActive } = await orShowTheirs(
+        const { isActive } = await showTheirsOnConflict(
           api.updateShare(editingId, { ...settings, ...withPassword }, base),
           () => showTheirs(editingId),
         )
@@ -187,7 +187,7 @@ function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxVi
 }
 
 /** For a link that exists by now, with what was typed for it. */
-const asFormOf = (link: NoteShare, typed: ShareForm): Filled<ShareForm> => ({
+const asFormOf = (link: NoteShare, typed: ShareForm): MergeableForm<ShareForm> => ({
   form: { ...typed, editingId: link.id, passwordMark: link.passwordMark ?? '' },
   filled: formOf(link),
 })

@@ -5,7 +5,7 @@ import type { NotebookShareInfo } from '@/api/routes/sharing'
 import { messageOf, statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
-import { beginWithJoined } from '@/shell/shownAtStart'
+import { startWithJoinedNotebook } from '@/shell/shownAtStart'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
@@ -43,7 +43,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     setJoining(true)
     try {
       const { notebookId } = await api.joinNotebookShareLink(token)
-      if (notebookId) beginWithJoined({ id: notebookId, name, icon, canCreate: role === 'editor' })
+      if (notebookId) startWithJoinedNotebook({ id: notebookId, name, icon, canCreate: role === 'editor' })
       toast.success(t('joinNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {

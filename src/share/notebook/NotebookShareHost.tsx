@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on, type SornaEvents } from '@/lib/events'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 
-const NotebookShareDialog = dialogOnFirstUse(async () => (await import('./NotebookShareDialog')).NotebookShareDialog)
+const NotebookShareDialog = lazyDialog(async () => (await import('./NotebookShareDialog')).NotebookShareDialog)
 
 /** Where the dialog of a notebook's members and links opens. */
 export function NotebookShareHost() {

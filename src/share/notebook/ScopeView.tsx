@@ -8,7 +8,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
-import { PublicComments } from './PublicComments'
+import { CommentModeration } from './CommentModeration'
 import { isFlagSet, type NotebookShareScope } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
 import type { SharingScope } from './useSharingScope'
@@ -39,7 +39,7 @@ export function ScopeView({ sharing, scope }: ScopeProps) {
       <Section kind="public" icon={Globe} current={sharing.scope}>
         <Publication sharing={sharing} scope={scope} />
       </Section>
-      {scope.isPublic && <PublicComments scope={scope} />}
+      {scope.isPublic && <CommentModeration scope={scope} />}
     </div>
   )
 }

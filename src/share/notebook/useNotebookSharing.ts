@@ -16,7 +16,7 @@ import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
-import { inviteLinkOf, linkChangesToo, tellOfNewInvitation } from '@/tree/newInvitation'
+import { describeLinkReplacement, inviteLinkOf, notifyNewInvitation } from '@/tree/newInvitation'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
 
@@ -101,11 +101,11 @@ export function useNotebookSharing(notebook: SharedFolder) {
     try {
       await work()
       if (done) toast.success(done)
-      tellOfNewInvitation(invitation, await load())
+      notifyNewInvitation(invitation, await load())
       return true
     } catch (error) {
       toast.error(messageOf(error, failed))
-      tellOfNewInvitation(invitation, await load().catch(() => null)) // the failure was told
+      notifyNewInvitation(invitation, await load().catch(() => null)) // the failure was told
       return false
     } finally {
       setSelected(new Set())
@@ -186,7 +186,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
-      const description = t('notebookSharing.removeText') + linkChangesToo(invitation)
+      const description = t('notebookSharing.removeText') + describeLinkReplacement(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => api.removeNotebookMember(id, member), {
         done: t('notebookSharing.removed'),
@@ -208,7 +208,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     removeSelected: async () => {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
-      const description = t('notebookSharing.removeManyText') + linkChangesToo(invitation)
+      const description = t('notebookSharing.removeManyText') + describeLinkReplacement(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
       await change(() => all(chosen, (member) => api.removeNotebookMember(id, member)), {
         done: t('notebookSharing.manyRemoved'),

@@ -11,9 +11,9 @@ import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sh
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { orShowTheirs } from '../filledForm'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
-import { useFilledForm } from '../useFilledForm'
+import { showTheirsOnConflict } from '../mergeableForm'
+import { useMergeableForm } from '../useMergeableForm'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
@@ -66,8 +66,8 @@ export function useSharingScope(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
 ) {
-  const invite = useFilledForm(firstInvite)
-  const open = useFilledForm(firstPublic, publicGroups)
+  const invite = useMergeableForm(firstInvite)
+  const open = useMergeableForm(firstPublic, publicGroups)
   const [comments, setComments] = useState(noComments)
   const isPublic = isFlagSet(publication?.isActive)
 
@@ -165,7 +165,7 @@ export function useSharingScope(
       }
       const save = async () => {
         const about = invitation && { token: invitation.token }
-        const saved = await orShowTheirs(
+        const saved = await showTheirsOnConflict(
           about
             ? api.updateNotebookShareLink(
                 notebookId,
@@ -227,10 +227,13 @@ export function useSharingScope(
       const save = async () => {
         const settings = { ...publicSettingsOf(form), token, ...(secret && { secret }) }
         const base = { ...publicSettingsOf(filled), token, passwordMark: filled.passwordMark }
-        const saved = await orShowTheirs(publicationApi.savePublication(notebookId, settings, base), async () => {
-          const theirs = await publicationApi.getPublication(notebookId)
-          if (theirs) (token ? open.showTheirs : open.replace)(publicFormOf(theirs))
-        })
+        const saved = await showTheirsOnConflict(
+          publicationApi.savePublication(notebookId, settings, base),
+          async () => {
+            const theirs = await publicationApi.getPublication(notebookId)
+            if (theirs) (token ? open.showTheirs : open.replace)(publicFormOf(theirs))
+          },
+        )
         open.settle(form, { passwordMark: saved.passwordMark ?? '' })
         setPublication(saved)
       }

@@ -3,16 +3,16 @@ import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
 import { commentField } from '../commentField'
 import { useGuestComment } from '../guest/useGuestComment'
-import { BegunComment } from './BegunComments'
+import { UnsendableComment } from './UnsendableComments'
 import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
 
@@ -22,18 +22,18 @@ const nicknameKey = 'sorna-public-nickname'
 export function PublicComments({ notebook, note }: { notebook: PublicNotebook; note: PublicNote }) {
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
-  const [nickname, setNickname] = useState(() => readChoice(nicknameKey) ?? '')
+  const [nickname, setNickname] = useState(() => readLocalStorage(nicknameKey) ?? '')
   /** With the first key on: the next note has a field of its own. */
   const changeNickname = (next: string) => {
     setNickname(next)
-    writeChoice(nicknameKey, next.trim())
+    writeLocalStorage(nicknameKey, next.trim())
   }
 
   const { text, write, isSending, send: say } = useGuestComment(note.id, comments, notebook.token)
   const [trap, setTrap] = useState('')
   const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
 
-  const begun = !note.allowComment && <BegunComment place={note.id} />
+  const begun = !note.allowComment && <UnsendableComment place={note.id} />
   if (!note.allowComment && info?.permission === 'read') return begun
 
   const send = async () => {

@@ -32,9 +32,9 @@ import {
 } from '../guest/Outline'
 import { SharedText } from '../guest/SharedText'
 import { LinkTitles } from '../guest/text/SharedMarkdown'
-import { BegunComments } from './BegunComments'
 import { PublicComments } from './PublicComments'
 import { PublicTree } from './PublicTree'
+import { UnsendableComments } from './UnsendableComments'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
 import './texts'
 
@@ -69,7 +69,7 @@ export function PublicNotebookView({ token }: { token: string }) {
           description={typeof state === 'object' ? state.failure : t('publicNotebook.gone')}
           action={toSpace}
         />
-        <BegunComments token={token} />
+        <UnsendableComments token={token} />
       </main>
     )
   }

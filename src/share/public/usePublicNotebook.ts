@@ -12,7 +12,7 @@ import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
-import { beginWithJoined } from '@/shell/shownAtStart'
+import { startWithJoinedNotebook } from '@/shell/shownAtStart'
 import './texts'
 
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
@@ -129,7 +129,7 @@ export function usePublicNotebook(token: string) {
       const [folder] = tree.notebooks
       if (folder) {
         const { id, name, icon } = folder
-        beginWithJoined({ id, name, icon, canCreate: mayEdit })
+        startWithJoinedNotebook({ id, name, icon, canCreate: mayEdit })
       }
       toast.success(t(mayEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'))
       navigateToAppPath('/')

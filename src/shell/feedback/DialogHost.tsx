@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { announce } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
@@ -15,7 +15,7 @@ interface HostedRequest {
   isReady: boolean
 }
 
-export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
+export const DialogView = lazyComponent(async () => (await import('./DialogView')).DialogView, {
   Waiting: () => null,
   Failed: NotAsked,
 })

@@ -1,4 +1,4 @@
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { readingTime } from './readingTime'
 
 type ToastType = 'success' | 'error' | 'info' | 'warning'
@@ -21,7 +21,7 @@ interface ToastAction {
 type ToastListener = (toasts: Toast[]) => void
 
 const shortestTime = 2800
-const toasts = createValue<readonly Toast[]>([])
+const toasts = createObservableValue<readonly Toast[]>([])
 let lastId = 0
 
 /**

@@ -1,7 +1,7 @@
 import { type TextIn, t } from '@/i18n'
-import { readChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { isRecord } from '@/lib/isRecord'
+import { readLocalStorage } from '@/lib/localStorage'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
@@ -20,7 +20,7 @@ interface ShortcutOverrides {
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
 function loadShortcutOverrides(): ShortcutOverrides {
   try {
-    return normalizeShortcutOverrides(JSON.parse(readChoice(storageKey) ?? 'null'))
+    return normalizeShortcutOverrides(JSON.parse(readLocalStorage(storageKey) ?? 'null'))
   } catch {
     // Unreadable keys are as good as none: the defaults hold.
     return emptyShortcutOverrides()

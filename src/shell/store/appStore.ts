@@ -1,4 +1,4 @@
-import { createValue } from '@/lib/value'
+import { createObservableValue } from '@/lib/observableValue'
 import { type AppAction, appReducer } from './reducer'
 import { type AppState, createInitialAppState, storeLayout } from './state'
 
@@ -9,7 +9,7 @@ export interface AppStore {
 }
 
 export function createAppStore(): AppStore {
-  const state = createValue(createInitialAppState())
+  const state = createObservableValue(createInitialAppState())
   return {
     getState: state.get,
     dispatch(action) {

@@ -1,5 +1,5 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
@@ -114,7 +114,7 @@ export function createInitialAppState(): AppState {
     sidebarCollapsed: false,
     sidebarWidth: readWidth(sidebarWidthKey, SIDEBAR_MIN_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_DEFAULT_WIDTH),
     noteListWidth: readWidth(noteListWidthKey, NOTE_LIST_MIN_WIDTH, NOTE_LIST_MAX_WIDTH, NOTE_LIST_DEFAULT_WIDTH),
-    noteListCollapsed: readChoice(noteListCollapsedKey) === '1',
+    noteListCollapsed: readLocalStorage(noteListCollapsedKey) === '1',
     editorFullscreen: false,
     isLoading: false,
     noteLoading: false,
@@ -131,10 +131,10 @@ export function createInitialAppState(): AppState {
 
 /** Keeps what the next start begins with. */
 export function storeLayout(before: AppState, after: AppState): void {
-  if (after.sidebarWidth !== before.sidebarWidth) writeChoice(sidebarWidthKey, String(after.sidebarWidth))
-  if (after.noteListWidth !== before.noteListWidth) writeChoice(noteListWidthKey, String(after.noteListWidth))
+  if (after.sidebarWidth !== before.sidebarWidth) writeLocalStorage(sidebarWidthKey, String(after.sidebarWidth))
+  if (after.noteListWidth !== before.noteListWidth) writeLocalStorage(noteListWidthKey, String(after.noteListWidth))
   if (after.noteListCollapsed !== before.noteListCollapsed) {
-    writeChoice(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
+    writeLocalStorage(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
     setWorkspaceLayout(after.noteListCollapsed ? 'standard' : 'three-column')
   }
 }
@@ -145,6 +145,6 @@ export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash',
 export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode => pages.some((page) => page === viewMode)
 
 function readWidth(key: string, min: number, max: number, fallback: number): number {
-  const width = Number(readChoice(key) || Number.NaN)
+  const width = Number(readLocalStorage(key) || Number.NaN)
   return width >= min && width <= max ? width : fallback
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { TextKey } from '@/i18n'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 type Skin = 'default' | 'macos'
 
@@ -36,7 +36,7 @@ export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: reado
   useEffect(() => onSkinChosenElsewhere(show), [])
 
   const setSkin = useCallback((next: Skin) => {
-    writeChoice(storageKey, next)
+    writeLocalStorage(storageKey, next)
     applySkin(next)
     show(next)
   }, [])
@@ -59,7 +59,7 @@ function onSkinChosenElsewhere(take: (skin: Skin) => void): () => void {
 }
 
 function readSkin(): Skin {
-  const stored = readChoice(storageKey)
+  const stored = readLocalStorage(storageKey)
   return skins.find((skin) => skin === stored) ?? 'default'
 }
 

@@ -1,8 +1,10 @@
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { showCalendarDialog, useCalendarDialog } from './openDialog'
 
-const CalendarFeedDialog = dialogOnFirstUse(async () => (await import('./CalendarFeedDialog')).CalendarFeedDialog)
-const CalendarCopiesDialog = dialogOnFirstUse(async () => (await import('./CalendarCopiesDialog')).CalendarCopiesDialog)
+const CalendarFeedDialog = lazyDialog(async () => (await import('./CalendarFeedDialog')).CalendarFeedDialog)
+const CalendarCopiesDialog = lazyDialog(
+  async () => (await import('./CalendarExportTargetsDialog')).CalendarExportTargetsDialog,
+)
 
 export function CalendarDialogs() {
   const dialog = useCalendarDialog()

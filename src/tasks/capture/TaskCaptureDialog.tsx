@@ -7,7 +7,7 @@ import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
-import { isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
+import { isOtherPageOpen, openUnsentStore, type UnsentRecord } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { type CaptureSource, notifyTaskInboxChanged } from '@/shell/taskCapture'
@@ -51,7 +51,7 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
   selection: 'tasks.capture.pageSelection',
 }
 
-const shelf = openShelf<UnsentCapture>('task-captures')
+const shelf = openUnsentStore<UnsentCapture>('task-captures')
 /** By then it stands in the inbox, and leaves when the server answers. What is refused later is offered once more. */
 const patience = 1000
 
@@ -250,7 +250,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
 }
 
 /** What was typed last in this space and neither sent nor cleared, unless another open window has it. */
-function findUnsent(): KeptWords<UnsentCapture> | undefined {
+function findUnsent(): UnsentRecord<UnsentCapture> | undefined {
   const current = getCurrentWorkspace()
   return shelf
     .list()

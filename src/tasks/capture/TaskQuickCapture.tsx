@@ -5,11 +5,11 @@ import { on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { matchesFixedKey } from '@/shell/shortcuts'
 import type { CaptureSource } from '@/shell/taskCapture'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 import { mayWriteInSpace } from '@/workspace/workspaces'
 import { emptySource, readSelection } from './selectedText'
 
-const TaskCaptureDialog = dialogOnFirstUse(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
+const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
 
 /**
  * Always there, and drawn only while open: Ctrl or Cmd with Shift and A puts a task into the inbox from anywhere, with

@@ -15,11 +15,11 @@ export interface TaskInboxItem extends Task {
 /** Without the server, too: then with what was captured and organised here. `isRead`: this device knows what it holds. */
 export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean; isRead: boolean }> {
   const { answer, isNow } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
-  return { items: withWaiting(answer?.items ?? []), isNow, isRead: answer !== null }
+  return { items: withPendingCaptures(answer?.items ?? []), isNow, isRead: answer !== null }
 }
 
 /** The list with what has been captured and organised on this device since. */
-export function withWaiting(items: readonly TaskInboxItem[]): TaskInboxItem[] {
+export function withPendingCaptures(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
   const waiting = listWaitingPlans()
   const organized = new Set(waiting.map(({ words }) => words.path))

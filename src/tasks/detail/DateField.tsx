@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { useWholeDate } from './useWholeDate'
+import { useDateInput } from './useDateInput'
 
 interface DateFieldProps {
   type: 'date' | 'time'
@@ -10,7 +10,7 @@ interface DateFieldProps {
 }
 
 export function DateField({ type, label, value, disabled, onChange }: DateFieldProps) {
-  const field = useWholeDate(type, value, onChange)
+  const field = useDateInput(type, value, onChange)
   return (
     <input
       {...field}

@@ -6,7 +6,7 @@ import { aiFailureText } from '@/ai/failure'
 import { api } from '@/api'
 import type { SuggestedSubtask, Task, TaskPriority } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
-import { useKeptWords } from '@/offline'
+import { usePersistedDraft } from '@/offline'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { ErrorLine } from '@/ui/Field'
@@ -26,7 +26,7 @@ interface Suggestion extends SuggestedSubtask {
 /** A model's idea of the steps. Only those that are ticked become subtasks; until they do, or somebody closes it, the list waits. */
 export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): void }) {
   const { t } = useTranslation()
-  const [kept, keep] = useKeptWords<readonly Suggestion[]>('task-suggestions', task.id)
+  const [kept, keep] = usePersistedDraft<readonly Suggestion[]>('task-suggestions', task.id)
   const [busy, setBusy] = useState<'asking' | 'creating' | null>(null)
   const [error, setError] = useState('')
   const suggestions = kept ?? []

@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { useReturnFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -30,9 +30,9 @@ import { readTitleParts, titleText } from '../rows/titleParts'
 import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
 import { DateField } from './DateField'
 import { TaskAiBreakdown } from './TaskAiBreakdown'
-import { useGoneTask } from './useGoneTask'
+import { useDeletedTask } from './useDeletedTask'
 import { useTaskDates } from './useTaskDates'
-import { useTypedText } from './useTypedText'
+import { useTaskTextDraft } from './useTaskTextDraft'
 import '../texts'
 
 interface TaskDetailPanelProps {
@@ -56,7 +56,7 @@ interface TaskDetailPanelProps {
   onTasksCreated(): void
 }
 
-const TaskDescriptionPreview = onFirstUse(
+const TaskDescriptionPreview = lazyComponent(
   async () => (await import('./TaskDescriptionPreview')).TaskDescriptionPreview,
   { Waiting: Spinner },
 )
@@ -69,7 +69,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   useReturnFromField()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
-  const { isGone, hasWords, keep } = useGoneTask(task, isListed)
+  const { isGone, hasWords, keep } = useDeletedTask(task, isListed)
   const field = { task, isListed, isGone, onUpdate: isGone ? keep : onUpdate }
   return (
     <aside
@@ -156,7 +156,7 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [isUploading, setUploading] = useState(false)
-  const { text, area, change, commit, onCompositionStart, onCompositionEnd } = useTypedText({
+  const { text, area, change, commit, onCompositionStart, onCompositionEnd } = useTaskTextDraft({
     taskId: task.id,
     field: 'title',
     stored: task.title,
@@ -227,7 +227,7 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
   const mayWrite = useMayWriteInSpace()
   const [chosenMode, setMode] = useState<'edit' | 'preview'>('edit')
   const mode = mayWrite ? chosenMode : 'preview'
-  const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTypedText({
+  const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTaskTextDraft({
     taskId: task.id,
     field: 'description',
     stored: task.description ?? '',

@@ -14,13 +14,13 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { taskOffline } from '../offline/install'
 import { checkinStatusClass } from '../planning/stats'
-import { isBygone, openTypedNote, type Tick, type TypedNote } from './typedNotes'
+import { type CheckinEntry, type HabitNoteDraft, isBygone, openHabitNoteDraft } from './habitNoteDrafts'
 import '../texts'
 
 interface HabitRowProps {
   habit: Habit
   /** `typed`: where the note comes from, if somebody has typed it. */
-  onCheckin(habit: Habit, status: CheckinStatus, note: string, typed?: TypedNote): Promise<void>
+  onCheckin(habit: Habit, status: CheckinStatus, note: string, typed?: HabitNoteDraft): Promise<void>
   onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
   onDelete(habit: Habit): Promise<void>
 }
@@ -31,7 +31,7 @@ const statuses = ['success', 'partial', 'failure'] as const
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [kept] = useState(() => openTypedNote(habit))
+  const [kept] = useState(() => openHabitNoteDraft(habit))
   /** null: the field shows what is stored, whoever changes it. */
   const [typed, setTyped] = useState(kept.typed)
   const note = typed?.note ?? stored
@@ -170,6 +170,6 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   )
 }
 
-function tickOf({ todayStatus, todayCheckinDate }: Habit): Tick | null {
+function tickOf({ todayStatus, todayCheckinDate }: Habit): CheckinEntry | null {
   return todayStatus ? { status: todayStatus, checkinDate: todayCheckinDate ?? dateKeyFromToday() } : null
 }

@@ -29,7 +29,13 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
-import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem, withWaiting } from '../capture/inbox'
+import {
+  deleteTaskInboxItem,
+  isOnItsWay,
+  listTaskInbox,
+  type TaskInboxItem,
+  withPendingCaptures,
+} from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatTaskDueLabel } from '../planning/inbox'
@@ -87,7 +93,7 @@ export function TaskInbox(props: TaskInboxProps) {
   useEffect(() => {
     void load(true)
     const refresh = () => {
-      setItems(withWaiting)
+      setItems(withPendingCaptures)
       void load(false)
     }
     const stops = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]

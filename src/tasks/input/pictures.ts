@@ -1,10 +1,10 @@
 import { api } from '@/api'
+import { isOfflineError, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
-import { isTurnedAway, untilTold } from '@/api/untilTold'
 import { uploadTimeout } from '@/api/upload'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { isServerGone } from '@/lib/serverGone'
+import { isServerOffline } from '@/lib/serverOffline'
 import { toast } from '@/shell/feedback'
 import '../texts'
 
@@ -23,8 +23,8 @@ export async function uploadTaskPictures(
   signal?: AbortSignal,
 ): Promise<void> {
   // One that goes away meanwhile may be back soon. Who knows that already is told at once, all others after half a minute.
-  const patientUntil = isServerGone.get() ? 0 : Date.now() + firstTimeout
-  const isInVain = (error: unknown) => !!signal?.aborted || (isTurnedAway(error) && Date.now() > patientUntil)
+  const patientUntil = isServerOffline.get() ? 0 : Date.now() + firstTimeout
+  const isInVain = (error: unknown) => !!signal?.aborted || (isOfflineError(error) && Date.now() > patientUntil)
   for (const file of files) {
     if (signal?.aborted) return
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
@@ -49,7 +49,7 @@ export function sendTaskPicture(
   { signal, isInVain }: { signal?: AbortSignal; isInVain?(error: unknown): boolean } = {},
 ): Promise<TaskAttachmentUpload> {
   let timeout = firstTimeout
-  return untilTold(() => {
+  return retryUntilConfirmed(() => {
     const sent = api.taskAttachments.upload(file, taskId, { signal, timeout, isKept: true })
     timeout = Math.max(firstTimeout, uploadTimeout(file))
     return sent

@@ -13,11 +13,11 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { isDone } from '../model/tree'
-import { useMakeInList } from '../panels/useMakeInList'
+import { useIdempotentSave } from '../panels/useIdempotentSave'
 import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
-import { inkOn } from './inkOn'
+import { contrastingTextClass } from './contrastingTextClass'
 import type { TaskLabels } from './useTaskMetadata'
 import '../texts'
 
@@ -35,7 +35,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const [edited, setEdited] = useState<string | null>(null)
   const newName = useRef<HTMLInputElement>(null)
   const { labels } = store.metadata
-  const make = useMakeInList(labels, api.taskMetadata.createLabel, async (made, words) => {
+  const make = useIdempotentSave(labels, api.taskMetadata.createLabel, async (made, words) => {
     await api.taskMetadata.updateLabel(made.label.id, words, {})
     return made
   })
@@ -249,7 +249,7 @@ export function LabelChip({ name, color, isChosen, disabled, onPress }: LabelChi
       style={isChosen ? { backgroundColor: color } : undefined}
       className={clsx(
         'inline-flex h-6 items-center gap-1.5 rounded-full border px-2.5 text-sm',
-        isChosen ? ['border-transparent', inkOn(color)] : 'border-line text-secondary hover:bg-hover',
+        isChosen ? ['border-transparent', contrastingTextClass(color)] : 'border-line text-secondary hover:bg-hover',
       )}
     >
       {isChosen ? (

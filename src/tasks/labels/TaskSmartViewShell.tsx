@@ -20,8 +20,8 @@ import { isDone } from '../model/tree'
 import { PriorityFlag, TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { descriptionLine, titleText } from '../rows/titleParts'
+import { contrastingTextClass } from './contrastingTextClass'
 import { FilterPanel } from './FilterPanel'
-import { inkOn } from './inkOn'
 import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
 import {
   countActiveFilterGroups,
@@ -321,7 +321,7 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
                     <span
                       key={id}
                       style={{ backgroundColor: color }}
-                      className={clsx('rounded-full px-1.5', inkOn(color))}
+                      className={clsx('rounded-full px-1.5', contrastingTextClass(color))}
                     >
                       {name}
                     </span>

@@ -1,4 +1,4 @@
-import type { Task, TaskChange, WordsOrigin } from '@/api/routes/tasks'
+import type { Task, TaskChange, TaskMergeMetadata } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
 
 /*
@@ -83,7 +83,7 @@ export function normalizeWeekdays(value: unknown): number[] {
 }
 
 /** The fields of the task itself, without what tells the server where its words come from. */
-export function withoutOrigin<T extends object>(fields: T): T {
+export function withoutMergeMetadata<T extends object>(fields: T): T {
   const {
     titleStep: _title,
     descriptionStep: _description,
@@ -91,21 +91,21 @@ export function withoutOrigin<T extends object>(fields: T): T {
     descriptionWriter: _descriptionWriter,
     writer: _writer,
     ...change
-  } = fields as T & WordsOrigin
+  } = fields as T & TaskMergeMetadata
   return change as T
 }
 
 /** Half of one person's and half of another's would be a rule that nobody has chosen. */
-export const wholeFields = [
+export const atomicFieldGroups = [
   ['repeatRule', 'repeatInterval', 'repeatRuleJson'],
   ['repeatEndDate', 'repeatEndCount'],
 ] as const
 
 /** Some fields of a task that is shown, with all that belongs to them, and what they were before. */
-export function wholeChange(task: Task, fields: TaskChange): { fields: TaskChange; base: TaskChange } {
+export function toAtomicChange(task: Task, fields: TaskChange): { fields: TaskChange; base: TaskChange } {
   const pick = (names: readonly string[]) =>
     Object.fromEntries(names.map((name) => [name, task[name as keyof Task]])) as TaskChange
-  const wholes = wholeFields.filter((names) => names.some((name) => name in fields)).flat()
+  const wholes = atomicFieldGroups.filter((names) => names.some((name) => name in fields)).flat()
   const due = 'dueDate' in fields || 'dueAt' in fields ? ['dueDate', 'dueAt'] : []
   return { fields: { ...pick(wholes), ...fields }, base: pick([...Object.keys(fields), ...wholes, ...due]) }
 }

@@ -1,5 +1,5 @@
 import type { Task, TaskFilter, TaskStats } from '@/api/routes/tasks'
-import { addDaysToDateKey, localMoment } from '@/lib/dateKeys'
+import { addDaysToDateKey, toLocalDateTime } from '@/lib/dateKeys'
 import { taskDueDay } from './fields'
 import { isDone } from './tree'
 
@@ -9,7 +9,7 @@ type Due = Pick<Task, 'isCompleted' | 'dueAt' | 'dueDate'>
  * The one rule for what is overdue: a time is past by the minute, a whole day once it is over. `now`: the minute by the
  * clocks of whoever asks, "2024-05-06T09:30".
  */
-export function isTaskOverdue(task: Due, now = localMoment()): boolean {
+export function isTaskOverdue(task: Due, now = toLocalDateTime()): boolean {
   const day = taskDueDay(task)
   if (day === null || isDone(task)) return false
   return task.dueAt ? task.dueAt.replace(' ', 'T') < now : day < now.slice(0, 10)

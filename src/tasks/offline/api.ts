@@ -1,18 +1,18 @@
 import type { Task } from '@/api/routes/tasks'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { lendRoom } from '@/offline'
+import { onStorageFull } from '@/offline'
 import { mergeTasks } from '../model/lists'
-import { withWaiting } from './changes'
-import { leaveClosedSpaces } from './closedSpaces'
+import { withPendingOps } from './changes'
+import { moveTasksFromClosedSpaces } from './closedSpaces'
 import { createLaterDeletion } from './deleteLater'
 import { createMembers } from './members'
-import { createNewTasks } from './newTasks'
+import { createNewTaskMembers } from './newTasks'
 import { dropPlanCopies } from './planning'
 import { createRefusedChanges } from './refused'
 import type { ServerMembers } from './replay'
 import { createTaskSending, type TaskOfflineOptions } from './sending'
-import { isUnderWay, loadTaskOfflineState, shrinkTaskCopies, waitingScopes, withQueues } from './state'
+import { isUnderWay, loadTaskOfflineState, shrinkTaskCopies, waitingScopes, withTaskQueueLock } from './state'
 
 export type { RefusedChange } from './refused'
 export type { TaskOfflineOptions } from './sending'
@@ -23,8 +23,8 @@ const maxReadAhead = 1000
 
 /** All that the page can do with tasks and habits, whether the server answers or not. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
-  lendRoom(dropPlanCopies)
-  lendRoom(shrinkTaskCopies)
+  onStorageFull(dropPlanCopies)
+  onStorageFull(shrinkTaskCopies)
   const sending = createTaskSending(server, options)
   const { scopeNow, flush, change, readTaskIds, resolveTaskId } = sending
   const members = createMembers(server, sending)
@@ -34,7 +34,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = scopeNow()
     change(scope, (state) => {
       const here = found.filter(({ workspaceId }) => (workspaceId ?? personalWorkspace) === scope.workspace)
-      return withWaiting({ ...state, tasks: mergeTasks(state.tasks, here, gone) }, scope.workspace)
+      return withPendingOps({ ...state, tasks: mergeTasks(state.tasks, here, gone) }, scope.workspace)
     })
   }
 
@@ -42,7 +42,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   function listKept(): readonly Task[] | null {
     const scope = scopeNow()
     const state = loadTaskOfflineState(scope)
-    return state.updatedAt > 0 ? withWaiting(state, scope.workspace).tasks : null
+    return state.updatedAt > 0 ? withPendingOps(state, scope.workspace).tasks : null
   }
 
   /** Whether something lies over what the server says, beside what is being sent right now. */
@@ -68,12 +68,12 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   /** What was written for a team goes on in its writer's own space, once that is closed to them. */
   async function leaveClosed(): Promise<void> {
     const scope = scopeNow()
-    if (await withQueues(scope, () => leaveClosedSpaces(server, scope))) await flush()
+    if (await withTaskQueueLock(scope, () => moveTasksFromClosedSpaces(server, scope))) await flush()
   }
 
   return {
     members,
-    extras: createNewTasks(server, sending),
+    extras: createNewTaskMembers(server, sending),
     deleteLater: createLaterDeletion(server, sending),
     ...createRefusedChanges(sending),
     flush,

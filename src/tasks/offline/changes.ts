@@ -1,24 +1,24 @@
 import type { CheckinStatus } from '@/api/routes/habits'
 import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { isEqual, joinChange } from '@/lib/joinChange'
+import { isEqual, mergeChange } from '@/lib/mergeChange'
 import { randomUuid } from '@/lib/randomUuid'
-import { withoutOrigin } from '../model/fields'
+import { withoutMergeMetadata } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
 import { newTask } from '../model/record'
 import { withDescendants } from '../model/tree'
-import type { TaskOfflineOp } from './changesHere'
-import { orphanIdOf } from './orphans'
+import { deletedTaskEditId } from './deletedTaskEdits'
 import {
+  canAmendOp,
   getTaskOfflineUserId,
   isLocalEntityId,
-  isStillOurs,
   type OfflineCheckin,
   type OfflineHabit,
   type OfflineTask,
   resolveMappedId,
   type TaskOfflineState,
 } from './state'
+import type { TaskOfflineOp } from './windowRecords'
 
 /*
  * What a change does to the copy on this device. Everything here is a plain function of the state: the same steps apply
@@ -56,7 +56,7 @@ export function tasksAfter(
 }
 
 /** What others have written in the other fields shows. */
-const changedIn = ({ data, base }: TaskOfflineOp): Data => joinChange({ ...withoutOrigin(data ?? {}), base })
+const changedIn = ({ data, base }: TaskOfflineOp): Data => mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
 
@@ -162,7 +162,7 @@ export function applyLocalCheckin(state: TaskOfflineState, habitId: string, chec
 }
 
 /** Lays all that waits over the copy: after each answer of the server, one's own changes still show. */
-export function withWaiting(state: TaskOfflineState, workspace: string, queue = state.queue): TaskOfflineState {
+export function withPendingOps(state: TaskOfflineState, workspace: string, queue = state.queue): TaskOfflineState {
   const { idMap } = state
   return {
     ...state,
@@ -183,7 +183,7 @@ export function withWaiting(state: TaskOfflineState, workspace: string, queue = 
  * A creation keeps its id, by which the server knows it again, so it is left as it is unless this window `isAlone`.
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
-  const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && isStillOurs(one)
+  const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
   const last = queue
     .filter((one) => isFree(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
     .at(-1)
@@ -209,7 +209,7 @@ function canJoin(earlier: TaskOfflineOp, { data = {}, base }: TaskOfflineOp): bo
 function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
   const { queuedAt } = later
   if (earlier.kind.endsWith('.create')) {
-    return { ...earlier, data: { ...earlier.data, ...withoutOrigin(later.data ?? {}) }, queuedAt }
+    return { ...earlier, data: { ...earlier.data, ...withoutMergeMetadata(later.data ?? {}) }, queuedAt }
   }
   const data = { ...earlier.data, ...later.data }
   const base = later.base && { ...later.base, ...earlier.base }
@@ -223,12 +223,12 @@ function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
 type Words = Pick<OfflineTask, 'title' | 'description'>
 
 /** Others have deleted the task in which this was written. All that one page wrote there is one entry. */
-export function withOrphan(
+export function withDeletedTaskEdit(
   queue: readonly TaskOfflineOp[],
   { id, title, description }: Words & { id: string },
   written: Partial<Words>,
 ): TaskOfflineOp[] {
-  const opId = orphanIdOf(id)
+  const opId = deletedTaskEditId(id)
   const known = queue.find((one) => one.id === opId)
   // Others may have written some of it.
   const data = { title, description, copyOf: id, ...known?.data, ...written }
@@ -237,18 +237,18 @@ export function withOrphan(
 }
 
 /** The server no longer has the task: of a change that has waited, only its words matter. */
-export function withoutGone(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {
+export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {
   const id = resolveMappedId(state.idMap, op.entityId)
   const { title, description } = (op.data ?? {}) as Partial<Words>
   const queue = state.queue.filter((one) => one.id !== op.id)
   const tasks = state.tasks.filter((task) => task.id !== id)
   // An open panel has brought newer ones.
-  const isKnown = queue.some((one) => one.id === orphanIdOf(id))
+  const isKnown = queue.some((one) => one.id === deletedTaskEditId(id))
   if (isKnown || !(title?.trim() || description?.trim())) return { ...state, tasks, queue }
   const before = state.tasks.find((task) => task.id === id)
   const task = { id, title: op.name ?? before?.title ?? '', description: before?.description ?? '' }
   const written = { ...(title?.trim() && { title }), ...(description !== undefined && { description }) }
-  return { ...state, tasks, queue: withOrphan(queue, task, written) }
+  return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, written) }
 }
 
 /** Something is deleted: what waits for it or for what hangs below it goes too, unless it is on its way already. */
@@ -261,13 +261,13 @@ export function afterDeletion(
   const gone = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
   const isGone = (one: string) => gone.has(one) || gone.has(resolveMappedId(state.idMap, one))
   return {
-    isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && isStillOurs(op)),
+    isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && canAmendOp(op)),
     state: {
       ...state,
       tasks: state.tasks.filter(({ id }) => !gone.has(id)),
       habits: state.habits.filter(({ id }) => !gone.has(id)),
       checkins: state.checkins.filter(({ habitId }) => !gone.has(habitId)),
-      queue: state.queue.filter((op) => !isStillOurs(op) || !isGone(op.entityId)),
+      queue: state.queue.filter((op) => !canAmendOp(op) || !isGone(op.entityId)),
     },
   }
 }

@@ -1,10 +1,10 @@
 import type { Api } from '@/api/client'
-import { inWorkspace, personalWorkspace } from '@/api/session'
+import { personalWorkspace, runInWorkspace } from '@/api/session'
 import { codeOf, statusOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { areOthersOpen } from '@/offline'
-import { enqueue, newOp, withWaiting } from './changes'
-import type { TaskOfflineOp } from './changesHere'
+import { enqueue, newOp, withPendingOps } from './changes'
+import { notifyTasksMoved } from './notifyTasksMoved'
 import {
   isUnderWay,
   loadTaskOfflineState,
@@ -15,16 +15,16 @@ import {
   type TaskScope,
   waitingScopes,
 } from './state'
-import { tellOfMove } from './tellOfMove'
-import { typedCaptures, typedChildren, typedLine } from './typedLines'
-import { listSpacesOfTexts, takeLeftTexts } from './typedTexts'
+import { captureDrafts, subtaskDrafts, taskDraft } from './taskDrafts'
+import { listSpacesOfTexts, takeOrphanedTexts } from './taskTextDrafts'
+import type { TaskOfflineOp } from './windowRecords'
 
 /*
  * Somebody was put out of a team, or may only read there by now. What they had written for it without the server goes on in
  * their own space: new tasks and habits as they are, words in tasks of others as tasks of their own.
  */
 
-const halfTyped = [typedLine, typedChildren, typedCaptures]
+const halfTyped = [taskDraft, subtaskDrafts, captureDrafts]
 
 type AsksForStats = Pick<Api, 'getTaskStats'>
 
@@ -44,10 +44,10 @@ export async function isClosedFor(
 }
 
 export const isClosed = (server: AsksForStats, workspace: string): Promise<boolean> =>
-  inWorkspace(workspace, () => server.getTaskStats()).then(() => false, isRefused)
+  runInWorkspace(workspace, () => server.getTaskStats()).then(() => false, isRefused)
 
 /** What was refused before, or is only half typed, tries nothing by itself: this asks for it. true: some has moved. */
-export async function leaveClosedSpaces(server: AsksForStats, scope: TaskScope): Promise<boolean> {
+export async function moveTasksFromClosedSpaces(server: AsksForStats, scope: TaskScope): Promise<boolean> {
   const refused = waitingScopes(scope)
     .filter((space) => loadTaskOfflineState(space).queue.some(({ blocked }) => blocked))
     .map(({ workspace }) => workspace)
@@ -70,15 +70,15 @@ export function moveToOwnSpace(scope: TaskScope): void {
     // The page may have been closed in the middle of this.
     const moved = changes.filter(({ id }) => !state.queue.some((one) => one.id === id))
     if (moved.length === 0) return
-    saveTaskOfflineState(own, withWaiting({ ...state, queue: [...state.queue, ...moved] }, own.workspace), true)
+    saveTaskOfflineState(own, withPendingOps({ ...state, queue: [...state.queue, ...moved] }, own.workspace), true)
     hasMoved = true
   }
-  takeLeftTexts(scope.owner, keepUpdateIn(scope), scope.workspace)
+  takeOrphanedTexts(scope.owner, keepUpdateIn(scope), scope.workspace)
   const closed = loadTaskOfflineState(scope)
   store(asOwn(closed))
   saveTaskOfflineState(scope, { ...closed, queue: closed.queue.filter(isUnderWay) }, true)
   for (const typed of halfTyped) typed.takeOut(scope.workspace, store)
-  if (hasMoved) tellOfMove()
+  if (hasMoved) notifyTasksMoved()
 }
 
 /** For words that were still being typed in a task, or in a habit's note. */
@@ -88,7 +88,7 @@ export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.chec
     const state = loadTaskOfflineState(space)
     const op = newOp(kind, resolveMappedId(state.idMap, id), change)
     const queue = enqueue(state.queue, op, !areOthersOpen())
-    saveTaskOfflineState(space, withWaiting({ ...state, queue }, workspace), true)
+    saveTaskOfflineState(space, withPendingOps({ ...state, queue }, workspace), true)
   }
 }
 

@@ -1,9 +1,9 @@
 import { messageOf } from '@/lib/errors'
 import { afterDeletion, newOp } from './changes'
-import type { TaskOfflineOp } from './changesHere'
 import { ageOf, isWrittenSince, type ServerMembers } from './replay'
 import type { TaskSending } from './sending'
 import { isLocalEntityId, loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
+import type { TaskOfflineOp } from './windowRecords'
 
 export function createLaterDeletion(server: ServerMembers, { scopeNow, change, remove }: TaskSending) {
   /**

@@ -1,8 +1,8 @@
 import type { Api } from '@/api/client'
-import { getCurrentWorkspace, inWorkspace, personalWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace, runInWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
-import { onceLoaded } from '@/lib/onceLoaded'
-import { openShelf, whenWordsMayLeave } from '@/offline'
+import { loadOnce } from '@/lib/loadOnce'
+import { onSendOpportunity, openUnsentStore } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
@@ -43,14 +43,14 @@ export function installTaskOfflineApi(
   const { taskAttachments, getTask } = api
   const bind = taskAttachments.bind
   const plain = { ...api, bindPicture: bind }
-  const layer = onceLoaded(async () => (await import('./api')).createTaskOfflineMembers(plain, options))
+  const layer = loadOnce(async () => (await import('./api')).createTaskOfflineMembers(plain, options))
   load = layer
 
   for (const name of replaced) {
     async function member(...args: never[]): Promise<unknown> {
       const workspaceId = getCurrentWorkspace()
       const { members } = await layer()
-      return inWorkspace(workspaceId, () => (members[name] as (...args: never[]) => unknown)(...args))
+      return runInWorkspace(workspaceId, () => (members[name] as (...args: never[]) => unknown)(...args))
     }
     Object.assign(api, { [name]: member })
   }
@@ -62,8 +62,8 @@ export function installTaskOfflineApi(
 
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
-  whenWordsMayLeave(() => {
-    if (hasWaited()) void result.flush()
+  onSendOpportunity(() => {
+    if (hasUnsentTaskChanges()) void result.flush()
     void leaveClosed()
   })
   on('sorna:workspace-changed', leaveClosed)
@@ -76,15 +76,15 @@ export function installTaskOfflineApi(
 }
 
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
-export function hasWaited(): boolean {
+export function hasUnsentTaskChanges(): boolean {
   const shelves = ['tasks', 'task-texts', 'task-plans', 'habit-notes']
-  return shelves.some((name) => openShelf(name).list().length > 0) || hasQueueAmongTasks()
+  return shelves.some((name) => openUnsentStore(name).list().length > 0) || hasQueueAmongTasks()
 }
 
 function hasWordsForTeams(): boolean {
   const isOfTeam = ({ id }: { id: string }) => id !== personalWorkspace
-  const spaces = ['tasks', 'task-line', 'task-child-lines'].some((name) => openShelf(name).list().some(isOfTeam))
-  return spaces || ['task-texts', 'task-captures'].some((name) => openShelf(name).list().length > 0)
+  const spaces = ['tasks', 'task-line', 'task-child-lines'].some((name) => openUnsentStore(name).list().some(isOfTeam))
+  return spaces || ['task-texts', 'task-captures'].some((name) => openUnsentStore(name).list().length > 0)
 }
 
 /** Other pages may have left it among the tasks themselves. */

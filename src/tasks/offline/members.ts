@@ -1,11 +1,11 @@
-import type { Base } from '@/api/changed'
+import type { UpdateMergeBase } from '@/api/changed'
 import type { HabitChange, HabitCheckin, HabitStats, NewCheckin } from '@/api/routes/habits'
 import type { Task, TaskChange, TaskFilter, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
-import { nextStep } from '@/api/steps'
+import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
-import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
+import { dateKeyFromToday, toLocalDateTime } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { withoutOrigin } from '../model/fields'
+import { withoutMergeMetadata } from '../model/fields'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
@@ -29,7 +29,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
   const areMadeHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
   const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
-  function updateOp(id: string, data: TaskChange, base: Base<TaskChange>): Write<TaskUpdateResult> {
+  function updateOp(id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>): Write<TaskUpdateResult> {
     const { tasks, idMap } = loadTaskOfflineState(scopeNow())
     const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
@@ -42,7 +42,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       }),
       // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
       local: ({ tasks }, localId) => ({
-        task: tasks.find((task) => task.id === localId) ?? ({ ...withoutOrigin(data), id: localId } as Task),
+        task: tasks.find((task) => task.id === localId) ?? ({ ...withoutMergeMetadata(data), id: localId } as Task),
         generatedTask: null,
       }),
     }
@@ -58,7 +58,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
             (task) =>
               (!noteId || task.noteId === noteId) &&
               (!projectId || task.projectId === projectId) &&
-              matchesTaskFilter(task, filter, localMoment()),
+              matchesTaskFilter(task, filter, toLocalDateTime()),
           ),
         hasCopy: hasTasks,
       }),
@@ -68,7 +68,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
         ask: () => server.getTaskStats(),
         keep: (state, taskStats) => ({ ...state, taskStats }),
         show: (state, answer) =>
-          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, localMoment()),
+          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, toLocalDateTime()),
         hasCopy: hasTasks,
       }),
 
@@ -86,7 +86,8 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       })
     },
 
-    updateTask: (id: string, data: TaskChange, base: Base<TaskChange>) => write(updateOp(id, withSteps(data), base)),
+    updateTask: (id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>) =>
+      write(updateOp(id, withSteps(data), base)),
 
     /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
@@ -149,7 +150,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       })
     },
 
-    updateHabit(id: string, data: HabitChange, base: Base<HabitChange>) {
+    updateHabit(id: string, data: HabitChange, base: UpdateMergeBase<HabitChange>) {
       const change = withSteps(data)
       return write<OfflineHabit>({
         op: newOp('habit.update', id, { data: { ...change }, ...keptBase(base) }),
@@ -169,8 +170,8 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
     deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
 
-    checkInHabit(id: string, data: NewCheckin, base: Base<NewCheckin>): Promise<HabitCheckin> {
-      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextStep() }
+    checkInHabit(id: string, data: NewCheckin, base: UpdateMergeBase<NewCheckin>): Promise<HabitCheckin> {
+      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextWriteStamp() }
       let made: HabitCheckin | undefined
       return write<HabitCheckin>({
         op: newOp('habit.checkin', id, { data: dated, ...keptBase(base) }),
@@ -187,13 +188,13 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
   }
 }
 
-const keptBase = <T>(base: Base<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
+const keptBase = <T>(base: UpdateMergeBase<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
 
 /** However often the change is sent, and by whom. */
 function withSteps<T extends TaskChange | HabitChange>(change: T): T {
   return {
-    ...(change.title !== undefined && { titleStep: nextStep() }),
-    ...('description' in change && { descriptionStep: nextStep() }),
+    ...(change.title !== undefined && { titleStep: nextWriteStamp() }),
+    ...('description' in change && { descriptionStep: nextWriteStamp() }),
     ...change,
   }
 }

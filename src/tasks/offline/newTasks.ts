@@ -1,13 +1,13 @@
 import type { NewTask, Task, TaskReminder } from '@/api/routes/tasks'
 import { randomUuid } from '@/lib/randomUuid'
 import { afterDeletion, newOp, tasksAfter } from './changes'
-import type { TaskOfflineOp } from './changesHere'
 import type { ServerMembers } from './replay'
 import type { TaskSending } from './sending'
 import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState, type TaskScope } from './state'
+import type { TaskOfflineOp } from './windowRecords'
 
 /** What can be done with a task before the server knows it. */
-export function createNewTasks(server: ServerMembers, { scopeNow, flush, change, resolveTaskId }: TaskSending) {
+export function createNewTaskMembers(server: ServerMembers, { scopeNow, flush, change, resolveTaskId }: TaskSending) {
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
   /** Reminders and pictures of a task that the server doesn't know yet wait with it. */

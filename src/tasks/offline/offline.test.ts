@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
-import { isServerGone } from '@/lib/serverGone'
-import { areOthersOpen, joinOtherPages } from '@/offline'
+import { isServerOffline } from '@/lib/serverOffline'
+import { areOthersOpen, discoverOtherPages } from '@/offline'
 import { createTaskOfflineMembers } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
-import { typedLine } from './typedLines'
+import { taskDraft } from './taskDrafts'
 
 /** A server in memory with the rules that matter here: one record for each key, ticks that open a successor. */
 function createServer() {
@@ -116,9 +116,9 @@ describe('without the server', () => {
     await page.members.createTask({ title: 'Known here' })
     server.members.getTasks = () => new Promise(() => {})
     const read = page.members.getTasks()
-    isServerGone.set(true)
+    isServerOffline.set(true)
     expect(await read).toMatchObject([{ title: 'Known here' }])
-    isServerGone.set(false)
+    isServerOffline.set(false)
   })
 
   it('a task that came after the list can be changed, and one that went stays away', async () => {
@@ -332,7 +332,7 @@ it('what was written for a team without the server goes on in its writer’s own
   await page.members.createTask({ title: 'Below', parentId: parent.id })
   await page.members.updateTask(theirs, { description: 'Before and after' }, { description: 'Before' })
   await page.members.toggleTask(ticked, true)
-  typedLine('team').set('Half typed')
+  taskDraft('team').set('Half typed')
   server.state.isDown = false
   server.state.closed = 'team'
   server.tasks.clear()
@@ -347,7 +347,7 @@ it('what was written for a team without the server goes on in its writer’s own
     { title: 'Half typed', workspaceId: 'personal' },
   ])
   expect(made[0]).not.toHaveProperty('projectId')
-  expect([page.pending(), page.listRefused(), typedLine('team').get()]).toEqual([0, [], ''])
+  expect([page.pending(), page.listRefused(), taskDraft('team').get()]).toEqual([0, [], ''])
 })
 
 it('words that a team refuses, since their writer may only read there by now, are in the writer’s own space at once', async () => {
@@ -496,7 +496,7 @@ describe('while another window sends what waits', () => {
   })
 
   it('so does a new one', async () => {
-    await joinOtherPages()
+    await discoverOtherPages()
     const other = new BroadcastChannel('sorna-offline-pages')
     other.postMessage({ kind: 'opened', page: 'other' })
     await vi.waitFor(() => expect(areOthersOpen()).toBe(true))

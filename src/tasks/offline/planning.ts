@@ -2,9 +2,9 @@ import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPla
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { getOfflineScope, isServerAway, type KeptWords, openShelf, unlessServerGone } from '@/offline'
+import { getOfflineScope, isServerAway, openUnsentStore, rejectIfServerOffline, type UnsentRecord } from '@/offline'
+import { notifyTasksMoved } from './notifyTasksMoved'
 import { isLocalEntityId } from './state'
-import { tellOfMove } from './tellOfMove'
 
 /*
  * Inbox and day plans without the server: what was read last is shown, and what is changed waits. Each change names a
@@ -30,7 +30,7 @@ export interface Planned<T> {
 export async function readPlanning<T>(path: string): Promise<Planned<T>> {
   const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
-    const answer = await unlessServerGone(readPlans<T>(path))
+    const answer = await rejectIfServerOffline(readPlans<T>(path))
     const others = readCopies(key).filter(([known]) => known !== path)
     try {
       localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
@@ -60,7 +60,7 @@ export interface WaitingPlan extends PlanChange {
 }
 
 /** What waits for the server. */
-export const waitingPlans = () => openShelf<WaitingPlan>('task-plans')
+export const waitingPlans = () => openUnsentStore<WaitingPlan>('task-plans')
 
 /** Of tasks that the server doesn't know yet. */
 export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
@@ -68,13 +68,13 @@ export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeU
 export const listWaitingPlans = () => waitingPlans().list()
 
 /** A captured task goes on in its writer's own space, once the team is closed to them. [] if it isn't. */
-function moveToOwnSpace({ id, words }: KeptWords<WaitingPlan>, error: unknown): KeptWords<WaitingPlan>[] {
+function moveToOwnSpace({ id, words }: UnsentRecord<WaitingPlan>, error: unknown): UnsentRecord<WaitingPlan>[] {
   const { workspaceId, clientKey } = words.body ?? {}
   const isClosed = statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN' && workspaceId !== personalWorkspace
   // By the first key, the server may know a task that is out of reach now.
   const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey: `${clientKey}:own` }
   if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return []
-  tellOfMove()
+  notifyTasksMoved()
   return waitingPlans().list(`${id}:own`)
 }
 

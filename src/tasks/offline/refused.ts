@@ -1,10 +1,10 @@
 import type { Task, TaskChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
-import { afterDeletion, newOp, withOrphan, withWaiting } from './changes'
-import type { TaskOfflineOp } from './changesHere'
-import { orphanIdOf } from './orphans'
+import { afterDeletion, newOp, withDeletedTaskEdit, withPendingOps } from './changes'
+import { deletedTaskEditId } from './deletedTaskEdits'
 import type { TaskSending } from './sending'
 import { loadTaskOfflineState, resolveMappedId, type TaskScope, waitingScopes } from './state'
+import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
 /** What the server refused: somebody has to try it again or to let it go. */
@@ -52,7 +52,10 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
     change(
       scope,
       (state) =>
-        withWaiting({ ...state, queue: state.queue.map((op) => (op.id === opId ? again(op) : op)) }, scope.workspace),
+        withPendingOps(
+          { ...state, queue: state.queue.map((op) => (op.id === opId ? again(op) : op)) },
+          scope.workspace,
+        ),
       true,
     )
     return flush()
@@ -60,10 +63,10 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
 
   /** What somebody writes in a task that others have deleted. */
   function keepOrphan(task: Task, written: TaskChange): void {
-    change(scopeNow(), (state) => ({ ...state, queue: withOrphan(state.queue, task, written) }), true)
+    change(scopeNow(), (state) => ({ ...state, queue: withDeletedTaskEdit(state.queue, task, written) }), true)
   }
 
-  const restoreOrphan = (taskId: string) => retry(orphanIdOf(taskId))
+  const restoreOrphan = (taskId: string) => retry(deletedTaskEditId(taskId))
 
   /** The refused change goes, and with a refused creation all that builds on it. */
   function discard(opId: string): void {

@@ -2,15 +2,14 @@ import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask } from '@/api/routes/tasks'
 import { isSessionOver, personalWorkspace } from '@/api/session'
-import { nextStep } from '@/api/steps'
+import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { takeLeftNotes } from '../habits/typedNotes'
+import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
-import { applyLocalCheckin, remap, withoutGone, withWaiting } from './changes'
-import type { TaskOfflineOp } from './changesHere'
+import { applyLocalCheckin, remap, withoutDeletedTask, withPendingOps } from './changes'
 import { isClosedFor, keepUpdateIn, moveToOwnSpace } from './closedSpaces'
 import {
   isLocalEntityId,
@@ -20,11 +19,12 @@ import {
   saveTaskOfflineState,
   type TaskOfflineState,
   type TaskScope,
-  takeOverLeftChanges,
+  takeOverOrphanedChanges,
   waitingScopes,
-  withQueues,
+  withTaskQueueLock,
 } from './state'
-import { takeLeftTexts } from './typedTexts'
+import { takeOrphanedTexts } from './taskTextDrafts'
+import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
 /** The members that ask the server and nothing else. */
@@ -61,14 +61,14 @@ export function isNotAboutTheChange(error: unknown): boolean {
 
 /** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
 export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
-  return withQueues(scope, async () => {
+  return withTaskQueueLock(scope, async () => {
     if (isCurrent()) {
-      takeOverLeftChanges(scope)
-      takeLeftTexts(scope.owner, keepUpdateIn(scope))
+      takeOverOrphanedChanges(scope)
+      takeOrphanedTexts(scope.owner, keepUpdateIn(scope))
       const keepCheckin = keepUpdateIn(scope, 'habit.checkin')
-      takeLeftNotes(scope.owner, (workspace, habitId, { note, base, writer, tick }) =>
+      takeOrphanedNotes(scope.owner, (workspace, habitId, { note, base, writer, tick }) =>
         keepCheckin(workspace, habitId, {
-          data: { ...tick, note, writer, step: nextStep() },
+          data: { ...tick, note, writer, step: nextWriteStamp() },
           base: { status: tick?.status, note: base },
         }),
       )
@@ -106,7 +106,7 @@ async function replaySpace(
     try {
       const follow = await send(server, op, state, scope)
       change((fresh) =>
-        withWaiting(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
+        withPendingOps(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
       )
     } catch (error) {
       const message = messageOf(error, String(error || t('tasks.notSent')))
@@ -131,7 +131,7 @@ async function replaySpace(
         return 'closed'
       }
       if (op.kind === 'task.update' && statusOf(error) === 404) {
-        change((fresh) => withoutGone(fresh, op))
+        change((fresh) => withoutDeletedTask(fresh, op))
         continue
       }
       if (isWrittenSince(error)) {

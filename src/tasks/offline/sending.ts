@@ -1,16 +1,15 @@
-import { inWorkspace, personalWorkspace } from '@/api/session'
+import { personalWorkspace, runInWorkspace } from '@/api/session'
 import { wait } from '@/lib/wait'
-import { areOthersOpen, getOfflineScope, inOneWindow, isServerAway, unlessServerGone } from '@/offline'
-import { withoutOrigin } from '../model/fields'
-import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withWaiting } from './changes'
-import type { TaskOfflineOp } from './changesHere'
+import { areOthersOpen, getOfflineScope, isServerAway, rejectIfServerOffline, withWindowLock } from '@/offline'
+import { withoutMergeMetadata } from '../model/fields'
+import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withPendingOps } from './changes'
 import { isClosedFor, moveToOwnSpace } from './closedSpaces'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
 import { ageOf, isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
+  canAmendOp,
   getTaskOfflineUserId,
   isLocalEntityId,
-  isStillOurs,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
@@ -18,6 +17,7 @@ import {
   type TaskScope,
   underWay,
 } from './state'
+import type { TaskOfflineOp } from './windowRecords'
 
 /*
  * How a question or a change of tasks gets to the server, or waits for it: what one asks for is answered from the copy on this
@@ -88,7 +88,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     running ??= replayTaskQueues(server, scope, isCurrent)
       .then(async () => {
         const send = () => sendWaitingPlans(resolveTaskId, server.createTaskReminder)
-        if (isCurrent()) await inOneWindow('sorna-task-plans', send)
+        if (isCurrent()) await withWindowLock('sorna-task-plans', send)
       })
       .catch((error) => console.error('[task-offline] replay failed', error))
       .finally(() => {
@@ -145,7 +145,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         const answer = await direct(id)
         if (isCreation) madeHere[op.entityId] = (answer as { id: string }).id
         const state = change(scope, (fresh) =>
-          withWaiting(follow(withoutRefused(withoutMade(without(fresh), op), id, op), answer), scope.workspace),
+          withPendingOps(follow(withoutRefused(withoutMade(without(fresh), op), id, op), answer), scope.workspace),
         )
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return shown?.(state, answer) ?? answer
@@ -178,7 +178,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         const [earlier, later] =
           place === -1 ? [fresh.queue, []] : [fresh.queue.slice(0, place), fresh.queue.slice(place + 1)]
         const queue = [...enqueue(earlier, waiting, !areOthersOpen()), ...later]
-        return later.length > 0 ? withWaiting({ ...applied, queue }, scope.workspace) : { ...applied, queue }
+        return later.length > 0 ? withPendingOps({ ...applied, queue }, scope.workspace) : { ...applied, queue }
       },
       true,
     )
@@ -197,18 +197,18 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
       const making = loadTaskOfflineState(scope)
         .queue.filter(({ kind }) => kind.endsWith('.create'))
         .slice(0, maxAskedFor)
-      const answer = await unlessServerGone(inWorkspace(scope.workspace, () => ask(making.map(({ id }) => id))))
+      const answer = await rejectIfServerOffline(runInWorkspace(scope.workspace, () => ask(making.map(({ id }) => id))))
       const state = loadTaskOfflineState(scope)
       const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
       const idMap = { ...state.idMap, ...idsOfMade(making, answer) }
       const kept = { ...keep(state, answer), idMap: { ...madeHere, ...idMap } }
-      const next = { ...withWaiting(kept, scope.workspace, since), idMap }
+      const next = { ...withPendingOps(kept, scope.workspace, since), idMap }
       saveTaskOfflineState(scope, next)
       return show(next, answer)
     } catch (error) {
       const state = loadTaskOfflineState(scope)
       if ((!hasCopy(state) && state.updatedAt === 0) || isKnown?.(state) === false) throw error
-      return show(withWaiting(state, scope.workspace))
+      return show(withPendingOps(state, scope.workspace))
     }
   }
 
@@ -222,7 +222,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     const before = loadTaskOfflineState(scope)
     const serverId = resolveMappedId(before.idMap, id)
     const isSending = before.queue.some(
-      (op) => !isStillOurs(op) && resolveMappedId(before.idMap, op.entityId) === serverId,
+      (op) => !canAmendOp(op) && resolveMappedId(before.idMap, op.entityId) === serverId,
     )
     if (!afterDeletion(before, kind, id).isUnsent && isOnline() && !isLocalEntityId(serverId) && !isSending) {
       try {
@@ -273,7 +273,7 @@ function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp):
       ...('description' in (op.data ?? {}) && { descriptionBase: '', descriptionWriter: '' }),
     }
     const data = Object.fromEntries(Object.entries(one.data ?? {}).filter(([name]) => !(name in given)))
-    return Object.keys(withoutOrigin(data)).length > 0 ? { ...one, data } : []
+    return Object.keys(withoutMergeMetadata(data)).length > 0 ? { ...one, data } : []
   })
   return { ...state, queue }
 }

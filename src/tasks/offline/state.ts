@@ -3,16 +3,16 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { areOthersOpen, inOneWindow, isOtherPageOpen, openShelf, pageId } from '@/offline'
+import { areOthersOpen, isOtherPageOpen, openUnsentStore, pageId, withWindowLock } from '@/offline'
 import { isDone } from '../model/tree'
 import {
   emptyRecord,
-  joinRecords,
+  mergeWindowRecords,
+  type PendingOps,
   recordAfter,
   type TaskOfflineOp,
-  type Waiting,
   type WindowRecord,
-} from './changesHere'
+} from './windowRecords'
 import '../texts'
 
 export type OfflineTask = Task
@@ -81,7 +81,7 @@ export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
 }
 
 /** Later changes may join it, and a deletion may drop it. */
-export const isStillOurs = (op: TaskOfflineOp) => !op.sending && !op.sent
+export const canAmendOp = (op: TaskOfflineOp) => !op.sending && !op.sent
 
 export function getTaskOfflineUserId(): string {
   try {
@@ -98,13 +98,13 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
 }
 
 /** Who sends what waits, or brings it elsewhere, is alone with it. */
-export const withQueues = <T>(scope: TaskScope, work: () => Promise<T>) =>
-  inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, work)
+export const withTaskQueueLock = <T>(scope: TaskScope, work: () => Promise<T>) =>
+  withWindowLock(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, work)
 
 const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
 
 /** What no open window holds any more is this one's to send. To be called by one window at a time. */
-export function takeOverLeftChanges(scope: TaskScope): void {
+export function takeOverOrphanedChanges(scope: TaskScope): void {
   const shelf = shelfOf(scope)
   for (const left of shelf.listLeft()) {
     const own = shelf.read(left.id) ?? emptyRecord
@@ -116,7 +116,7 @@ export function takeOverLeftChanges(scope: TaskScope): void {
   }
 }
 
-const shelfOf = ({ owner }: TaskScope) => openShelf<WindowRecord>('tasks', () => owner)
+const shelfOf = ({ owner }: TaskScope) => openUnsentStore<WindowRecord>('tasks', () => owner)
 
 /** All spaces of this user in which something waits. */
 export function waitingScopes(scope: TaskScope): TaskScope[] {
@@ -143,7 +143,7 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
       records.length === known?.records.length && records.every((one, index) => one === known.records[index])
     if (known && isSame) return known.state
     const copy = known?.state ?? JSON.parse(copyText ?? '{}')
-    const state: TaskOfflineState = { ...emptyState, ...copy, ...joinRecords(records) }
+    const state: TaskOfflineState = { ...emptyState, ...copy, ...mergeWindowRecords(records) }
     for (const name of ['tasks', 'habits', 'checkins'] as const) {
       if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
     }
@@ -168,7 +168,7 @@ function takeOverQueue(scope: TaskScope, place: string): void {
   if (text === null) return
   const { queue, idMap, ...copy } = JSON.parse(text) as Partial<TaskOfflineState>
   if (!Array.isArray(queue)) return
-  const before = joinRecords(recordsOf(scope))
+  const before = mergeWindowRecords(recordsOf(scope))
   const known = new Set(before.queue.map(({ id }) => id))
   const added = queue.filter(({ id }) => !known.has(id))
   const after = { queue: [...before.queue, ...added], idMap: { ...idMap, ...before.idMap } }
@@ -177,7 +177,7 @@ function takeOverQueue(scope: TaskScope, place: string): void {
 }
 
 /** false: the device has no room for them. */
-function keepChanges(scope: TaskScope, before: Waiting, after: Waiting): boolean {
+function keepChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
   const shelf = shelfOf(scope)
   const records = shelf.list(scope.workspace)
   const own = records.find(({ page }) => page === pageId)?.words ?? emptyRecord
@@ -204,7 +204,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt })
     localStorage.removeItem(formerPrefix + key)
     const records = recordsOf(scope)
-    const state: TaskOfflineState = { ...changed, version: 2, updatedAt, ...joinRecords(records) }
+    const state: TaskOfflineState = { ...changed, version: 2, updatedAt, ...mergeWindowRecords(records) }
     lastRead = { key, copyText: localStorage.getItem(prefix + key), records, state }
   } catch (error) {
     // The server has it all.
@@ -227,7 +227,7 @@ const sizes: readonly ((copy: Copy) => Copy)[] = [
 /** On a full device, the copies make room for what waits. */
 export function shrinkTaskCopies(): void {
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(prefix))) {
-    const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<Waiting>
+    const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<PendingOps>
     if (Array.isArray(copy.tasks) && !copy.queue) {
       localStorage.setItem(key, JSON.stringify({ ...withoutDone(copy), checkins: [] }))
     }

@@ -9,7 +9,7 @@ import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
-import { typedChildren } from '../offline/typedLines'
+import { subtaskDrafts } from '../offline/taskDrafts'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
 import { TaskRow, type TaskRowActions, taskIndent, taskRowHeight } from '../rows/TaskRow'
 
@@ -45,7 +45,7 @@ export function TaskRows(props: TaskRowsProps) {
   /** Beside an open task the list may be as narrow as on a phone. */
   const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
-  const [typed] = useState(() => typedChildren())
+  const [typed] = useState(() => subtaskDrafts())
   // Not their words: the rows stay as they are while somebody types.
   const fields = useSyncExternalStore(typed.subscribe, () =>
     typed

@@ -8,7 +8,7 @@ import { dateKeyFromToday } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import type { TypedNote } from '../habits/typedNotes'
+import type { HabitNoteDraft } from '../habits/habitNoteDrafts'
 import { upsertById } from '../model/lists'
 import '../texts'
 
@@ -75,7 +75,7 @@ export function useHabits() {
           return false
         }
       },
-      checkIn: async (habit: Habit, status: CheckinStatus, note: string, typed?: TypedNote) => {
+      checkIn: async (habit: Habit, status: CheckinStatus, note: string, typed?: HabitNoteDraft) => {
         const checkinDate = dateKeyFromToday()
         const put = (today: Partial<Habit>) =>
           setHabits((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))

@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react'
-import { joinLeft } from '@/lib/joinLeft'
+import { mergeOrphanedTexts } from '@/lib/mergeOrphanedTexts'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
-import { typedChildren } from '../offline/typedLines'
+import { subtaskDrafts } from '../offline/taskDrafts'
+import { useTaskDraft } from './useTaskDraft'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
-import { useTypedLine } from './useTypedLine'
 
 /** What is typed into the page's fields becomes tasks of the list that is shown. */
 export function useNewTasks(
@@ -13,8 +13,8 @@ export function useNewTasks(
   selectedProjectId: string | null,
   field: RefObject<HTMLInputElement | null>,
 ) {
-  const [typed, setTyped] = useTypedLine()
-  const [children] = useState(() => typedChildren())
+  const [typed, setTyped] = useTaskDraft()
+  const [children] = useState(() => subtaskDrafts())
   const { tasks, state } = list
 
   // A subtask that is being typed goes on by itself when its task goes.
@@ -29,7 +29,7 @@ export function useNewTasks(
     }
     const words = now.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
     if (words.length === 0) return
-    setTyped((before) => [before, ...words].filter(Boolean).reduce((one, other) => joinLeft(one, other, ' ')))
+    setTyped((before) => [before, ...words].filter(Boolean).reduce((one, other) => mergeOrphanedTexts(one, other, ' ')))
     if (document.activeElement === document.body) field.current?.focus()
   }, [tasks, state, idOf, children, setTyped, field])
 

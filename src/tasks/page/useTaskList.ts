@@ -1,25 +1,25 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
-import { followList, isFromElsewhere } from '@/api/followList'
+import { followList, isRemoteChange } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
-import { onUnclearWrite } from '@/api/unclearWrites'
+import { onUnconfirmedWrite } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
 import { latest } from '@/lib/latest'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
 import { isServerSilent } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { isOnItsWay } from '../capture/inbox'
-import { wholeChange, withoutOrigin } from '../model/fields'
+import { toAtomicChange, withoutMergeMetadata } from '../model/fields'
 import { mergeTasks, upsertTask, withAnswer } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
-import { hasWaited, taskOffline } from '../offline/install'
+import { hasUnsentTaskChanges, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
-import { normalized } from '../saveGuard'
+import { withNormalizedRepeatRule } from '../saveGuard'
 import '../texts'
 
 export type TaskList = ReturnType<typeof useTaskList>
@@ -48,7 +48,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const current = useRef(tasks)
   const told = useLatest({ onChanged, onNewIds })
   const [ask] = useState(latest)
-  const [tries] = useState(createLaterTries)
+  const [tries] = useState(createRetryBackoff)
   const counts = useRef({ changes: 0, running: 0, making: 0, isStale: false })
   /** The server has said what there is. Until then, a silent one leaves the word to this device. */
   const hasLoaded = useRef(false)
@@ -105,7 +105,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
-    const stops = [realtimeClient.on('open', () => void reload()), onUnclearWrite(() => void reload())]
+    const stops = [realtimeClient.on('open', () => void reload()), onUnconfirmedWrite(() => void reload())]
     window.addEventListener('focus', refresh)
     return () => {
       for (const stop of stops) stop()
@@ -145,7 +145,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const { changes } = counts.current
           // What waits here lies over the answer only when the whole list is read.
           const offline = await taskOffline()
-          const isWaiting = hasWaited() && offline?.isWaiting()
+          const isWaiting = hasUnsentTaskChanges() && offline?.isWaiting()
           const hasNewIds = current.current.some(({ id }) => isLocalEntityId(id))
           if (isWaiting || hasNewIds || asked.length > maxAskedFor) {
             await reload()
@@ -178,7 +178,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   useEffect(() => {
     const follow = (change: RealtimeMessages['tasks:changed']) => {
-      if (isFromElsewhere(change)) void followOthers(change.taskIds)
+      if (isRemoteChange(change)) void followOthers(change.taskIds)
     }
     // Each task comes with its number of reminders.
     const stops = [realtimeClient.on('tasks:changed', follow), realtimeClient.on('reminders:changed', follow)]
@@ -280,7 +280,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.making += 1
       let localId: string | undefined
       try {
-        const { task, isSent } = offline.extras.makeTask(normalized(fields), reminders)
+        const { task, isSent } = offline.extras.makeTask(withNormalizedRepeatRule(fields), reminders)
         const show = (shown: Task) => {
           putChanged((known) => upsertTask(known, shown))
           onShown(shown.id)
@@ -328,9 +328,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       ): Promise<boolean> => {
         const isDescription = Object.hasOwn(fields, 'description')
         const shown = current.current.find((task) => task.id === id)
-        const whole = base || !shown ? { fields, base: base ?? ('one value' as const) } : wholeChange(shown, fields)
+        const whole = base || !shown ? { fields, base: base ?? ('one value' as const) } : toAtomicChange(shown, fields)
         return change(
-          patched(id, withoutOrigin(fields)),
+          patched(id, withoutMergeMetadata(fields)),
           async () => {
             const answer = await api.updateTask(id, whole.fields, whole.base)
             const isReopened = fields.status && fields.status !== 'done'

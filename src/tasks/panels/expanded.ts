@@ -1,11 +1,11 @@
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 /** Any text but "true" and "false" is as good as none. */
 export function readFlag(key: string, otherwise: boolean): boolean {
-  const stored = readChoice(key)
+  const stored = readLocalStorage(key)
   return stored === 'true' || (stored !== 'false' && otherwise)
 }
 
 export function writeFlag(key: string, value: boolean): void {
-  writeChoice(key, String(value))
+  writeLocalStorage(key, String(value))
 }

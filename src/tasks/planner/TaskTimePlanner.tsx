@@ -21,7 +21,7 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
-import { useWholeDate } from '../detail/useWholeDate'
+import { useDateInput } from '../detail/useDateInput'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
@@ -421,7 +421,7 @@ interface HoursFieldsProps {
 function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
-  const startField = useWholeDate('time', start, onStart)
+  const startField = useDateInput('time', start, onStart)
   const lengths = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, length])].sort((a, b) => a - b)
   return (
     <div className="flex gap-3">

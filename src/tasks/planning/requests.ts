@@ -1,7 +1,7 @@
 import { type DayPlan, type DayPlanChange, type PlannedBlock, planChanges, planPaths } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace } from '@/api/session'
-import { nextStep } from '@/api/steps'
-import { joinChange } from '@/lib/joinChange'
+import { nextWriteStamp } from '@/api/writeStamps'
+import { mergeChange } from '@/lib/mergeChange'
 import { randomUuid } from '@/lib/randomUuid'
 import { listWaitingPlans, type Planned, readPlanning } from '../offline/planning'
 import { sendPlanning } from '../offline/sendPlanning'
@@ -16,7 +16,7 @@ export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { p
   const plan = { ...(read.answer ?? emptyDayPlan(date)) }
   for (const { words } of listWaitingPlans().filter((waiting) => waiting.id === id)) {
     const { taskIds, focusTaskIds, base } = words.body as unknown as Ids & { base?: Ids }
-    Object.assign(plan, joinChange({ taskIds, focusTaskIds, base }, { ...plan }))
+    Object.assign(plan, mergeChange({ taskIds, focusTaskIds, base }, { ...plan }))
   }
   return { ...read, plan }
 }
@@ -26,7 +26,7 @@ const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 /** `base`: what the day held when this was chosen. */
 export function saveDayPlan(date: string, { taskIds, focusTaskIds }: Ids, base: Ids): Promise<DayPlan> {
   const plan = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
-  const change: DayPlanChange = { ...plan, step: nextStep(), writer: randomUuid() }
+  const change: DayPlanChange = { ...plan, step: nextWriteStamp(), writer: randomUuid() }
   return sendPlanning(dayPlanId(date), planChanges.saveDay(change, base), { ...plan, updatedAt: null })
 }
 

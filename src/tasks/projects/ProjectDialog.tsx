@@ -7,7 +7,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
-import { inkOn } from '../labels/inkOn'
+import { contrastingTextClass } from '../labels/contrastingTextClass'
 import { projectColors } from './useTaskProjects'
 import '../texts'
 
@@ -79,7 +79,7 @@ export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
             value === color && 'outline-2 outline-accent outline-offset-2',
           )}
         >
-          {value === color && <Check className={clsx('size-3.5 stroke-3', inkOn(color))} />}
+          {value === color && <Check className={clsx('size-3.5 stroke-3', contrastingTextClass(color))} />}
         </button>
       ))}
     </div>

@@ -5,7 +5,7 @@ import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { useMakeInList } from '../panels/useMakeInList'
+import { useIdempotentSave } from '../panels/useIdempotentSave'
 import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
@@ -90,7 +90,7 @@ export function useTaskProjects() {
 
 /** For a form that makes a project: whether it is there now. */
 export function useNewProject({ projects, createProject }: Pick<TaskProjects, 'projects' | 'createProject'>) {
-  const make = useMakeInList(projects, api.createTaskProject, ({ id }: TaskProject, words) =>
+  const make = useIdempotentSave(projects, api.createTaskProject, ({ id }: TaskProject, words) =>
     api.updateTaskProject(id, words, {}),
   )
   const [isBusy, setBusy] = useState(false)

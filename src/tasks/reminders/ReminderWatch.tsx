@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { api } from '@/api'
 import { getAuthToken } from '@/api/session'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { wait } from '@/lib/wait'
-import { getOfflineScope, inOneWindow } from '@/offline'
+import { getOfflineScope, withWindowLock } from '@/offline'
 import { canNotify } from './notifications'
 
 const firstDelay = 3000
@@ -20,7 +20,9 @@ export function ReminderWatch(): null {
     /** Out of sight, only the system's own notices are seen. */
     const poll = () => {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
-      inOneWindow('sorna-task-reminders', ask).catch((error) => console.warn('[tasks] reminders not asked for', error))
+      withWindowLock('sorna-task-reminders', ask).catch((error) =>
+        console.warn('[tasks] reminders not asked for', error),
+      )
     }
     const first = setTimeout(poll, firstDelay)
     const timer = setInterval(poll, pollEvery)
@@ -36,11 +38,11 @@ export function ReminderWatch(): null {
 
 async function ask(): Promise<void> {
   const key = `sorna-task-reminders-since:${getOfflineScope()}`
-  const since = Number(readChoice(key)) || Date.now()
+  const since = Number(readLocalStorage(key)) || Date.now()
   const answer = await api.getRecentReminders(since).catch(() => null)
   // After a failure the same stretch is asked for again. The server's clock counts, not this device's.
   if (!answer) return
-  if (answer.reminders?.length) (await import('./tell')).tellOf(answer.reminders)
-  writeChoice(key, String(answer.now ?? Date.now()))
+  if (answer.reminders?.length) (await import('./notifyReminders')).notifyReminders(answer.reminders)
+  writeLocalStorage(key, String(answer.now ?? Date.now()))
   await wait(writtenDelay)
 }

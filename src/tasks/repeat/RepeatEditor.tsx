@@ -5,7 +5,7 @@ import type { Task, TaskChange, TaskRepeatKind } from '@/api/routes/tasks'
 import { resolvedLanguage, type TextKey } from '@/i18n'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
-import { useTypedField } from '@/ui/useTypedField'
+import { useSaveOnBlur } from '@/ui/useSaveOnBlur'
 import { DateField } from '../detail/DateField'
 import { clampTaskInteger, taskDueDay } from '../model/fields'
 import { lunarDayName, lunarMonthName, toLunarDate } from '../model/lunar'
@@ -227,7 +227,7 @@ function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: 
 
 function CountField({ count, onChange }: { count: number | null; onChange(count: number | null): void }) {
   const { t } = useTranslation()
-  const field = useTypedField(count ? String(count) : '', (text) => onChange(parseRepeatEndCount(text)))
+  const field = useSaveOnBlur(count ? String(count) : '', (text) => onChange(parseRepeatEndCount(text)))
   return (
     <Input
       {...field}
@@ -248,7 +248,7 @@ interface NumberFieldProps {
 
 /** Saved when it is left, so that typing "12" doesn't save a 1 first. */
 function NumberField({ label, value, max, onChange }: NumberFieldProps) {
-  const field = useTypedField(String(value), (text) => onChange(clampTaskInteger(text, 1, max, 1)))
+  const field = useSaveOnBlur(String(value), (text) => onChange(clampTaskInteger(text, 1, max, 1)))
   return <Input {...field} type="number" min={1} max={max} aria-label={label} className="w-18" />
 }
 

@@ -2,16 +2,16 @@ import { Plus, X } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
-import { useValue, type Value } from '@/lib/value'
+import { type ObservableValue, useObservableValue } from '@/lib/observableValue'
 import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
-import type { TypedChild } from '../offline/typedLines'
+import type { SubtaskDraft } from '../offline/taskDrafts'
 import '../texts'
 
 interface ChildTaskInputProps {
   id: string
   /** The words of all such fields, which outlive them. */
-  typed: Value<readonly TypedChild[]>
+  typed: ObservableValue<readonly SubtaskDraft[]>
   /** The field that somebody has just asked for: the words of the others are only there again. */
   wanted: RefObject<string | null>
   indent: number
@@ -22,7 +22,7 @@ interface ChildTaskInputProps {
 /** One subtask after the other. */
 export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTaskInputProps) {
   const { t } = useTranslation()
-  const line = useValue(typed).find((one) => one.id === id)
+  const line = useObservableValue(typed).find((one) => one.id === id)
   const text = line?.text ?? ''
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
-import { fetchAsReader } from '@/api/fetchFile'
+import { fetchFileAsUser } from '@/api/fetchFile'
 
 /** Their route asks for the session's token, which a page element can't send. Each picture is fetched once. */
 const pictures = new Map<string, Promise<string>>()
@@ -31,7 +31,7 @@ export function useTaskPicture(id: string): string | undefined {
 }
 
 function fetchPicture(id: string): Promise<string> {
-  return fetchAsReader(api.taskAttachments.urlFor(id), {}, async (answer) => {
+  return fetchFileAsUser(api.taskAttachments.urlFor(id), {}, async (answer) => {
     if (!answer.ok) throw new Error(`fetch image failed: ${answer.status}`)
     return URL.createObjectURL(await answer.blob())
   })

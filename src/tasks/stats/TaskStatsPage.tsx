@@ -3,7 +3,7 @@ import { CalendarCheck, CircleX, Flame, ListTodo, RefreshCw, Repeat2 } from 'luc
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import type { TaskActivityEvent } from '@/api/additions'
+import type { TaskActivityEvent } from '@/api/apiExtensions'
 import { IconButton } from '@/ui/IconButton'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'

@@ -10,7 +10,7 @@ import {
   startOfYear,
   subWeeks,
 } from 'date-fns'
-import type { TaskActivityEvent } from '@/api/additions'
+import type { TaskActivityEvent } from '@/api/apiExtensions'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { toDateKey } from '@/lib/dateKeys'
 import { isDone } from '../model/tree'

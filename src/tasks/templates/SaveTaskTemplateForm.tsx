@@ -2,7 +2,7 @@ import { Copy } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { makeOnce } from '@/api/makeOnce'
+import { createIdempotentSave } from '@/api/idempotentSave'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -31,7 +31,9 @@ export function SaveTaskTemplateForm(props: SaveTaskTemplateFormProps) {
 function TemplateForm({ task, allTasks, onClose }: SaveTaskTemplateFormProps & { onClose(): void }) {
   const { t } = useTranslation()
   const [make] = useState(() =>
-    makeOnce(api.createTaskTemplate, ({ id }: TaskTemplate, corrected) => api.updateTaskTemplate(id, corrected, {})),
+    createIdempotentSave(api.createTaskTemplate, ({ id }: TaskTemplate, corrected) =>
+      api.updateTaskTemplate(id, corrected, {}),
+    ),
   )
   const [name, setName] = useState('')
   const [description, setDescription] = useState('')

@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
-import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import { lazyDialog } from '@/ui/lazyComponent'
 
-const TaskDataTransferDialog = dialogOnFirstUse(
-  async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog,
-)
+const TaskDataTransferDialog = lazyDialog(async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog)
 
 /** Always there, and drawn once somebody asks for it. */
 export function TaskDataTransfer() {

@@ -5,11 +5,12 @@ import { crc32 } from '@/lib/crc32'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { groupBy } from '@/lib/groupBy'
+import { readZipEntries, type ZipEntry } from '@/lib/readZipEntries'
 import type { OnProgress } from '@/lib/transferProgress'
-import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
 import { createZipWriter } from '@/lib/zipWriter'
 import { sendTaskPicture } from '../input/pictures'
 import { collectTaskBackupV2 } from './collect'
+import { failureMessage } from './failureMessage'
 import {
   summarizeTaskBackup,
   type TaskBackup,
@@ -18,9 +19,8 @@ import {
   validateTaskBackupV2,
 } from './format'
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
-import { failureMessage } from './messageOf'
 import {
-  fetchLostPicture,
+  fetchPlaceholderPicture,
   fetchTaskImage,
   fetchUnlessLost,
   findTaskImages,
@@ -126,7 +126,7 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   const bytes = new Uint8Array(await file.arrayBuffer())
   let entries: Map<string, ZipEntry>
   try {
-    entries = unzipWithin(bytes)
+    entries = readZipEntries(bytes)
   } catch {
     throw new Error(t('taskTransferFiles.zipDamaged'))
   }
@@ -313,7 +313,7 @@ export function comparePictures(
     const pictures = await Promise.all(
       there.map(async (picture) => {
         const content = await fetchUnlessLost(picture)
-        return { ...picture, isLost: !content, mark: await markOfBlob(content ?? (await fetchLostPicture())) }
+        return { ...picture, isLost: !content, mark: await markOfBlob(content ?? (await fetchPlaceholderPicture())) }
       }),
     )
     const images: TaskArchiveImage[] = []

@@ -1,6 +1,6 @@
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { readTable } from '@/lib/readTable'
+import { parseCsv } from '@/lib/parseCsv'
 import { plainFieldNames, readPlainFields } from '../model/record'
 import {
   clampInteger,
@@ -138,7 +138,7 @@ function isDayFirst(cells: readonly string[], separator: string): boolean {
 }
 
 export function tokenizeCsv(text: string): string[][] {
-  const records = readTable(text, separatorOf(text))
+  const records = parseCsv(text, separatorOf(text))
   if (!records) throw new Error(t('taskTransferFiles.csvQuoteOpen'))
   return records
 }

@@ -4,6 +4,7 @@ import { groupBy } from '@/lib/groupBy'
 import { randomUuid } from '@/lib/randomUuid'
 import type { OnProgress } from '@/lib/transferProgress'
 import { readPlainFields } from '../model/record'
+import { failureMessage } from './failureMessage'
 import {
   normalizeMatchKey,
   normalizeTaskPriority,
@@ -14,7 +15,6 @@ import {
   type TaskBackupTask,
   validateTaskBackupV2,
 } from './format'
-import { failureMessage } from './messageOf'
 import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
 import './texts'
 

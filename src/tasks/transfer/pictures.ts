@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { fetchAsReader, fetchFile } from '@/api/fetchFile'
+import { fetchFile, fetchFileAsUser } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { TaskBackupTask } from './format'
@@ -58,11 +58,11 @@ export async function fetchTaskImage(found: FoundPicture): Promise<Blob> {
     console.warn(`[task-backup] attachment ${id} returned HTTP ${status}; using a visible placeholder`)
     reportMissingTaskImage()
   })
-  return picture ?? fetchLostPicture()
+  return picture ?? fetchPlaceholderPicture()
 }
 
 /** What stands in for a picture that is no more. */
-export const fetchLostPicture = async () => (await fetchFile(lostPicture)).blob()
+export const fetchPlaceholderPicture = async () => (await fetchFile(lostPicture)).blob()
 
 /** null: the server hasn't got it, or not for this task. */
 export function fetchUnlessLost(
@@ -70,7 +70,7 @@ export function fetchUnlessLost(
   onLost?: (status: number) => void,
 ): Promise<Blob | null> {
   const address = api.taskAttachments.urlFor(id, taskSourceId)
-  return fetchAsReader(address, { credentials: 'include' }, async (response) => {
+  return fetchFileAsUser(address, { credentials: 'include' }, async (response) => {
     if (response.status === 404 || response.status === 410) {
       onLost?.(response.status)
       return null

@@ -2,7 +2,7 @@ import { zipSync } from 'fflate'
 import { describe, expect, it, vi } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { decodeText } from '@/lib/decodeText'
-import { unzipWithin } from '@/lib/unzipWithin'
+import { readZipEntries } from '@/lib/readZipEntries'
 import { comparePictures } from './archive'
 import { readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
 import { readTaskDate, summarizeTaskBackup, validateTaskBackupV2 } from './format'
@@ -179,7 +179,7 @@ describe('pictures', () => {
     const [source] = data.tasks
     if (!source) throw new Error('no task')
     const picture = { ...image('old'), taskSourceId: 'a', filename: 'a', mimeType: 'image/png', size: 5, path: 'a' }
-    const entries = unzipWithin(zipSync({ a: new TextEncoder().encode('a cat') }))
+    const entries = readZipEntries(zipSync({ a: new TextEncoder().encode('a cat') }))
     const onLacking = vi.fn()
     const existing = { id: 'b', title: `![](/api/task-attachments/${address})`, description: '' } as Task
     expect(await comparePictures(entries, [picture], onLacking)(source, existing)).toBe(isSame)
@@ -192,18 +192,18 @@ describe('an archive', () => {
   const text = new TextEncoder().encode('hello '.repeat(1000))
 
   it('opens as it was written, with Chinese names', () => {
-    const entries = unzipWithin(zipSync({ '图/一.txt': text, 'b.txt': [text, { level: 0 }] }))
+    const entries = readZipEntries(zipSync({ '图/一.txt': text, 'b.txt': [text, { level: 0 }] }))
     expect([...entries.keys()]).toEqual(['图/一.txt', 'b.txt'])
     expect([...entries.values()].every((entry) => entry.read().length === text.length)).toBe(true)
   })
 
   it('never grows beyond what it says, nor beyond the limits', () => {
     const bytes = zipSync({ 'a.txt': text })
-    expect(() => unzipWithin(bytes, { entryBytes: 100 })).toThrow()
+    expect(() => readZipEntries(bytes, { entryBytes: 100 })).toThrow()
     const lying = bytes.slice()
     const at = lying.length - 22 - (46 + 5)
     new DataView(lying.buffer).setUint32(at + 24, 10, true)
-    expect(() => unzipWithin(lying, { entryBytes: 100 }).get('a.txt')?.read()).toThrow()
-    expect(() => unzipWithin(bytes.slice(0, 50))).toThrow()
+    expect(() => readZipEntries(lying, { entryBytes: 100 }).get('a.txt')?.read()).toThrow()
+    expect(() => readZipEntries(bytes.slice(0, 50))).toThrow()
   })
 })

@@ -3,7 +3,7 @@ import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertSingle, readFrontMatter } from '@/import/convert'
-import { listLackingFiles, tellLackingFiles } from '@/import/lackingFiles'
+import { listMissingFiles, reportMissingFiles } from '@/import/missingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { idOfSpace } from '@/notes/notebookPaths'
@@ -123,7 +123,7 @@ async function importFiles(
     toast.dismiss(notice)
   }
   tell(created.length, failures, ignored, context.parent)
-  tellLackingFiles([...lacking])
+  reportMissingFiles([...lacking])
   return created[0] ?? null
 }
 
@@ -176,7 +176,7 @@ async function importMarkdown(notebookId: string, file: File, lacking: Set<strin
     ],
     notebookId,
   )
-  for (const name of listLackingFiles(text, file.name)) lacking.add(name)
+  for (const name of listMissingFiles(text, file.name)) lacking.add(name)
   return notes[0]?.id ?? ''
 }
 

@@ -27,7 +27,7 @@ import { TreeRowList } from '../TreeRowList'
 import { TreeScroller } from '../TreeScroller'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
 import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
-import { isAwaited } from '../treeStore'
+import { isFirstLoadPending } from '../treeStore'
 import { rowOf, useTreeKeys } from '../useTreeKeys'
 import type { TreeVariant } from '../useTreeNodes'
 import { useTreePointer } from '../useTreePointer'
@@ -35,7 +35,7 @@ import { Breadcrumb } from './Breadcrumb'
 import { NavigatorRow } from './NavigatorRow'
 import { NavigatorToolbar } from './NavigatorToolbar'
 import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
-import { useLevel, useListPlace } from './useLevel'
+import { useLevel, useScrollRestoration } from './useLevel'
 import './texts'
 
 /** Room for a second line. */
@@ -114,7 +114,7 @@ function NavigatorView(props: TreeViewProps) {
   const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
   const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt })
-  const place = useListPlace(scroller, `${list} ${list === 'browse' ? folderId : query}`, folder)
+  const place = useScrollRestoration(scroller, `${list} ${list === 'browse' ? folderId : query}`, folder)
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const goUpByKey = (event: KeyboardEvent) => {
@@ -246,7 +246,7 @@ function NavigatorView(props: TreeViewProps) {
               <Section view="recent" title={t('navigator.recentTitle')} hint={t('navigator.recentHint')}>
                 {owned.length > 0
                   ? rows(owned, t('navigator.recentTitle'))
-                  : !isAwaited(tree) && (
+                  : !isFirstLoadPending(tree) && (
                       <Nothing icon={<History />} title={t('navigator.noRecent')} hint={t('navigator.noRecentHint')} />
                     )}
               </Section>
@@ -266,7 +266,7 @@ function NavigatorView(props: TreeViewProps) {
                     {rows(shared, t('tree.sharedWithMe'))}
                   </Section>
                 )}
-                {owned.length + shared.length === 0 && !tree.error && !isAwaited(tree) && (
+                {owned.length + shared.length === 0 && !tree.error && !isFirstLoadPending(tree) && (
                   <Nothing
                     icon={<FolderOpen />}
                     title={t(folder ? 'navigator.emptyFolder' : 'navigator.empty')}
@@ -278,7 +278,7 @@ function NavigatorView(props: TreeViewProps) {
                 )}
               </>
             )}
-            {isAwaited(tree) && (
+            {isFirstLoadPending(tree) && (
               <div className="grid place-items-center py-10 text-tertiary">
                 <Spinner label={t('common.loading')} className="size-5" />
               </div>

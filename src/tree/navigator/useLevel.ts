@@ -37,7 +37,7 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
 }
 
 /** Each list begins at its top, and stands where it stood when one comes back to it. */
-export function useListPlace(
+export function useScrollRestoration(
   scroller: RefObject<HTMLDivElement | null>,
   list: string,
   folder: KnowledgeTreeNode | undefined,

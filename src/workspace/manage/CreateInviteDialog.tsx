@@ -1,7 +1,7 @@
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { makeOnce } from '@/api/makeOnce'
+import { createIdempotentSave } from '@/api/idempotentSave'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -9,7 +9,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { givenRoles } from '../roles'
+import { assignableRoles } from '../roles'
 import './texts'
 
 interface CreateInviteDialogProps {
@@ -32,7 +32,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   const [openedAt] = useState(Date.now)
   const [make] = useState(() => {
     const invite = (settings: NewInvite) => api.createWorkspaceInvite(workspaceId, settings)
-    return makeOnce(invite, async ({ id }, corrected) => {
+    return createIdempotentSave(invite, async ({ id }, corrected) => {
       await api.deleteWorkspaceInvite(workspaceId, id)
       return invite(corrected)
     })
@@ -77,7 +77,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
           <SegmentedChoice
             label={t('workspaceManage.role')}
             value={role}
-            options={givenRoles.map((value) => ({ value, label: t(`workspaceRoles.${value}`) }))}
+            options={assignableRoles.map((value) => ({ value, label: t(`workspaceRoles.${value}`) }))}
             onChange={setRole}
           />
         </div>

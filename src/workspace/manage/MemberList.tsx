@@ -7,8 +7,8 @@ import { formatDay } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
-import { sayWhatEnds } from '../knownInvitations'
-import { givenRoles } from '../roles'
+import { describeRevokedInvitations } from '../knownInvitations'
+import { assignableRoles } from '../roles'
 import { RoleBadge } from './RoleBadge'
 import './texts'
 
@@ -40,7 +40,7 @@ export function MemberList({ workspaceId, members, isManager, showRole, onChange
     try {
       const question = {
         title: t('workspaceManage.removeMemberTitle', { username }),
-        description: sayWhatEnds(await api.getKnownInvitations(workspaceId, userId)),
+        description: describeRevokedInvitations(await api.getKnownInvitations(workspaceId, userId)),
         confirmText: t('workspaceManage.remove'),
         danger: true,
       }
@@ -74,7 +74,7 @@ export function MemberList({ workspaceId, members, isManager, showRole, onChange
               <Select
                 aria-label={t('workspaceManage.changeRole', { username: member.username })}
                 value={member.role}
-                options={givenRoles.map((role) => ({
+                options={assignableRoles.map((role) => ({
                   value: role as WorkspaceRole,
                   label: t(`workspaceRoles.${role}`),
                 }))}

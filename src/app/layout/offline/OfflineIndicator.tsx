@@ -3,14 +3,14 @@ import { CloudOff, RefreshCw, TriangleAlert, Unplug } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { hasNoLine } from '@/api/realtime'
+import { isRealtimeBlocked } from '@/api/realtime'
 import { on } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import {
   endLongWait,
   followLongWait,
   getSyncSummary,
-  isTellingOfCopies,
+  hasPendingCopyNotice,
   loadOfflineQueue,
   longWait,
   retryAllQueueItems,
@@ -24,15 +24,15 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
-import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
-import { buildOfflineIndicatorModel, isServerShown, type OfflineIndicatorModel } from './indicatorModel'
+import { buildOfflineIndicatorModel, isScreenUpToDate, type OfflineIndicatorModel } from './indicatorModel'
 import { sortQueue } from './queuedItems'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
 
-export const UnsyncedPanel = onFirstUse(async () => (await import('./UnsyncedPanel')).UnsyncedPanel, {
+export const UnsyncedPanel = lazyComponent(async () => (await import('./UnsyncedPanel')).UnsyncedPanel, {
   Waiting: () => null,
 })
 
@@ -67,7 +67,7 @@ function Indicator() {
   const { isOnline, wasOffline, pendingCount, flush } = useNetworkStatus()
   const { state, lastError, lastSyncAt } = useSyncSummary()
   const { listed, stoppedCount: stoppedNotes, readAgain } = useQueueLists()
-  const { count: waitingCount, switchedOffCount } = useValue(longWait)
+  const { count: waitingCount, switchedOffCount } = useObservableValue(longWait)
   const tasks = useRefusedTasks()
   const stoppedCount = stoppedNotes + tasks.refused.length
   const listedCount = listed.length + tasks.refused.length
@@ -78,9 +78,9 @@ function Indicator() {
   const isSyncingShown = useLasting(isBootstrapping && lastSyncAt === null, syncingDelay)
   const hasStayedOnline = useLasting(isOnline, returnDelay)
   const hasFailed = useRepeatedFailure(state, isOnline)
-  const isLineMissing = useLasting(useValue(hasNoLine) && isOnline, lineDelay)
+  const isLineMissing = useLasting(useObservableValue(isRealtimeBlocked) && isOnline, lineDelay)
   const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && stoppedCount === 0 && !lastError
-  const isShown = useAppValue((app) => wasOffline && isServerShown(app))
+  const isShown = useAppValue((app) => wasOffline && isScreenUpToDate(app))
   useRecoveryToast(wasOffline, useLasting(isSettled && isShown, readingDelay))
 
   const [isPanelOpen, setPanelOpen] = useState(false)
@@ -253,7 +253,7 @@ function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
     if (!wasOffline) hasTold.current = false
     else if (isSettled && !hasTold.current) {
       hasTold.current = true
-      if (!isTellingOfCopies()) toast.success(t('offline.indicator.recovered'))
+      if (!hasPendingCopyNotice()) toast.success(t('offline.indicator.recovered'))
     }
   }, [wasOffline, isSettled, t])
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import * as offline from '@/offline'
-import { buildOfflineIndicatorModel, isServerShown } from './indicatorModel'
+import { buildOfflineIndicatorModel, isScreenUpToDate } from './indicatorModel'
 import { type NetworkStatus, NetworkTracker } from './networkStatus'
 import { describeItem } from './queuedItems'
 
@@ -40,10 +40,10 @@ it.each([
 it('takes the screen for up to date once its list has loaded and the open note has caught up', () => {
   const note = (version: number) => ({ id: 'a', version }) as Note
   const state = { isLoading: false, notes: [note(3)], activeNote: note(3) }
-  expect(isServerShown(state)).toBe(true)
-  expect(isServerShown({ ...state, activeNote: null })).toBe(true)
-  expect(isServerShown({ ...state, activeNote: note(2) })).toBe(false)
-  expect(isServerShown({ ...state, isLoading: true })).toBe(false)
+  expect(isScreenUpToDate(state)).toBe(true)
+  expect(isScreenUpToDate({ ...state, activeNote: null })).toBe(true)
+  expect(isScreenUpToDate({ ...state, activeNote: note(2) })).toBe(false)
+  expect(isScreenUpToDate({ ...state, isLoading: true })).toBe(false)
 })
 
 it('describes a change that brings no title by the title known here', () => {

@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { listUnkeptNotes } from '@/offline'
+import { listMemoryOnlyNotes } from '@/offline'
 import type { AppState } from '@/shell/store'
 
 /** What the indicator says. */
@@ -54,7 +54,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
     return { tone: 'error', label, description, action, compact: false }
   }
   if (waiting > 0) {
-    const description = say(listUnkeptNotes().length > 0 ? 'noRoom' : 'waiting')
+    const description = say(listMemoryOnlyNotes().length > 0 ? 'noRoom' : 'waiting')
     const action = input.listedCount > 0 ? 'view' : 'none'
     return { tone: 'pending', label: say('notSynced', waiting), description, action, compact: false }
   }
@@ -70,7 +70,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
 }
 
 /** The list on screen has come anew, and the open note is no older than its row. */
-export function isServerShown({
+export function isScreenUpToDate({
   isLoading,
   notes,
   activeNote,

@@ -1,15 +1,15 @@
-import { lengthOfSilence } from '@/api/callServer'
+import { getUnansweredDuration } from '@/api/callServer'
 import { realtimeClient } from '@/api/realtime'
 import { isServerReachable } from '@/api/routes/site'
 import { on } from '@/lib/events'
-import { createLaterTries } from '@/lib/laterTries'
-import { isServerGone } from '@/lib/serverGone'
+import { createRetryBackoff } from '@/lib/retryBackoff'
+import { isServerOffline } from '@/lib/serverOffline'
 import { wait } from '@/lib/wait'
 import {
   countQueuedWrites,
   endLongWait,
   getSyncSummary,
-  isSwitchedOff,
+  isFeatureDisabledItem,
   isVersionConflictItem,
   loadOfflineQueue,
   requestOfflineWorkspaceSync,
@@ -52,7 +52,7 @@ export class NetworkTracker {
   private recoveryTimer: ReturnType<typeof setTimeout> | undefined
   private conflictTimer: ReturnType<typeof setTimeout> | undefined
   private conflictsSettledAt = 0
-  private readonly laterTries = createLaterTries()
+  private readonly laterTries = createRetryBackoff()
   private isSendingSoon = false
   private probing: Promise<boolean> | null = null
   private flushing: Promise<boolean> | null = null
@@ -76,7 +76,7 @@ export class NetworkTracker {
       setInterval(check, probeEvery),
       setInterval(() => this.isBelievedOnline || check(), probeOfflineEvery),
       setInterval(
-        () => this.isBelievedOnline && lengthOfSilence() > minSuspiciousSilence && check(),
+        () => this.isBelievedOnline && getUnansweredDuration() > minSuspiciousSilence && check(),
         minSuspiciousSilence,
       ),
     ]
@@ -169,7 +169,7 @@ export class NetworkTracker {
     this.wasOfflineSeen = false
     this.writesWhileOffline = 0
     this.isBelievedOnline = true
-    isServerGone.set(false)
+    isServerOffline.set(false)
     this.set({ isOnline: true })
     // Or what others write would come only with its next attempt.
     realtimeClient.retryNow()
@@ -207,7 +207,7 @@ export class NetworkTracker {
   private markOffline(): void {
     if (this.isBelievedOnline) this.offlineSince = Date.now()
     this.isBelievedOnline = false
-    isServerGone.set(true)
+    isServerOffline.set(true)
     this.wasOfflineSeen = true
     this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())
     clearTimeout(this.recoveryTimer)
@@ -237,4 +237,4 @@ export class NetworkTracker {
 
 /** The others wait for somebody's decision. */
 const hasSendableWrites = () =>
-  loadOfflineQueue().some((item) => !item.blocked && !isVersionConflictItem(item) && !isSwitchedOff(item))
+  loadOfflineQueue().some((item) => !item.blocked && !isVersionConflictItem(item) && !isFeatureDisabledItem(item))

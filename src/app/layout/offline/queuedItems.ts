@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import {
   forceClearDraft,
-  isSwitchedOff,
+  isFeatureDisabledItem,
   isVersionConflictItem,
   type OfflineQueueItem,
   removeQueuedWritesForNotes,
@@ -21,7 +21,7 @@ interface QueueLists {
 const maxPreviewLength = 120
 
 export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
-  const listed = items.filter((item) => !isVersionConflictItem(item) && !isSwitchedOff(item))
+  const listed = items.filter((item) => !isVersionConflictItem(item) && !isFeatureDisabledItem(item))
   return { listed, stoppedCount: listed.filter(({ blocked }) => blocked).length }
 }
 

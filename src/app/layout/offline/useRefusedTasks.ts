@@ -1,20 +1,20 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { showConfirmDialog } from '@/shell/feedback'
 import type { RefusedChange } from '@/tasks/offline/api'
-import { hasWaited, taskOffline } from '@/tasks/offline/install'
-import { shownOrphan } from '@/tasks/offline/orphans'
+import { shownDeletedTaskEditId } from '@/tasks/offline/deletedTaskEdits'
+import { hasUnsentTaskChanges, taskOffline } from '@/tasks/offline/install'
 
 export type RefusedTasks = ReturnType<typeof useRefusedTasks>
 
 /** Changes of tasks that the server refused, of which somebody has to decide. */
 export function useRefusedTasks() {
   const [all, setAll] = useState<readonly RefusedChange[]>([])
-  const shownElsewhere = useValue(shownOrphan)
+  const shownElsewhere = useObservableValue(shownDeletedTaskEditId)
   const read = useCallback(async () => {
-    if (hasWaited()) setAll((await taskOffline())?.listRefused() ?? [])
+    if (hasUnsentTaskChanges()) setAll((await taskOffline())?.listRefused() ?? [])
   }, [])
 
   useEffect(() => {

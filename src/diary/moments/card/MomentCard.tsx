@@ -4,14 +4,14 @@ import { memo, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryPost } from '@/api/routes/diary'
 import { personalWorkspace } from '@/api/session'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { RelativeTime } from '@/notes/RelativeTime'
 import { Button } from '@/ui/Button'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
 import { momentMediaList } from '../media'
-import { changeOf, endChange, hasWords, isBeingChanged } from '../momentChange'
+import { endChange, hasUnsavedMomentChange, isBeingChanged, openMomentChange } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
@@ -74,7 +74,7 @@ export const MomentCard = memo(function MomentCard({
         workspaceId={workspaceId}
         onCancel={endEditing}
         // One key throws nothing away: what was written is there when one goes on.
-        onEscape={() => (hasWords(item.id) ? leaveEditing() : endEditing())}
+        onEscape={() => (hasUnsavedMomentChange(item.id) ? leaveEditing() : endEditing())}
         onSaved={(post) => {
           endEditing()
           onUpdate(post)
@@ -134,8 +134,8 @@ export const MomentCard = memo(function MomentCard({
 
 function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()
-  const unsent = changeOf(item, workspaceId)
-  const state = useValue(unsent)
+  const unsent = openMomentChange(item, workspaceId)
+  const state = useObservableValue(unsent)
   const isUploading = state.items.some(({ status }) => status === 'uploading')
   const hasFailed = state.items.some(({ status }) => status === 'error')
 

@@ -3,7 +3,7 @@ import { ChevronLeft, ChevronRight, VideoOff, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type TouchEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { knownPictureSize, rememberPictureSize, roomOfPicture } from '@/editor/nodes/images/pictureSizes'
+import { knownPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { useLayer } from '@/ui/layers'
 import { detectHorizontalSwipe, type Point } from '@/ui/pictureGestures'
 import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
@@ -54,7 +54,7 @@ function SinglePicture({ id }: { id: string }) {
         setThere(true)
       }}
       onError={() => setThere(true)}
-      style={isThere ? undefined : roomOfPicture(expected, { maxHeight: 320 })}
+      style={isThere ? undefined : picturePlaceholderSize(expected, { maxHeight: 320 })}
       className="max-h-80 object-contain"
     />
   )

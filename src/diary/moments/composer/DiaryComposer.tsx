@@ -1,11 +1,11 @@
 import clsx from 'clsx'
 import { type DragEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
 import { WarningLine } from '@/ui/Field'
 import { MomentTextArea } from '../MomentTextArea'
-import { unsentFor } from '../newMoment'
+import { openNewMoment } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
 import '@/diary/texts'
 
@@ -20,8 +20,8 @@ const maxShortText = 500
 /** Where a moment begins. It only shows what is unsent: leaving it loses nothing. */
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const { t } = useTranslation()
-  const unsent = unsentFor(workspaceId)
-  const state = useValue(unsent)
+  const unsent = openNewMoment(workspaceId)
+  const state = useObservableValue(unsent)
   const { text, items, isSending, isRestored, isUnkept } = state
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)

@@ -11,7 +11,7 @@ import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { SearchField } from '@/ui/SearchField'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -19,10 +19,10 @@ import { useMayManageSpace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
 import { MomentCard } from '../card/MomentCard'
 import { DiaryComposer } from '../composer/DiaryComposer'
-import { KeptEntries } from '../composer/KeptEntries'
-import { freeChange } from '../momentChange'
+import { UnsentMomentList } from '../composer/UnsentMomentList'
+import { convertChangeToNewMoment } from '../momentChange'
 import { momentDay } from '../momentTime'
-import { unsentFor } from '../newMoment'
+import { openNewMoment } from '../newMoment'
 import { lastSent, onSending } from '../sending'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
@@ -39,7 +39,7 @@ interface DiaryTimelineProps {
   isWriting: boolean
 }
 
-const VideoFeed = onFirstUse(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
+const VideoFeed = lazyComponent(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
 
 const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] = [
   ['all', 'diary.filterMediaAll'],
@@ -96,7 +96,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
       return
     }
     setSought(null)
-    if (!isThere) freeChange(id)
+    if (!isThere) convertChangeToNewMoment(id)
     list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
   }, [sought, isCurrent, items, hasMore, moments.loadMore])
 
@@ -156,8 +156,8 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
           {mayWrite && (
             <>
               <DiaryComposer workspaceId={workspaceId} autoFocus={isWriting} />
-              <KeptEntries
-                unsent={unsentFor(workspaceId)}
+              <UnsentMomentList
+                unsent={openNewMoment(workspaceId)}
                 isListed={(id) => items.some((item) => item.id === id)}
                 onShow={reveal}
               />

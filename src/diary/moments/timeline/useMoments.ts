@@ -8,7 +8,7 @@ import { useToday } from '@/lib/clock'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { useLatest } from '@/lib/useLatest'
-import { unlessServerGone } from '@/offline'
+import { rejectIfServerOffline } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { endChange } from '../momentChange'
@@ -59,7 +59,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     setLoadingMore(false)
     void reloadStats()
     try {
-      const loaded = await unlessServerGone(api.getDiaryTimeline(null, pageSize, listed, workspaceId))
+      const loaded = await rejectIfServerOffline(api.getDiaryTimeline(null, pageSize, listed, workspaceId))
       if (!isLatest()) return true
       setPage({ ...loaded, upTo, listed })
       setState('ready')

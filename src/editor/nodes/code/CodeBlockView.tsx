@@ -16,7 +16,7 @@ import { useTranslation } from 'react-i18next'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { useCopy } from '@/platform/useCopy'
 import { Popover } from '@/ui/Popover'
 import { editableState } from '../../editableState'
@@ -148,7 +148,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
   const { t } = useTranslation()
   const { editor, node, getPos } = view
   const { isCopied, copy } = useCopy()
-  const isEditable = useValue(editableState(editor))
+  const isEditable = useObservableValue(editableState(editor))
   return (
     <>
       <LanguagePicker view={view} language={language} disabled={!isEditable} takesFocus={takesFocus} />

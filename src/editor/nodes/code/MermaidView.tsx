@@ -5,15 +5,15 @@ import { useTranslation } from 'react-i18next'
 import {
   drawDiagram,
   type MermaidRenderResult,
+  pendingDiagrams,
   renderMermaidSvg,
   resetMermaidInit,
-  undrawnDiagrams,
 } from '@/content/diagrams'
 import { sanitizeSvg } from '@/content/sanitize'
 import { saveBlob } from '@/files/download'
 import type { TextKey } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { useValue } from '@/lib/value'
+import { useObservableValue } from '@/lib/observableValue'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
@@ -27,7 +27,7 @@ const drawDelay = 250
 export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const result = useRenderedDiagram(source)
-  const isUnloaded = useValue(undrawnDiagrams).has(source)
+  const isUnloaded = useObservableValue(pendingDiagrams).has(source)
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
   const [isZoomed, setZoomed] = useState(false)
 

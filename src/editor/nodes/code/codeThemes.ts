@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
-import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 type CodeBlockTheme = UserPreferences['codeBlockTheme']
 
@@ -20,7 +20,7 @@ const storageKey = 'sorna.codeBlockTheme'
 
 /** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
-  writeChoice(storageKey, id)
+  writeLocalStorage(storageKey, id)
   document.documentElement.dataset.codeTheme = id
   announce('sorna:codeblock-theme-change', id)
 }
@@ -30,7 +30,7 @@ export function useCodeBlockTheme(): CodeBlockTheme {
 }
 
 function getStoredCodeBlockTheme(): CodeBlockTheme {
-  const stored = readChoice(storageKey)
+  const stored = readLocalStorage(storageKey)
   return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
 }
 

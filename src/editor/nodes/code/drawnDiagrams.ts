@@ -11,7 +11,7 @@ import {
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { isEditorWritable } from '../../isEditorWritable'
-import { leaveSelectedNode } from '../../keyboard/writeBehind'
+import { leaveSelectedNode } from '../../keyboard/typeAfterSelectedNode'
 import type { NodeViewProps } from '../componentNodeView'
 
 /*

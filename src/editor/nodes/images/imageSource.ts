@@ -1,5 +1,5 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { fetchAsReader } from '@/api/fetchFile'
+import { fetchFileAsUser } from '@/api/fetchFile'
 import { asInertBlob } from '@/lib/inertType'
 
 /** Files of our own server. The same path on another one is anybody's: it must not see the session's token. */
@@ -10,7 +10,7 @@ export function isOwnAttachment(address: string): boolean {
 
 /** An SVG picture gets no object address: opened by itself, its scripts would run as this page. */
 export async function fetchImageAsLocalUrl(url: string): Promise<string> {
-  const blob = await fetchAsReader(url, {}, (response) => {
+  const blob = await fetchFileAsUser(url, {}, (response) => {
     if (!response.ok) throw new Error(`fetch image failed: ${response.status}`)
     return response.blob()
   })

@@ -2,8 +2,8 @@ import { NodeSelection } from '@tiptap/pm/state'
 import { expect, it, vi } from 'vitest'
 import { imageTransformCss } from '@/content/schema/image'
 import { doc, openEditor } from '../../testEditor'
-import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from './imageLook'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
+import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from './imageTransforms'
 import { computeDragWidth } from './resizeImage'
 
 const picture = (attrs = {}) =>

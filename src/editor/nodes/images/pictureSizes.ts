@@ -1,4 +1,4 @@
-import { readChoice, writeChoice } from '@/lib/choices'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 /*
  * How large the pictures are that this device has shown: each gets its room before it arrives, and pushes no text away.
@@ -22,7 +22,7 @@ export function knownPictureSize(address: string): PictureSize | null {
 }
 
 /** How a picture is styled until it is there. `width`: as its writer chose it; `maxHeight`: the most that its place allows. */
-export function roomOfPicture(
+export function picturePlaceholderSize(
   { naturalWidth, naturalHeight }: PictureSize,
   { width, maxHeight }: { width?: number; maxHeight: number },
 ): { width: number; aspectRatio: number } {
@@ -38,7 +38,7 @@ export function rememberPictureSize(address: string, { naturalWidth, naturalHeig
   if (!key || !naturalWidth || !naturalHeight || sizes.get(key) === size) return
   sizes.set(key, size)
   clearTimeout(timer)
-  timer = setTimeout(() => writeChoice(storageKey, [...sizes].slice(-maxKnown).join('\n')), savingDelay)
+  timer = setTimeout(() => writeLocalStorage(storageKey, [...sizes].slice(-maxKnown).join('\n')), savingDelay)
 }
 
 /** Signatures change; pictures within an address are there at once. */
@@ -46,7 +46,7 @@ const keyOf = (address: string) => (/^(?:data|blob):/i.test(address) ? '' : addr
 
 function readKnown(): Map<string, string> {
   known ??= new Map(
-    (readChoice(storageKey) ?? '').split('\n').map((line): [string, string] => {
+    (readLocalStorage(storageKey) ?? '').split('\n').map((line): [string, string] => {
       const comma = line.lastIndexOf(',')
       return [line.slice(0, comma), line.slice(comma + 1)]
     }),

@@ -17,7 +17,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
-import { newNotePatience } from '@/api/routes/notes'
+import { newNoteTimeout } from '@/api/routes/notes'
 import { getTokenUserId } from '@/api/session'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
@@ -158,7 +158,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
           contentText: '',
         },
-        newNotePatience,
+        newNoteTimeout,
       )
       latestSelect.current({ id, title, notebookId: home, updatedAt }, null)
     } catch (error) {

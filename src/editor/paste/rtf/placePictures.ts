@@ -1,6 +1,6 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
-import { forEachFew } from '@/lib/forEachFew'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { charactersLeft } from '../../commands/insertMedia'
 import type { EditorSession } from '../../editorSession'
@@ -27,7 +27,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
   let done = 0
   const tell = () => session.notices.show('converting', t('tiptap.rtfRescueUploading', { done, total }))
   tell()
-  await forEachFew(
+  await forEachConcurrent(
     [...pictures.entries()],
     async ([index, { type, bytes }]) => {
       const name = `pasted-${Date.now()}-${index}.${type === 'image/png' ? 'png' : 'jpg'}`

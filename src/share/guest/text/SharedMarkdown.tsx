@@ -16,14 +16,14 @@ import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
 import { words } from '@/lib/words'
 import { PreviewContext, type PreviewContextValue, SegmentStart } from '@/markdown/preview/context'
-import { DiagramInTurn } from '@/markdown/preview/diagramTurns'
+import { ScheduledDiagram } from '@/markdown/preview/diagramScheduler'
 import { noteDialect } from '@/markdown/preview/dialect'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import { headings } from '@/markdown/preview/headings'
-import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
 import { piecesWithDefinitions } from '@/markdown/preview/pieces'
 import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
+import { remarkStandaloneFootnotes } from '@/markdown/preview/standaloneFootnotes'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError, unloadedFormula } from './finishing'
 import { sharedFootnotes } from './footnotes'
@@ -118,7 +118,7 @@ const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
   const lent = { ownLength: source.length, look: sharedFootnotes }
   return (
     <Markdown
-      remarkPlugins={[...noteDialect(source), [remarkLentDefinitions, lent]]}
+      remarkPlugins={[...noteDialect(source), [remarkStandaloneFootnotes, lent]]}
       rehypePlugins={[rehypeRaw, [rehypeSanitize, schema], [rehypeRestoreMarkup, prepared]]}
       components={components}
       urlTransform={allowAddress}
@@ -146,9 +146,9 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
   if (language && isMermaidLanguage(language)) {
     return (
-      <DiagramInTurn>
+      <ScheduledDiagram>
         <MermaidView source={source} />
-      </DiagramInTurn>
+      </ScheduledDiagram>
     )
   }
   return <CodeBox code={source} language={language ?? 'text'} />

@@ -3,7 +3,7 @@ import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatexOnPage } from '@/content/typesetter'
 import { t } from '@/i18n'
-import { diagramTurn } from '@/markdown/preview/diagramTurns'
+import { scheduleDiagram } from '@/markdown/preview/diagramScheduler'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
 import '../texts'
@@ -26,7 +26,7 @@ export function typesetSharedMath(container: Element): Cancel {
 
 export function drawSharedDiagrams(container: Element): Cancel {
   return fill(container, '.shared-mermaid-block', async (element) => {
-    await diagramTurn()
+    await scheduleDiagram()
     const { svg, error } = await renderMermaidSvg(decodeSource(element.dataset.mermaidSource))
     return error ? diagramError(error) : sanitizeSvg(svg)
   })

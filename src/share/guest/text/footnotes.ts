@@ -1,12 +1,12 @@
 import type { Link, PhrasingContent, RootContent } from 'mdast'
 import { t } from '@/i18n'
-import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
+import type { FootnoteRenderer } from '@/markdown/preview/standaloneFootnotes'
 import '../texts'
 
 type Properties = Record<string, string | string[]>
 
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
-export const sharedFootnotes: FootnoteLook = {
+export const sharedFootnotes: FootnoteRenderer = {
   reference(identifier, number) {
     const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
     return wrap('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])

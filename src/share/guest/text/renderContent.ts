@@ -1,10 +1,10 @@
 import { resolveAttachmentUrl } from '@/api'
+import { addLinkTitles, updateAutoTitles } from '@/content/autoTitleLinks'
 import { parseCalloutHeader } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
-import { nameFollowing, nameLinks } from '@/content/namedLinks'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { parseNoteLink } from '@/content/noteLink'
@@ -58,7 +58,7 @@ async function prepareFootnotes(): Promise<void> {
     footnoteText = (content, order) =>
       withFormulaPlaceholders(
         footnoteToHtml(
-          nameLinks(content, ({ href }) => titleOf(href)),
+          addLinkTitles(content, ({ href }) => titleOf(href)),
           (identifier) => order.get(identifier),
         ),
       )
@@ -120,7 +120,7 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
 
 function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
-  nameFollowing(document, (noteId, words) => titles.get(noteId) || words || t('links.defaultLabel'))
+  updateAutoTitles(document, (noteId, words) => titles.get(noteId) || words || t('links.defaultLabel'))
   return mergeCode(document.content ?? []).map(renderSharedNode)
 }
 

@@ -1,5 +1,5 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
-import { dateKeyFromToday, localMoment, toDateKey } from '@/lib/dateKeys'
+import { dateKeyFromToday, toDateKey, toLocalDateTime } from '@/lib/dateKeys'
 import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, weekdayNames } from './dates'
 import {
   atPeriod,
@@ -9,8 +9,8 @@ import {
   type Context,
   choose,
   collect,
+  dayParts,
   type Found,
-  halves,
   inWakingHours,
   reminderOffsets,
   remindMe,
@@ -43,7 +43,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const written = choose(collect(times, context), byPriority, byStart, byLength)
-  const half = written?.isOpen ? choose(collect(halves, context), byStart) : undefined
+  const half = written?.isOpen ? choose(collect(dayParts, context), byStart) : undefined
   const time = written && {
     ...written,
     ...(half ? atPeriod(half.half, written.hour, written.minute) : written.isOpen && inWakingHours(written)),
@@ -68,7 +68,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   if (baseDay) {
     const due = time && at(baseDay, time)
     taskPatch.dueDate = toDateKey(due ?? baseDay)
-    if (due) taskPatch.dueAt = localMoment(due)
+    if (due) taskPatch.dueAt = toLocalDateTime(due)
   }
   Object.assign(taskPatch, repeat?.patch)
 
@@ -78,7 +78,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   let offsets: number[] = []
   if (later && !baseDay) {
     taskPatch.dueDate = toDateKey(later.due)
-    taskPatch.dueAt = localMoment(later.due)
+    taskPatch.dueAt = toLocalDateTime(later.due)
     offsets = [0]
     consume(later, reminder)
   } else if (offset && taskPatch.dueAt) {

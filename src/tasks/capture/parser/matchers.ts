@@ -273,7 +273,7 @@ function minuteOf(part: string | undefined): number {
 }
 
 /** "Tomorrow evening at 7:30": the other half of a time that was written without one. */
-export const halves: readonly Matcher<{ half: string }>[] = [
+export const dayParts: readonly Matcher<{ half: string }>[] = [
   {
     pattern:
       /\b(?:in the\s+|this\s+)?(morning|afternoon|evening|tonight|(?<=\b(?:tomorrow|[a-z]{3,6}day) )night)\b(?!['’-])/gi,

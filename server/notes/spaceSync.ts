@@ -1,0 +1,184 @@
+import { createHash } from 'node:crypto'
+import type {
+  OfflineAttachmentDescriptor,
+  OfflineDeletion,
+  OfflineNoteItem,
+  OfflineSyncChangePage,
+  OfflineSyncPlan,
+  OfflineSyncSnapshotPage,
+} from '@/api/offlineSync'
+import { readSetting } from '../data/siteSettings'
+import { filesOfNote } from '../files/fileUses'
+import type { Services } from '../services'
+import type { Principal, SignedInUser, Space } from '../types'
+import { listNotebooks } from './folders'
+import { createLibrary } from './library'
+import type { StoredNote } from './notes'
+import { listTags } from './tags'
+import { spaceValue } from './tree'
+
+/*
+ * What devices keep of a space for times without the server: `src/offline/workspaceSync/` brings it there. They hear of each
+ * change by the record `note_changes`, which triggers write, whichever road the change took: what a note's answer shows from a
+ * table of its own needs one, too (`migrations.ts`).
+ */
+
+/** Whoever keeps a copy of a space on a device, with the folders that are closed to them. */
+export interface SyncClient {
+  user: SignedInUser
+  space: Space
+  locked: ReadonlySet<string>
+}
+
+/** A page ends with the note that fills it. */
+const maxPage = 4 * 2 ** 20
+/** Devices that have been away for longer begin anew. */
+const maxAbsence = '-90 days'
+/** Nobody needs longer for the first copy, which is known only when it is whole. */
+const maxFirstCopyAge = '-7 days'
+
+/**
+ * What a device is sent to keep a space readable without the server: the living notes that its user may read, outside of
+ * folders behind a password. Whatever else happened to a note is a deletion there.
+ */
+export function createSpaceSync(services: Services) {
+  const { db, access } = services
+  const library = createLibrary(services)
+  const findFiles = db.prepare(`SELECT id, filename, mimeType, size FROM attachments WHERE id IN (${filesOfNote})`)
+  const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
+  const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
+
+  const newestSequence = () => (newest.get() as number | undefined) ?? 0
+
+  /** A workspace may do without notes. */
+  const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
+
+  function visible({ user, space, locked }: SyncClient): { where: string; values: string[] } {
+    if (!hasNotes(user, space)) return { where: '0', values: [] }
+    const { where, values } = access.listed(user, space, 'read', { locked })
+    return { where: `${where} AND notes.isTrashed = 0`, values }
+  }
+
+  function plan(copyist: SyncClient, after: number): OfflineSyncPlan {
+    const { user, space, locked } = copyist
+    // What people are writing at this moment is a change, too.
+    services.documents.settle()
+    const { where, values } = visible(copyist)
+    const isOpen = hasNotes(user, space)
+    const history = readSetting(db, 'notes.history')
+    const rights = `${history} ${isOpen} ${access.rightsIn(user, space, locked)}`
+    return {
+      notebooks: isOpen ? listNotebooks(services, user, space) : [],
+      tags: isOpen ? listTags(services, user, space) : [],
+      noteCount: db
+        .prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`)
+        .pluck()
+        .get(...values) as number,
+      serverSequence: newestSequence(),
+      accessFingerprint: createHash('sha256').update(rights).digest('base64url'),
+      resetRequired: isOutdated(space, after),
+    }
+  }
+
+  /** Deletions are missing here that the copy hasn't heard of, or it followed another server's record. */
+  function isOutdated(space: Space, after: number): boolean {
+    const forgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
+    return after > newestSequence() || (after > 0 && after < forgotten)
+  }
+
+  function item(user: SignedInUser, noteId: string): OfflineNoteItem {
+    const stored = library.find(noteId) as StoredNote
+    const files = findFiles.all({ noteId }) as Omit<OfflineAttachmentDescriptor, 'noteId'>[]
+    return {
+      note: library.answer(user, stored),
+      attachments: files.map((file) => ({ ...file, noteId })),
+      attachmentDownloadAllowed: library.access.mayDownload(user, stored),
+    }
+  }
+
+  /** All notes in the order of their ids. What changes meanwhile comes with the changes after `snapshotSequence`. */
+  function snapshot(
+    copyist: SyncClient,
+    { cursor, limit, snapshotSequence }: { cursor: string; limit: number; snapshotSequence: number | undefined },
+  ): OfflineSyncSnapshotPage {
+    const { where, values } = visible(copyist)
+    const ids = db
+      // Any other index would sort the whole space for each page.
+      .prepare(
+        `SELECT id FROM notes INDEXED BY notes_listed
+         WHERE COALESCE(workspaceId, userId) = ? AND id > ? AND ${where} ORDER BY id LIMIT ?`,
+      )
+      .pluck()
+      .all(spaceValue(copyist.space), cursor, ...values, limit + 1) as string[]
+    const items = fill(ids.slice(0, limit), (id) => item(copyist.user, id))
+    const hasMore = items.length < ids.length
+    return {
+      items,
+      hasMore,
+      nextCursor: hasMore ? (ids[items.length - 1] ?? null) : null,
+      snapshotSequence: snapshotSequence ?? newestSequence(),
+    }
+  }
+
+  function changes(copyist: SyncClient, after: number, limit: number): OfflineSyncChangePage {
+    const { user, space } = copyist
+    if (isOutdated(space, after)) return { items: [], nextSequence: after, hasMore: false, resetRequired: true }
+    const { where, values } = visible(copyist)
+    const rows = db
+      .prepare(
+        `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
+         WHERE space = ? AND sequence > ? AND noteId NOT LIKE 'notebook:%' ORDER BY sequence LIMIT ?`,
+      )
+      .all(...values, spaceValue(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
+    const items = fill(rows.slice(0, limit), ({ noteId, isThere }) =>
+      isThere ? item(user, noteId) : { operation: 'delete' as const, noteId },
+    )
+    const hasMore = items.length < rows.length
+    return { items, hasMore, nextSequence: rows[items.length - 1]?.sequence ?? after, resetRequired: false }
+  }
+
+  /** The device has all up to there. */
+  function acknowledge({ user, space }: SyncClient, clientId: string, sequence: number): void {
+    db.prepare(
+      `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
+       ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,
+    ).run(user.id, clientId, spaceValue(space), sequence)
+  }
+
+  return { plan, snapshot, changes, acknowledge }
+}
+
+/** At the server's start: deletions that every copy of their space knows, also where there is none. */
+export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
+  const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
+    AND sequence <= COALESCE((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
+    AND NOT EXISTS (
+      SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)
+    AND NOT EXISTS (
+      SELECT 1 FROM notebooks
+      WHERE 'notebook:' || id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)`
+  transaction(() => {
+    db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(maxAbsence)
+    db.prepare(
+      `INSERT INTO forgotten_changes SELECT space, MAX(sequence) FROM note_changes WHERE ${known} GROUP BY space
+       ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,
+    ).run()
+    db.prepare(`DELETE FROM note_changes WHERE ${known}`).run()
+  })
+}
+
+/** An item for each row, in their order, until the page is full. */
+function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
+  rows: readonly Row[],
+  make: (row: Row) => Item,
+): Item[] {
+  const items: Item[] = []
+  let size = 0
+  for (const row of rows) {
+    if (size >= maxPage) break
+    const made = make(row)
+    if ('note' in made) size += made.note.content.length
+    items.push(made)
+  }
+  return items
+}

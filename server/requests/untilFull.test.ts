@@ -1,9 +1,0 @@
-import { expect, it } from 'vitest'
-import { untilFull } from './untilFull'
-
-it('a list ends where its texts would hold up everybody, but never before its first row', () => {
-  const row = (length: number) => ({ id: 'x', text: 'a'.repeat(length), count: 1 })
-  expect(untilFull([row(6e6), row(6e6), row(6e6), row(1)])).toHaveLength(2)
-  expect(untilFull([row(2e7), row(1)])).toHaveLength(1)
-  expect(untilFull([])).toEqual([])
-})

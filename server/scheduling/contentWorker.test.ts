@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { convertText } from './contentWorker'
+import { currentClient } from './scheduler'
+
+test('texts change their format beside the server', async () => {
+  const markdown = '# 计划\n\n- [x] **bold** and $x^2$\n\n```ts\nconst a = 1\n```'
+  const rich = await convertText({ text: markdown, to: 'tiptap-json' })
+  expect(JSON.parse(rich.content).content.map(({ type }: { type: string }) => type)).toEqual([
+    'heading',
+    'taskList',
+    'codeBlock',
+  ])
+  const back = await convertText({ text: rich.content, to: 'markdown' })
+  expect(back.content.trim()).toBe(markdown)
+  const page = '<p onclick="x()">a <img src="/api/attachments/a.png" onerror="x()"><script>x()</script></p>'
+  expect((await convertText({ text: page, from: 'html', to: 'markdown' })).content.trim()).toBe(
+    'a ![](/api/attachments/a.png)',
+  )
+  await expect(convertText({ text: '{"type":"nothing"}', from: 'tiptap-json', to: 'markdown' })).rejects.toThrow()
+})
+
+test('lets nobody wait for all that one account wants', async () => {
+  const order: string[] = []
+  const convert = (who: string) =>
+    currentClient.run(who, () =>
+      convertText({ text: '<p>x</p>', from: 'html', to: 'markdown' }).then(() => order.push(who)),
+    )
+  const many = Array.from({ length: 10 }, () => convert('mallory'))
+  await Promise.all([...many, convert('alice')])
+  expect(order.indexOf('alice')).toBeLessThan(3)
+})

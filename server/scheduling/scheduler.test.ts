@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest'
+import { createScheduler } from './scheduler'
+
+function workFor(milliseconds: number): void {
+  const end = performance.now() + milliseconds
+  while (performance.now() < end); // the thread is taken
+}
+
+it('whoever has taken much goes on in turns and in order, and others go first', async () => {
+  const turns = createScheduler()
+  const order: string[] = []
+  const take = (who: string, piece: string, milliseconds: number) =>
+    turns.take(who, () => {
+      workFor(milliseconds)
+      order.push(piece)
+    })
+  expect([1, 2, 3, 4].map((piece) => take('mallory', `${piece}`, 120))).toEqual([true, false, false, false])
+  expect(take('alice', 'a', 0)).toBe(true)
+  await expect.poll(() => order.at(-1)).toBe('4')
+  expect(order).toEqual(['1', 'a', '2', '3', '4'])
+})
+
+it('hears everybody else between the pieces of many accounts that all begin at once', async () => {
+  const turns = createScheduler()
+  const order: string[] = []
+  const take = (who: string, milliseconds: number) =>
+    turns.take(who, () => {
+      workFor(milliseconds)
+      order.push(who)
+    })
+  take('alice', 0)
+  const crowd = Array.from({ length: 8 }, (_, index) => `stranger ${index}`)
+  const begun = crowd.filter((who) => take(who, 110))
+  take('alice', 0)
+  expect(begun).toHaveLength(2)
+  await expect.poll(() => order.length).toBe(10)
+  expect(order[3]).toBe('alice')
+})
+
+it('goes on after a piece that failed', async () => {
+  const turns = createScheduler()
+  turns.take('mallory', () => workFor(120))
+  await new Promise<void>((resolve) => {
+    const isDone = turns.take('mallory', () => {
+      throw new Error('a fault')
+    })
+    expect(isDone).toBe(false)
+    turns.take('mallory', resolve)
+  })
+})

@@ -1,0 +1,96 @@
+import { Worker } from 'node:worker_threads'
+import { createFairQueue } from './fairQueue'
+import { currentClient } from './scheduler'
+
+interface Waiting<T> {
+  job: T
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+const workTimeout = 60_000
+const idleDelay = 60_000
+
+export class TookTooLongError extends Error {
+  override message = 'This took too long.'
+}
+
+/**
+ * Work on a thread of its own, one job after the other: large ones would hold up everybody else. Whoever has many
+ * takes turns with all others. A job that takes longer than `timeout`, or more memory than there is, fails alone. The
+ * thread starts with the first job and rests after the last; its module says `{ready: true}` once it is loaded, which
+ * counts for no job, and answers `{id, job}` with `{id, result}` or `{id, error}`.
+ */
+export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T) => Promise<unknown> {
+  let worker: Worker | undefined
+  let isReady = false
+  let running: (Waiting<T> & { id: number; timer: NodeJS.Timeout }) | undefined
+  let rest: NodeJS.Timeout | undefined
+  let lastId = 0
+  const waiting = createFairQueue<Waiting<T>>()
+
+  function next(): void {
+    if (running) return
+    const taken = waiting.take()
+    clearTimeout(rest)
+    if (!taken) {
+      rest = setTimeout(stop, idleDelay)
+      rest.unref()
+      return
+    }
+    const id = ++lastId
+    worker ??= start()
+    worker.ref()
+    running = { ...taken, id, timer: startClock(isReady ? timeout : workTimeout) }
+    worker.postMessage({ id, job: taken.job })
+  }
+
+  const startClock = (patience: number) => setTimeout(() => fail(new TookTooLongError()), patience)
+
+  function start(): Worker {
+    // The server's own options would load the TypeScript reader a second time.
+    const started = new Worker(module, { execArgv: [], resourceLimits: { maxOldGenerationSizeMb: 1024 } })
+    started.on('message', ({ id, result, error }: { id?: number; result?: unknown; error?: string }) => {
+      if (!running || started !== worker) return
+      if (id === undefined) {
+        isReady = true
+        clearTimeout(running.timer)
+        running.timer = startClock(timeout)
+      }
+      if (id !== running.id) return
+      const { resolve, reject, timer } = running
+      clearTimeout(timer)
+      running = undefined
+      started.unref()
+      if (error === undefined) resolve(result)
+      else reject(new Error(error))
+      next()
+    })
+    started.on('error', (error) => started === worker && fail(error))
+    return started
+  }
+
+  function fail(error: Error): void {
+    const failed = running
+    running = undefined
+    stop()
+    if (failed) {
+      clearTimeout(failed.timer)
+      failed.reject(error)
+    }
+    next()
+  }
+
+  function stop(): void {
+    const stopped = worker
+    worker = undefined
+    isReady = false
+    void stopped?.terminate()
+  }
+
+  return (job) =>
+    new Promise((resolve, reject) => {
+      waiting.add(currentClient.getStore() ?? '', { job, resolve, reject })
+      next()
+    })
+}

@@ -1,0 +1,51 @@
+import { spaceFilter, spaceValue } from '../notes/tree'
+import { Refusal } from '../refusal'
+import type { Database, Space } from '../types'
+
+/** Lists bring the texts of all tasks, all templates or all check-ins of a space along. */
+const maxTextOfSpace = 32 * 2 ** 20
+/** Shorter ones always find room. */
+const shortLength = 1000
+
+/** What there is of each kind, in bytes. */
+const sizes = {
+  tasks: (filter: string) =>
+    `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))
+     FROM tasks WHERE ${filter}`,
+  task_templates: (filter: string) =>
+    `SELECT SUM(octet_length(items) + octet_length(COALESCE(description, ''))) FROM task_templates WHERE ${filter}`,
+  habit_checkins: (filter: string) =>
+    `SELECT SUM(octet_length(note)) FROM habit_checkins WHERE habitId IN (SELECT id FROM habits WHERE ${filter})`,
+}
+
+/** What is no longer than the one `before`, which it replaces, always fits. */
+export function requireTextQuota(
+  db: Database,
+  space: Space,
+  kind: keyof typeof sizes,
+  text: string,
+  before = '',
+): void {
+  if (hasTextQuota(db, space, kind, text.length, before.length)) return
+  throw new Refusal(413, 'TOO_LARGE', {
+    en: 'The tasks of this space hold too much text already. Please move long texts into notes.',
+    zh: '当前空间的任务文字过多，请将较长的内容移到笔记中',
+  })
+}
+
+export function hasTextQuota(
+  db: Database,
+  space: Space,
+  kind: keyof typeof sizes,
+  length: number,
+  before = 0,
+): boolean {
+  if (length <= Math.max(before, shortLength)) return true
+  const taken = Number(
+    db
+      .prepare(sizes[kind](spaceFilter(space)))
+      .pluck()
+      .get(spaceValue(space)),
+  )
+  return taken + length - before <= maxTextOfSpace
+}

@@ -1,0 +1,13 @@
+import { t } from '@/i18n'
+import { showConfirmDialog } from '@/shell/feedback'
+import '../texts'
+
+/** Asks before messages go that are stored. */
+export function confirmMessageDeletion(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo'): Promise<boolean> {
+  return showConfirmDialog({
+    title: t(`aiConversation.${action}`),
+    description: t(`aiConversation.${what}`),
+    confirmText: t(`aiConversation.${action}`),
+    danger: true,
+  })
+}

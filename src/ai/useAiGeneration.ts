@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+
+export interface AiGeneration {
+  signal: AbortSignal
+  /** Another piece has come: the model still works. */
+  onPiece(): void
+}
+
+const silenceTimeout = 60_000
+
+/**
+ * The answer that a dialog waits for. The dialog stays until it is there, unless the model has said nothing for a minute.
+ * Closing ends the request.
+ */
+export function useAiGeneration() {
+  const [isRunning, setRunning] = useState(false)
+  const [isSilent, setSilent] = useState(false)
+  const running = useRef<AbortController>(null)
+  const silence = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  const stop = useCallback(() => {
+    running.current?.abort()
+    running.current = null
+    clearTimeout(silence.current)
+    setRunning(false)
+  }, [])
+
+  useEffect(() => stop, [stop])
+
+  const write = useCallback(
+    async (work: (writing: AiGeneration) => Promise<void>) => {
+      stop()
+      const controller = new AbortController()
+      running.current = controller
+      const onPiece = () => {
+        clearTimeout(silence.current)
+        setSilent(false)
+        silence.current = setTimeout(() => setSilent(true), silenceTimeout)
+      }
+      onPiece()
+      setRunning(true)
+      await work({ signal: controller.signal, onPiece })
+      if (running.current !== controller) return
+      running.current = null
+      clearTimeout(silence.current)
+      setRunning(false)
+    },
+    [stop],
+  )
+
+  return { isRunning, mayClose: !isRunning || isSilent, write, stop }
+}

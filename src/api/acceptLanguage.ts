@@ -1,0 +1,13 @@
+import { resolvedLanguage } from '@/i18n'
+import { type FetchMiddleware, installFetchMiddleware } from './middleware'
+
+/** Whatever the server says goes to the screen, so it has to speak the language of the interface, not the browser's. */
+export function installAcceptLanguageHeader(): void {
+  installFetchMiddleware('__SORNA_INTERFACE_LANGUAGE__', interfaceLanguage)
+}
+
+const interfaceLanguage: FetchMiddleware = (next) => (input, init) => {
+  const headers = new Headers(init?.headers ?? (input instanceof Request ? input.headers : undefined))
+  if (!headers.has('Accept-Language')) headers.set('Accept-Language', resolvedLanguage())
+  return next(input, { ...init, headers })
+}

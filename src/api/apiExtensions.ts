@@ -1,0 +1,138 @@
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { randomUuid } from '@/lib/randomUuid'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { registerSignedAttachmentUrls } from './attachmentAccess'
+import { confirmedRequest, requestJson } from './plainRequest'
+import type { Attachment, Note } from './records'
+import { cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelpers'
+import type { NewNote, NoteChange } from './routes/notes'
+import type { Task } from './routes/tasks'
+import { getBaseUrl, getServerUrl } from './serverAddress'
+import {
+  isDesktopLocalServer,
+  shouldRefuseOfflineUpload,
+  UploadRequestError,
+  uploadTimeout,
+  uploadWithTimeout,
+} from './upload'
+
+/*
+ * What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not be
+ * queued.
+ */
+
+type Member<Args extends unknown[], Answer> = (...args: Args) => Promise<Answer>
+
+export interface TaskActivityEvent {
+  id: string
+  taskId: string
+  taskTitle: string
+  eventType: 'created' | 'completed'
+  userId: string
+  workspaceId: string | null
+  projectId: string | null
+  occurredAt: string
+  createdAt: string
+}
+
+/** Announces a changed notebook tree after the call succeeded. */
+export function invalidatingNotebooks<Args extends unknown[], Answer>(
+  reason: string,
+  member: Member<Args, Answer>,
+  concerns: (...args: Args) => boolean = () => true,
+): Member<Args, Answer> {
+  return async (...args) => {
+    const answer = await member(...args)
+    if (concerns(...args)) notifyNotebooksInvalidated(reason)
+    return answer
+  }
+}
+
+function notifyNotebooksInvalidated(reason = 'unknown'): void {
+  announce('sorna:notebooks-invalidated', { reason })
+}
+
+/** Announces after the call that files came or went. */
+export function notifyingStorageChange<Args extends unknown[], Answer>(
+  reason: string,
+  member: Member<Args, Answer>,
+): Member<Args, Answer> {
+  return async (...args) => {
+    const answer = await member(...args)
+    announce('sorna:storage-changed', { reason })
+    return answer
+  }
+}
+
+export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
+  const isLocal = isDesktopLocalServer(getServerUrl(), !!getDesktopBridge()?.isDesktop)
+  if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
+    const message = t('editor.uploadOffline')
+    throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })
+  }
+  const body = new FormData()
+  body.append('file', file)
+  body.append('noteId', noteId)
+  const url = `${getBaseUrl()}/attachments`
+  const attachment = await uploadWithTimeout<Attachment>(
+    url,
+    { method: 'POST', body },
+    {
+      timeout: uploadTimeout(file),
+      timeoutMessage: t('api.uploadTimeout'),
+      httpErrorMessage: t('api.attachmentFailed'),
+    },
+  )
+  registerSignedAttachmentUrls(attachment?.accessUrls, url)
+  return attachment
+}
+
+/** Note writes whose caller must know that the server holds them. They are never queued. */
+export const confirmedNoteWrites = {
+  createNoteConfirmed: async (note: NewNote): Promise<Note> => {
+    const body = JSON.stringify({ ...note, id: note.id || randomUuid() })
+    return cacheNoteAnswer(await confirmedRequest<Note>('/notes', { method: 'POST', body }))
+  },
+  updateNoteConfirmed: async (id: string, patch: NoteChange): Promise<Note> => {
+    const body = JSON.stringify(patch)
+    return cacheNoteAnswer(await confirmedRequest<Note>(route`/notes/${id}`, { method: 'PUT', body }))
+  },
+}
+
+export const taskHistory = {
+  getTaskActivityEvents: ({ from, to, limit }: { from?: string; to?: string; limit?: number } = {}) =>
+    requestJson<TaskActivityEvent[]>(
+      withQuery('/tasks/stats/activity-events', { ...workspaceQuery(), from, to, limit }),
+    ),
+  restoreTaskCompletedAt: (id: string, completedAt: string) =>
+    requestJson<Task>(route`/tasks/${id}/completed-at`, { method: 'PATCH', body: JSON.stringify({ completedAt }) }),
+}
+
+/** An imported task keeps the time it was completed at. */
+export function restoringCompletedAt<T extends { completedAt?: string | null }>(
+  createTask: (task: T) => Promise<Task>,
+): (task: T) => Promise<Task> {
+  return async (input) => {
+    const task = await createTask(input)
+    const time = Date.parse(input.completedAt ?? '')
+    if (!task.isCompleted || Number.isNaN(time)) return task
+    try {
+      return await taskHistory.restoreTaskCompletedAt(task.id, new Date(time).toISOString())
+    } catch (error) {
+      // The task exists. Reported as failed, it would be created a second time.
+      console.warn('[task-import] old backend cannot restore completedAt; keeping imported task', error)
+      return task
+    }
+  }
+}
+
+export function defaultingToThisYear<Options extends { from?: string; to?: string }, Answer>(
+  getHabitCheckinLog: (options?: Options) => Promise<Answer>,
+): (options?: Options) => Promise<Answer> {
+  return (options) => {
+    const year = new Date().getFullYear()
+    const range = { from: options?.from || `${year}-01-01`, to: options?.to || `${year}-12-31` }
+    return getHabitCheckinLog({ ...options, ...range } as Options)
+  }
+}

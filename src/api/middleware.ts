@@ -1,0 +1,61 @@
+export type FetchMiddleware = (next: typeof fetch) => typeof fetch
+
+const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
+
+/** What a call to `fetch` asks for, however it was written. The options win over the request. */
+export function readFetchArguments(input: RequestInfo | URL, init: RequestInit = {}) {
+  const given = input instanceof Request ? input : undefined
+  const headers = new Headers(given?.headers)
+  for (const [name, value] of new Headers(init.headers)) headers.set(name, value)
+  return {
+    address: given?.url ?? String(input),
+    method: (init.method ?? given?.method ?? 'GET').toUpperCase(),
+    headers,
+    credentials: init.credentials ?? given?.credentials,
+    cache: init.cache ?? given?.cache,
+    signal: init.signal ?? given?.signal,
+  }
+}
+
+/**
+ * Puts a layer around the page's `fetch`, once per page: `flag` names the window property that guards it.
+ * The result takes it out again. A layer that others have wrapped since stays in the chain and lets every call through.
+ */
+export function installFetchMiddleware(flag: string, layer: FetchMiddleware): () => void {
+  const page = window as unknown as Record<string, unknown>
+  if (page[flag]) return () => {}
+  page[flag] = true
+  const uninstall = wrapApiMember(window as { fetch: typeof fetch }, 'fetch', layer)
+  return () => {
+    uninstall()
+    delete page[flag]
+  }
+}
+
+type Callable = (...args: never[]) => unknown
+
+/**
+ * Puts a layer around one member of a record (`api`, or a group of it). The same layer is installed once.
+ * The result takes it out again, as above.
+ */
+export function wrapApiMember<Group extends object, Name extends keyof Group>(
+  record: Group,
+  name: Name,
+  layer: (next: Group[Name]) => Group[Name],
+): () => void {
+  const members = installed.get(record) ?? new Map<PropertyKey, Set<unknown>>()
+  const layers = members.get(name) ?? new Set()
+  installed.set(record, members.set(name, layers))
+  if (layers.has(layer)) return () => {}
+  layers.add(layer)
+  const next = record[name]
+  const outer = layer(next)
+  let isCurrent = true
+  const member = ((...args: never[]) => ((isCurrent ? outer : next) as Callable)(...args)) as Group[Name]
+  record[name] = member
+  return () => {
+    isCurrent = false
+    layers.delete(layer)
+    if (record[name] === member) record[name] = next
+  }
+}

@@ -1,0 +1,26 @@
+import { useTranslation } from 'react-i18next'
+import { useAppActions } from '@/shell/store'
+import { IconText } from '@/ui/IconText'
+import { useShownSpace } from '@/workspace/workspaces'
+
+/** On phones, names the space in the heads of pages, and leads to the drawer, where one switches. */
+export function CurrentSpaceButton() {
+  const { t } = useTranslation()
+  const { icon, name, hasOthers } = useShownSpace()
+  const { setMobileSidebar } = useAppActions()
+  if (!hasOthers) return null
+  return (
+    <button
+      type="button"
+      aria-label={`${t('workspaceSwitcher.title')}: ${name}`}
+      // As large as the title above it, for fingers.
+      onClick={() => setMobileSidebar(true)}
+      className="flex max-w-full items-center gap-1 text-tertiary text-xs after:absolute after:inset-0"
+    >
+      <span aria-hidden className="shrink-0 text-2xs">
+        <IconText text={icon} />
+      </span>
+      <span className="truncate">{name}</span>
+    </button>
+  )
+}

@@ -1,0 +1,24 @@
+import { uuidFromRandomBytes } from '@/lib/randomUuid'
+
+/** Adds what an older web view, or a page served over plain http, lacks. Nothing that works is replaced. */
+export function installPolyfills(): void {
+  if (typeof Array.prototype.findLast !== 'function') define(Array.prototype, 'findLast', findLast)
+  if (typeof crypto.randomUUID !== 'function') define(crypto, 'randomUUID', uuidFromRandomBytes)
+}
+
+function define(target: object, name: string, value: unknown): void {
+  Object.defineProperty(target, name, { value, writable: true, configurable: true })
+}
+
+function findLast<T>(
+  this: ArrayLike<T>,
+  test: (element: T, index: number, list: ArrayLike<T>) => unknown,
+  testThis?: unknown,
+): T | undefined {
+  if (this === null || this === undefined || typeof test !== 'function') throw new TypeError('Nothing to search')
+  for (let index = Math.trunc(Number(this.length)) - 1; index >= 0; index -= 1) {
+    const element = this[index] as T
+    if (test.call(testThis, element, index, this)) return element
+  }
+  return undefined
+}

@@ -1,0 +1,124 @@
+import { computeFootnoteOrder, identifierOf } from './footnoteOrder'
+import type { RichTextDocument, RichTextNode } from './formats'
+import { isBlank } from './mergeBlock'
+import { idOf } from './mergeBlockIndex'
+import { unfoldRun } from './mergeRuns'
+import { nextNumber, renameInMarkdown } from './passageFootnotes'
+
+/*
+ * A new footnote takes the first free number, so two writers may mean different ones by it. The one that comes later gets
+ * another number, with its references: readers see numbers that follow from the order in the text.
+ */
+
+type Versions<T> = [base: T, own: T, other: T]
+
+/** Where each footnote is first referred to, by its number. */
+export type Footnotes = Map<string, { line?: unknown; index?: number }>
+
+/** All footnotes have the numbers that they have in the other text, and new ones have numbers of their own. */
+export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
+  const [base, own, other] = documents
+  const [known, mine, theirs] = documents.map(readFootnotes) as Versions<Footnotes>
+  const [ownNames, otherNames] = [findRenumbered(known, mine), findRenumbered(known, theirs)]
+  const former = new Map([...ownNames].map(([before, now]) => [now, before]))
+  const taken = new Set<string>()
+
+  function nameOf(identifier: string): string {
+    const before = former.get(identifier) ?? identifier
+    if (former.has(identifier) || (known.has(identifier) && !ownNames.has(identifier))) {
+      return otherNames.get(before) ?? before
+    }
+    // It may have arrived, and got another number there.
+    const isNew = (name: string) => !known.has(name) || otherNames.has(name)
+    const twin = findAt(theirs, mine.get(identifier))
+    if (twin !== undefined && isNew(twin)) return twin
+    if (!theirs.has(identifier) && !known.has(identifier)) return identifier
+    if (taken.size === 0) for (const document of documents) collectIdentifiers(document, taken)
+    return nextNumber(taken)
+  }
+
+  const names = new Map([...mine.keys()].map((identifier) => [identifier, nameOf(identifier)]))
+  for (const [identifier, name] of names) if (identifier === name) names.delete(identifier)
+  return [renameFootnotes(base, otherNames), renameFootnotes(own, names), other]
+}
+
+/** Footnotes that have got another number since, because theirs was given twice: the same line refers to them. */
+export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, string> {
+  const names = new Map<string, string>()
+  for (const [identifier, place] of before) {
+    if (now.get(identifier)?.line === place.line) continue
+    const name = findAt(now, place)
+    if (name !== undefined && !before.has(name)) names.set(identifier, name)
+  }
+  return names
+}
+
+function findAt(footnotes: Footnotes, { line, index }: { line?: unknown; index?: number } = {}): string | undefined {
+  if (line === undefined) return undefined
+  return [...footnotes].find(([, place]) => place.line === line && place.index === index)?.[0]
+}
+
+function readFootnotes(document: RichTextDocument): Footnotes {
+  const footnotes: Footnotes = new Map()
+  for (const { type, attrs } of document.content ?? []) {
+    if (type === 'footnoteDefinition') footnotes.set(String(attrs?.identifier), {})
+  }
+  function visit(node: RichTextNode, line: string | undefined): void {
+    if (unfoldRun(node)) return
+    let index = 0
+    for (const child of node.content ?? []) {
+      if (child.type !== 'footnoteReference') visit(child, idOf(child) ?? line)
+      else {
+        const identifier = String(child.attrs?.identifier)
+        if (footnotes.has(identifier) && !footnotes.get(identifier)?.line) footnotes.set(identifier, { line, index })
+        index += 1
+      }
+    }
+  }
+  if (footnotes.size > 0) visit(document, undefined)
+  return footnotes
+}
+
+const isFootnote = ({ type }: RichTextNode) => type === 'footnoteDefinition' || type === 'footnoteReference'
+
+function collectIdentifiers(node: RichTextNode, found: Set<string>): void {
+  if (isFootnote(node)) found.add(String(node.attrs?.identifier))
+  for (const child of node.content ?? []) collectIdentifiers(child, found)
+}
+
+/** The same text with other numbers for its footnotes, also where one refers to another: what they say is Markdown. */
+export function renameFootnotes<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
+  if (names.size === 0 || unfoldRun(node)) return node
+  if (isFootnote(node)) {
+    const { identifier, content } = node.attrs ?? {}
+    const name = names.get(String(identifier)) ?? identifier
+    const words = typeof content === 'string' && { content: renameInMarkdown(content, names) }
+    return { ...node, attrs: { ...node.attrs, identifier: name, ...words } }
+  }
+  return node.content ? { ...node, content: node.content.map((child) => renameFootnotes(child, names)) } : node
+}
+
+// ---- the notes at the end ----
+
+/** Where the notes at the end of a joined text come from both, they stand there in the order in which the text names them. */
+export function orderFootnotes(joined: RichTextDocument, writers: readonly RichTextDocument[]): RichTextDocument {
+  const { content = [] } = joined
+  const end = content.findLastIndex((node) => !isDefinition(node) && !isBlank(node)) + 1
+  const start = content.findIndex((node, index) => index >= end && isDefinition(node))
+  // A blank line goes with the note before it: then an editor has only to add what is new, and the box somebody writes in stays.
+  const notes: [RichTextNode, ...RichTextNode[]][] = []
+  for (const node of start === -1 ? [] : content.slice(start)) {
+    if (isDefinition(node)) notes.push([node])
+    else notes.at(-1)?.push(node)
+  }
+  const found = notes.map(([node]) => identifierOf(node))
+  const isAsIn = ({ content = [] }: RichTextDocument) =>
+    found.join('\n') === content.filter(isDefinition).slice(-found.length).map(identifierOf).join('\n')
+  if (notes.length < 2 || writers.some(isAsIn)) return joined
+  const order = computeFootnoteOrder(joined)
+  const placeOf = ([node]: [RichTextNode, ...RichTextNode[]]) => order.get(identifierOf(node)) ?? order.size + 1
+  const sorted = notes.sort((one, other) => placeOf(one) - placeOf(other))
+  return { ...joined, content: [...content.slice(0, start), ...sorted.flat()] }
+}
+
+const isDefinition = ({ type }: RichTextNode) => type === 'footnoteDefinition'

@@ -1,0 +1,68 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+import { toCanonicalForm } from './richTextPatch/canonicalForm'
+import { isSameJson } from './richTextPatch/isSameJson'
+
+/*
+ * Most of a long note is the same in all its versions. Each stretch of such blocks is folded into one, so that the work
+ * grows with the changes and not with the note.
+ */
+
+type Versions<T> = [base: T, own: T, other: T]
+
+const runKind = 'run'
+const searched = 50
+
+export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
+  const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>
+  const folded: Versions<RichTextNode[]> = [[], [], []]
+  const [base, own, other] = blocks
+  const at: Versions<number> = [0, 0, 0]
+  for (let count = 0; ; count += 1) {
+    const run: RichTextNode[] = []
+    while (at[0] < base.length && areSame(base[at[0]], own[at[1]], other[at[2]])) {
+      run.push(own[at[1]] as RichTextNode)
+      for (const version of [0, 1, 2] as const) at[version] += 1
+    }
+    const node = { type: runKind, attrs: { blockId: `${runKind} ${count}` }, content: run }
+    const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
+    for (const version of [0, 1, 2] as const) {
+      if (run.length > 0) folded[version].push(node)
+      for (; at[version] < next[version]; at[version] += 1) {
+        folded[version].push(toCanonicalForm(blocks[version][at[version]] as RichTextNode))
+      }
+    }
+    if (at.every((place, version) => place === blocks[version]?.length)) break
+  }
+  return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
+}
+
+export const unfoldRun = (node: RichTextNode) => (node.type === runKind ? (node.content as RichTextNode[]) : null)
+
+export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
+  return blocks.flatMap((node) => unfoldRun(node) ?? [node])
+}
+
+/** How many blocks it stands for. */
+export const runLength = (node: RichTextNode | undefined) => (node?.type === runKind ? (node.content?.length ?? 0) : 1)
+
+/** Where the three go on alike, not far from here. */
+function findNext(blocks: Versions<readonly RichTextNode[]>, at: Versions<number>): Versions<number> | null {
+  const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + searched))
+  const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
+  for (const [place, node] of (base as RichTextNode[]).entries()) {
+    const name = nameOf(node)
+    const [own, other] = places.map((known) => known.get(name))
+    if (name === undefined || own === undefined || other === undefined) continue
+    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [at[0] + place, at[1] + own, at[2] + other]
+  }
+  return null
+}
+
+const nameOf = ({ attrs, content }: RichTextNode) => attrs?.blockId ?? content?.[0]?.attrs?.blockId
+
+function areSame(base: RichTextNode | undefined, ...others: (RichTextNode | undefined)[]): boolean {
+  return (
+    !!base &&
+    others.every((node) => node && (isSameJson(base, node) || isSameJson(toCanonicalForm(base), toCanonicalForm(node))))
+  )
+}

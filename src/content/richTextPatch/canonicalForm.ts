@@ -1,0 +1,113 @@
+import type { RichTextDocument, RichTextMark, RichTextNode } from '../formats'
+import { nodeKinds } from '../nodeKinds'
+
+/*
+ * The same block can be written down in more than one way. What is stored after a patch must be, to the letter, what the
+ * editor would have stored: by their text, drafts and queue tell their own words from somebody else's.
+ */
+
+type Attributes = Record<string, unknown>
+
+/** All attributes that the editor writes, in its order, each with its default. */
+export const editorAttributes: Record<string, Attributes> = {
+  ...Object.fromEntries(
+    Object.entries(nodeKinds).flatMap(([name, { attributes }]) => (attributes ? [[name, attributes]] : [])),
+  ),
+  link: { href: null, target: '_blank', rel: 'noopener noreferrer nofollow', class: null, title: null },
+  textStyle: { color: null, fontSize: null },
+  highlight: { color: null },
+}
+
+const order = ['type', 'attrs', 'content', 'marks', 'text']
+
+const attributeNames = Object.fromEntries(
+  Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
+)
+
+/** Attributes that the editor writes and that no patch carries. */
+const unsentAttributes: Record<string, string> = {
+  heading: 'indent',
+  listItem: 'lineHeight',
+  taskItem: 'lineHeight',
+  tableHeader: 'lineHeight',
+  tableCell: 'lineHeight',
+  link: 'title',
+}
+
+/** A node with everything in it, as the editor writes it; the same node if it is. */
+export function toCanonicalForm<T extends RichTextNode | RichTextDocument>(node: T): T {
+  const attrs = withAllAttributes(node.type, node.attrs)
+  const content = mapKept(node.content, toCanonicalForm)
+  const marks = mapKept(node.marks, markInEditorForm)
+  const isSame = attrs === node.attrs && content === node.content && marks === node.marks
+  if (isSame && isInOrder(node)) return node
+  const { type, attrs: _, content: __, marks: ___, text, ...rest } = node
+  return {
+    type,
+    ...(attrs && { attrs }),
+    ...(content && { content }),
+    ...(marks && { marks }),
+    ...(text !== undefined && { text }),
+    ...rest,
+  } as T
+}
+
+function isInOrder(node: RichTextNode): boolean {
+  let last = -1
+  for (const name in node) {
+    const place = order.indexOf(name)
+    if (place !== -1 && place < last) return false
+    last = place !== -1 ? place : order.length
+  }
+  return true
+}
+
+/** An empty list is left out, and one in which nothing changes stays the same. */
+function mapKept<T>(entries: T[] | undefined, change: (entry: T) => T): T[] | undefined {
+  if (!entries?.length) return undefined
+  let changed: T[] | undefined
+  for (let at = 0; at < entries.length; at += 1) {
+    const entry = entries[at] as T
+    const next = change(entry)
+    if (next === entry) continue
+    changed ??= [...entries]
+    changed[at] = next
+  }
+  return changed ?? entries
+}
+
+function markInEditorForm(mark: RichTextMark): RichTextMark {
+  const attrs = withAllAttributes(mark.type, mark.attrs)
+  if (attrs === mark.attrs) return mark
+  return attrs ? { type: mark.type, attrs } : { type: mark.type }
+}
+
+function withAllAttributes(type: string, attrs: Attributes | null | undefined): Attributes | undefined {
+  const defaults = Object.hasOwn(editorAttributes, type) ? editorAttributes[type] : undefined
+  const given = attrs && Object.keys(attrs)
+  if (!defaults) return given?.length ? (attrs as Attributes) : undefined
+  const names = attributeNames[type] as string[]
+  if (attrs && given?.length === names.length && names.every((name, index) => name === given[index])) return attrs
+  const written: Attributes = {}
+  for (const name of names) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
+  for (const name of given ?? []) if (!(name in defaults)) written[name] = attrs?.[name]
+  return written
+}
+
+/** A node without the attributes that no patch carries, as far as they say nothing. */
+export function inPatchForm(node: RichTextNode): RichTextNode {
+  const { content, marks } = node
+  return {
+    ...withoutUnsent(node),
+    ...(content && { content: content.map(inPatchForm) }),
+    ...(marks && { marks: marks.map(withoutUnsent) }),
+  }
+}
+
+function withoutUnsent<T extends RichTextNode | RichTextMark>(thing: T): T {
+  const { type, attrs } = thing
+  const name = Object.hasOwn(unsentAttributes, type) ? (unsentAttributes[type] as string) : null
+  if (name === null || !attrs || attrs[name] !== editorAttributes[type]?.[name]) return thing
+  const { [name]: _, ...sent } = attrs
+  return { ...thing, attrs: sent }
+}

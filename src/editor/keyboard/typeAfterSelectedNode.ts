@@ -1,0 +1,131 @@
+import { Extension } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { insertPoint } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * One click selects a formula, a footnote, a video or a divider, and whatever comes next would take its place. It goes
+ * behind it instead, however it comes: only Backspace, Delete, cutting and what is called "Replace" remove it.
+ */
+export const typeAfterSelectedNode = Extension.create({
+  name: 'sornaWriteBehind',
+  // Before the typing rules: they see a caret, never a selected block.
+  priority: 2000,
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handleTextInput: (view, _from, _to, text) => typeBehind(view, text),
+        handleDOMEvents: {
+          // An input method writes into the page by itself, wherever the caret stands when it begins.
+          compositionstart(view) {
+            leaveSelectedNode(view)
+            return false
+          },
+          // Dictation, emoji panels and phones' clipboards press no key: the browser would write into the page by itself.
+          beforeinput(view, event) {
+            const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
+            if (!text || !typeBehind(view, text)) return false
+            event.preventDefault()
+            return true
+          },
+          paste(view) {
+            leaveSelectedNode(view)
+            return false
+          },
+        },
+      },
+      appendTransaction: (transactions, before, after) => putBack(transactions, before, after),
+      view: () => ({ update: (view, before) => followCaret(view, before) }),
+    }),
+  ],
+})
+
+/** Before something is inserted at the selection. */
+export function leaveSelectedNode(view: EditorView): void {
+  const tr = caretBehindSelectedNode(view)
+  if (tr) view.dispatch(tr)
+}
+
+export const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
+
+function typeBehind(view: EditorView, text: string): boolean {
+  const tr = caretBehindSelectedNode(view)
+  if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
+  return tr !== null
+}
+
+function caretBehindSelectedNode({ editable, state }: EditorView): Transaction | null {
+  const { selection, schema, tr } = state
+  if (!editable || !(selection instanceof NodeSelection)) return null
+  const { node, to, $to } = selection
+  if (node.isInline) return tr.setSelection(TextSelection.create(tr.doc, to))
+  const { paragraph } = schema.nodes
+  const isFree = $to.nodeAfter?.type === paragraph && $to.nodeAfter?.content.size === 0
+  if (!paragraph || (!isFree && !$to.parent.canReplaceWith($to.index(), $to.index(), paragraph))) {
+    // Nothing but its own kind may follow an item or a row: what is written goes to its end.
+    const inside = Selection.findFrom(tr.doc.resolve(to), -1, true)
+    return inside && inside.from > selection.from ? tr.setSelection(inside) : null
+  }
+  if (!isFree) tr.insert(to, paragraph.create())
+  return tr.setSelection(TextSelection.create(tr.doc, to + 1))
+}
+
+/**
+ * While a button has the focus, the page's own selection stays around the block, though the caret has moved on with what
+ * was pasted. Whoever dictates then would write in the place of the block.
+ */
+function followCaret(view: EditorView, before: EditorState): void {
+  const { selection } = view.state
+  if (view.hasFocus() || !(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return
+  const shown = view.dom.ownerDocument.getSelection()
+  if (!shown || shown.isCollapsed || !view.dom.contains(shown.anchorNode)) return
+  const { node, offset } = view.domAtPos(selection.head)
+  shown.collapse(node, offset)
+}
+
+/** Commands put their content in place of the selection. The node that was selected comes back before it. */
+function putBack(
+  transactions: readonly Transaction[],
+  { selection }: EditorState,
+  { doc, tr }: EditorState,
+): Transaction | null {
+  if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return null
+  if (transactions.some((transaction) => isHistoryTransaction(transaction) || isOthers(transaction))) return null
+  const place = findReplacement(transactions, selection)
+  if (!place) return null
+  const { node } = selection
+  let isWanted = false
+  let isReplaced = false
+  doc.nodesBetween(place.from, place.to, (child, position) => {
+    if (position < place.from) return
+    if (child.type === node.type) isReplaced = true
+    if (child.isText || child.isAtom || child.type.name !== 'paragraph') isWanted = true
+  })
+  const point = isWanted && !isReplaced ? insertPoint(doc, place.from, node.type) : null
+  return point === null ? null : tr.insert(point, node)
+}
+
+const isOthers = (transaction: Transaction) => transaction.getMeta('addToHistory') === false
+
+/** What stands where the selection was. null: it is still there, or only gone. */
+function findReplacement(
+  transactions: readonly Transaction[],
+  selection: Selection,
+): { from: number; to: number } | null {
+  let { from, to } = selection
+  let place: { from: number; to: number } | null = null
+  for (const map of transactions.flatMap(({ mapping }) => mapping.maps)) {
+    if (place) {
+      place = { from: map.map(place.from, -1), to: map.map(place.to, 1) }
+      continue
+    }
+    map.forEach((oldFrom, oldTo, newFrom, newTo) => {
+      if (oldFrom <= from && oldTo >= to) place = { from: newFrom, to: newTo }
+    })
+    from = map.map(from, 1)
+    to = map.map(to, -1)
+  }
+  return place && place.from < place.to ? place : null
+}

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { SaveScheduler } from './saveScheduler'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+function open(save: () => unknown = () => {}) {
+  const begun = Date.now()
+  const told: string[] = []
+  const dom = document.createElement('div')
+  const state = { isComposing: false }
+  const tell = (what: string) => told.push(`${what} ${Math.round((Date.now() - begun) / 100) / 10}`)
+  const pace = new SaveScheduler({
+    pause: 500,
+    dom,
+    isComposing: () => state.isComposing,
+    keep: () => tell('keep'),
+    save() {
+      tell('save')
+      return save()
+    },
+  })
+  const write = async (seconds: number) => {
+    for (let key = 0; key < seconds * 5; key += 1) {
+      pace.changed()
+      await vi.advanceTimersByTimeAsync(200)
+    }
+  }
+  return { told, state, pace, write, dom }
+}
+
+it('text leaves at a pause, and without one after two seconds, kept on the way', async () => {
+  const { told, write } = open()
+  await write(5)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(told.filter((what) => what.startsWith('save'))).toEqual(['save 2', 'save 4', 'save 5.3'])
+  expect(told.slice(0, 2)).toEqual(['keep 0.8', 'keep 1.6'])
+})
+
+it('an input method has its word kept at once, and saved as it ends', async () => {
+  const { told, state, write, dom } = open()
+  state.isComposing = true
+  await write(2.4)
+  expect(told).toEqual(['keep 0.8', 'keep 1.6', 'keep 2.4'])
+  dom.dispatchEvent(new Event('compositionend'))
+  await vi.advanceTimersByTimeAsync(1)
+  expect(told.at(-1)).toBe('save 2.4')
+})
+
+it('one save follows the other, however slow the line is', async () => {
+  const answers: (() => void)[] = []
+  const { told, write, pace } = open(() => new Promise<void>((resolve) => answers.push(resolve)))
+  await write(5)
+  expect(told.filter((what) => what.startsWith('save'))).toEqual(['save 2'])
+  answers[0]?.()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(told.at(-1)).toBe('save 5')
+  expect(pace.isPending).toBe(false)
+})

@@ -1,0 +1,54 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect } from 'react'
+import { searchTerms } from '@/notes/highlight'
+import { isTouchDevice } from '@/platform/isTouchDevice'
+import { keepInView } from '@/ui/keepInView'
+import { dispatchSearch } from './replaceMatches'
+import { scrollMatchIntoView } from './scrollMatchIntoView'
+import { escapeForExpression } from './searchMatches'
+import { readSearch } from './searchReplace'
+
+/**
+ * Marks what the note was found by, and brings the first place into view, with the caret behind it. Where the query
+ * doesn't stand as it is, its words count. Whoever goes on writing has seen them.
+ */
+export function useSearchResultHighlight(
+  editor: Editor | null,
+  noteId: string,
+  editable: boolean,
+  searchQuery = '',
+): void {
+  const query = searchQuery.trim()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note is searched anew
+  useEffect(() => {
+    if (!editor || !query) return
+    const surface = editor.view.dom
+    const usual = { caseSensitive: false, wholeWord: false, useRegex: false, activeIndex: 0 }
+    dispatchSearch(editor, { query, ...usual })
+    if (readSearch(editor.state).matches.length === 0) {
+      const words = searchTerms(query).map(escapeForExpression).join('|')
+      dispatchSearch(editor, { query: words, ...usual, useRegex: true })
+    }
+    const [first] = readSearch(editor.state).matches
+    if (first) editor.commands.setTextSelection(first.to)
+    const show = () => {
+      const match = !editor.isDestroyed && readSearch(editor.state).matches[0]
+      if (match) scrollMatchIntoView(editor.view, match)
+    }
+    show()
+    const letGo = keepInView(surface, show)
+    const end = () => {
+      letGo()
+      surface.removeEventListener('beforeinput', end)
+      if (!editor.isDestroyed) dispatchSearch(editor, { query: '' })
+    }
+    surface.addEventListener('beforeinput', end)
+    return end
+  }, [editor, query, noteId])
+
+  // Under a finger the keyboard would cover what was found.
+  const goesOn = editable && query !== '' && !isTouchDevice()
+  useEffect(() => {
+    if (goesOn) editor?.view.focus()
+  }, [editor, goesOn])
+}

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { createTitleHandle, TitleDraft, titleDraftField } from './titleDraft'
+
+it.each([
+  ['Plan Ann', 'a', { title: 'Plan Anna', _baseTitle: 'Plan' }],
+  ['Plan Ann', ' and Bob', { title: 'Plan Ann and Bob', _baseTitle: 'Plan Ann' }],
+  ['Plan Ann', '', null],
+])('while somebody types, others name the note "%s", too; typed on with "%s"', (others, more, handedOver) => {
+  let text = 'Plan Ann'
+  const write = (title: string) => {
+    text = title
+  }
+  const title = new TitleDraft({ read: () => text, write, isComposing: () => false }, 'Plan')
+  title.noteChanged(others)
+  text += more
+  expect(title.takeTyped()).toEqual(handedOver)
+})
+
+it('blanks alone are an emptied title', () => {
+  const handle = createTitleHandle()
+  handle.input.current = document.createElement('textarea')
+  handle.input.current.value = '  '
+  const title = new TitleDraft(titleDraftField(handle), 'Plan')
+  expect(title.takeTyped()).toBeNull()
+  expect(title.takeTyped({ isLeft: true })).toEqual({ title: '', _baseTitle: 'Plan' })
+})

@@ -1,0 +1,39 @@
+import { expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import { textWithTitles } from '@/content/linkTitles'
+import { noteLinkRel } from '@/content/noteLink'
+import { startI18n } from '@/i18n'
+import { renderPrintableNote } from './printableNote'
+
+startI18n()
+
+it('names the notes that a text leads to, on paper and in pictures', async () => {
+  const href = 'note:11111111-1111-4111-8111-111111111111'
+  vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
+    if (link !== href) throw new Error('gone')
+    return { note: { id: 'n', title: 'Garden & <b>' }, block: null }
+  })
+  const content = `[[${href}]], [[${href}|mine]], [[${href}#blk:blk_123456]][^1]\n\n[^1]: [[${href}]]`
+  const { body } = await renderPrintableNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
+  expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note[1][1] Garden & <b>')
+
+  // Rich text has the title of the day when the link was made.
+  const link = (words: string, mode: 'auto' | 'alias', to = href) => {
+    const marks = [{ type: 'link', attrs: { href: to, rel: noteLinkRel(mode) } }]
+    return { type: 'text', text: `${words}, `, marks }
+  }
+  const line = [link('Yard', 'auto'), link('ours', 'alias'), link('Lost', 'auto', `${href}#blk:blk_123456`)]
+  const rich = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: line }] })
+  const read = await renderPrintableNote({ id: 'a', title: 'Plan', content: rich, contentFormat: 'tiptap-json' })
+  expect(read.body.textContent?.trim()).toBe('Garden & <b>ours, Lost,')
+  expect(await textWithTitles({ content: rich, contentText: '', contentFormat: 'tiptap-json' })).toBe(
+    'Garden & <b>ours, Lost,',
+  )
+})
+
+it('a footnote of several paragraphs begins beside its number, and refers to others by theirs', async () => {
+  const content = 'a[^why]b[^how]\n\n[^why]: one\n\n[^how]: as [^why] `[^why]`\n\n    more'
+  const { body } = await renderPrintableNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
+  const [, second] = body.querySelectorAll('[data-footnote-def]')
+  expect([...(second?.children ?? [])].map(({ textContent }) => textContent)).toEqual(['[2] as [1] [^why]', 'more'])
+})

@@ -1,0 +1,225 @@
+import { parseCalloutHeader } from '@/content/callouts'
+import { type DiagramTheme, drawDiagram, isMermaidLanguage } from '@/content/diagrams'
+import { readEmbeddedBlock } from '@/content/embeddedBlock'
+import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { withLinkTitlesInHtml } from '@/content/linkTitles'
+import { footnoteToHtml } from '@/content/markdownToHtml'
+import type { EmptyKindName } from '@/content/nodeKinds'
+import { parseInertHtml } from '@/content/richTextHtml'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
+import { showTaskBoxes } from '@/content/taskBoxes'
+import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
+import { renderLatex } from '@/content/typesetter'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
+import { words } from '@/lib/words'
+import { type ExportImageStats, noImagesYet } from './archiveForm'
+import { inlineRemoteImages } from './assets'
+import { formulaStyles } from './fonts'
+import { type NoteText, noteContentToExportHtml } from './noteText'
+import { normalizeExportTables } from './tables'
+
+export interface PrintableNote extends NoteText {
+  id: string
+  title: string
+  createdAt?: string
+  updatedAt?: string
+}
+
+export interface RenderedNote {
+  /** In a document of its own, where nothing loads. */
+  body: HTMLElement
+  /** What formulas need, with their fonts. */
+  styles: string
+  images: ExportImageStats
+}
+
+type Show = (body: HTMLElement) => void | Promise<void>
+
+/** No diagram is taller than a page. */
+const maxDiagramHeight = 960
+
+const settings = {
+  ADD_TAGS: words('img figure figcaption input'),
+  ADD_ATTR: words(`
+    src alt title width height style class align data-align data-type data-checked checked disabled colspan rowspan
+    colwidth data-colwidth span
+  `),
+  // A style sheet would reach whatever page the text is shown on.
+  FORBID_TAGS: words('style form button textarea select'),
+}
+
+/** How kinds without text of their own come to show something. null: they do, or are drawn once all else has its place. */
+const shows: Record<EmptyKindName, Show | null> = {
+  horizontalRule: null,
+  hardBreak: null,
+  image: null,
+  mathInline: null,
+  mathBlock: null,
+  footnoteReference: numberFootnotes,
+  footnoteDefinition: null,
+  video: nameVideos,
+  blockEmbed: showEmbeds,
+}
+
+/** A note as it is read on paper and in pictures: harmless, with its pictures inside, its formulas and diagrams drawn. */
+export async function renderPrintableNote(note: PrintableNote, theme: DiagramTheme = 'light'): Promise<RenderedNote> {
+  const images = noImagesYet()
+  const html = await withLinkTitlesInHtml(noteContentToExportHtml(note.content, note.contentText, note.contentFormat))
+  const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
+  const body = parseInertHtml(sanitize(whole, settings))
+  keepInPlace(body)
+  for (const folded of body.querySelectorAll('details')) folded.open = true
+  showTaskBoxes(body)
+  for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
+  for (const show of Object.values(shows)) await show?.(body)
+  normalizeExportTables(body)
+  await Promise.all([framePictures(body), drawDiagrams(body, theme)])
+  await colorCode(body)
+  return { body, styles: await drawFormulas(body), images }
+}
+
+/** Boxes that leave the text would lie over the rest of it. */
+function keepInPlace(body: HTMLElement): void {
+  for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
+    if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
+  }
+}
+
+/** References and definitions as readers see them, without their markup. */
+function numberFootnotes(body: HTMLElement): void {
+  const numbers = new Map<string, number>()
+  function numberOf({ dataset }: HTMLElement): number | undefined {
+    const identifier = dataset.footnoteIdentifier || dataset.footnoteRef || dataset.footnoteDef || ''
+    if (!numbers.has(identifier)) numbers.set(identifier, numbers.size + 1)
+    return numbers.get(identifier)
+  }
+  for (const reference of body.querySelectorAll<HTMLElement>('[data-footnote-ref]')) {
+    reference.textContent = `[${numberOf(reference)}]`
+  }
+  for (const footnote of body.querySelectorAll<HTMLElement>('[data-footnote-def]')) {
+    const content = footnote.dataset.footnoteContent ?? ''
+    footnote.innerHTML = sanitizeDisplayHtml(footnoteToHtml(content, (identifier) => numbers.get(identifier)))
+    const first = footnote.firstElementChild
+    // One of several paragraphs begins beside its number, too.
+    const line = first?.nodeName === 'P' && first === footnote.firstChild ? first : footnote
+    line.prepend(`[${numberOf(footnote)}] `)
+  }
+}
+
+/** Rich text keeps a callout as a quote. Markdown comes with its element. */
+function nameCallout(quote: HTMLElement): void {
+  const title = quote.querySelector(':scope > p:first-child')
+  const header = parseCalloutHeader(title?.textContent ?? '')
+  const marker = title?.firstChild
+  if (!title || !header || !marker) return
+  if (header.markerLength >= (title.textContent ?? '').length) title.textContent = header.title
+  else marker.textContent = (marker.textContent ?? '').slice(header.markerLength)
+  title.className = 'callout-title'
+  const callout = quote.ownerDocument.createElement('div')
+  callout.className = 'callout'
+  callout.dataset.calloutType = header.type
+  callout.append(...quote.childNodes)
+  quote.replaceWith(callout)
+}
+
+/** Nothing plays on paper: a video is its name and its address. */
+function nameVideos(body: HTMLElement): void {
+  for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
+    const { filename, originalUrl } = video.dataset
+    const address = originalUrl || video.getAttribute('src') || ''
+    const [line, link] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('a')]
+    if (/^https?:/i.test(address)) link.href = address
+    link.textContent = filename || address
+    line.append('🎬 ', link)
+    if (video.isConnected || body.contains(video)) video.replaceWith(line)
+  }
+}
+
+/** Blocks of other notes, as they read at this moment. */
+async function showEmbeds(body: HTMLElement): Promise<void> {
+  await forEachConcurrent([...body.querySelectorAll('[data-sorna-block-embed]')], async (place) => {
+    const embedded = await readEmbeddedBlock(place.getAttribute('data-sorna-block-embed') ?? '')
+    if (!embedded) {
+      place.remove()
+      return
+    }
+    const quote = body.ownerDocument.createElement('blockquote')
+    const [source, text] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('p')]
+    source.append(Object.assign(body.ownerDocument.createElement('strong'), { textContent: embedded.title }))
+    text.textContent = embedded.text
+    text.style.whiteSpace = 'pre-wrap'
+    quote.append(source, text)
+    place.replaceWith(quote)
+  })
+}
+
+/** Pictures in a document of its own have no size yet, so each is measured beside it. */
+async function framePictures(body: HTMLElement): Promise<void> {
+  await Promise.all(
+    findSidewaysPictures(body).map(async (picture) => {
+      const measured = new Image()
+      measured.src = picture.src
+      try {
+        await measured.decode()
+        frameSidewaysPicture(picture, { width: measured.naturalWidth, height: measured.naturalHeight })
+      } catch {
+        picture.style.removeProperty('transform') // a sign will stand in its place
+      }
+    }),
+  )
+}
+
+/** One after the other, as the library wants it. What can't be drawn leaves as its source. */
+async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
+  for (const code of body.querySelectorAll<HTMLElement>('pre > code[class]')) {
+    if (!isMermaidLanguage(languageOf(code))) continue
+    const drawn = await drawDiagram(code.textContent ?? '', theme)
+    if (!drawn) continue
+    const picture = body.ownerDocument.createElement('img')
+    picture.src = drawn.address
+    picture.alt = ''
+    picture.width = Math.round(drawn.width * Math.min(1, maxDiagramHeight / drawn.height))
+    picture.style.cssText = 'display:block;margin:16px auto;border-radius:0'
+    code.parentElement?.replaceWith(picture)
+  }
+}
+
+const languageOf = (code: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(code.className)?.[1] ?? ''
+
+async function colorCode(body: HTMLElement): Promise<void> {
+  const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
+  if (blocks.length === 0) return
+  const highlighter = await loadCodeHighlighter().catch(() => null)
+  for (const block of blocks) {
+    const language = languageOf(block)
+    const text = block.textContent ?? ''
+    if (highlighter && text.trim() && !block.querySelector('[class*="hljs-"]')) {
+      try {
+        const tree = language ? highlighter.highlight(language, text) : highlighter.highlightAuto(text)
+        if (tree.children.length > 0) block.innerHTML = highlightTreeToHtml(tree)
+      } catch {
+        // An unknown language stays as it is.
+      }
+    }
+    block.classList.add('hljs')
+    if (language && block.parentElement) block.parentElement.dataset.language = language.toUpperCase()
+  }
+}
+
+/** Gives the styles that drawn formulas need. A formula that can't be drawn shows its source. */
+async function drawFormulas(body: HTMLElement): Promise<string> {
+  const formulas = [...body.querySelectorAll<HTMLElement>('[data-math-inline], [data-math-block]')]
+  if (formulas.length === 0) return ''
+  try {
+    for (const formula of formulas) {
+      const source = formula.dataset.latex || (formula.textContent ?? '').replace(/^\s*\$+|\$+\s*$/g, '')
+      const { html } = await renderLatex(source, { displayMode: formula.hasAttribute('data-math-block') })
+      if (html) formula.innerHTML = sanitizeFormulaHtml(html)
+    }
+    return await formulaStyles(body)
+  } catch (error) {
+    console.warn('[exportService] formulas keep their source:', error)
+    return ''
+  }
+}

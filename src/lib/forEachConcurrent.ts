@@ -1,0 +1,12 @@
+/** Works through a list a few at a time: requests that wait in the browser already use up their time limit. */
+export async function forEachConcurrent<T>(
+  items: readonly T[],
+  work: (item: T) => Promise<unknown>,
+  atOnce = 4,
+): Promise<void> {
+  const rest = items.values()
+  async function worker(): Promise<void> {
+    for (const item of rest) await work(item)
+  }
+  await Promise.all(Array.from({ length: Math.min(atOnce, items.length) }, worker))
+}

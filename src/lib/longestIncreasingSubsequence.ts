@@ -1,0 +1,19 @@
+/** The most pairs whose second numbers rise. */
+export function longestIncreasingSubsequence<T extends readonly [number, number]>(pairs: readonly T[]): T[] {
+  const ends: number[] = []
+  const previous: (number | undefined)[] = []
+  pairs.forEach(([, place], index) => {
+    let low = 0
+    let high = ends.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if ((pairs[ends[middle] as number] as T)[1] < place) low = middle + 1
+      else high = middle
+    }
+    previous[index] = ends[low - 1]
+    ends[low] = index
+  })
+  const rise: T[] = []
+  for (let index = ends.at(-1); index !== undefined; index = previous[index]) rise.push(pairs[index] as T)
+  return rise.reverse()
+}

@@ -1,0 +1,123 @@
+import { Inflate, inflateSync } from 'fflate'
+import { crc32 } from './crc32'
+
+export interface ZipEntry {
+  path: string
+  /** Bytes, as the archive declares them. */
+  size: number
+  /** Never more than was declared; throws for what is damaged. */
+  read(): Uint8Array
+}
+
+const endMark = 0x06054b50
+const entryMark = 0x02014b50
+const longestEnd = 22 + 0xffff
+const step = 2 ** 11
+/** So few bytes can't grow into much, and most notes have no more. */
+const fewBytes = 2 ** 14
+
+export class ZipError extends Error {}
+
+interface ZipLimits {
+  /** Entries in the archive. */
+  files?: number
+  /** Bytes of one entry, and of all together, once unpacked. */
+  entryBytes?: number
+  totalBytes?: number
+}
+
+/** One entry as the archive's list declares it. */
+interface PackedEntry {
+  path: string
+  /** Where its own head begins. */
+  start: number
+  packed: number
+  size: number
+  /** 0: stored as it is, 8: deflated. */
+  method: number
+  checksum: number
+}
+
+/**
+ * Opens an archive without unpacking it. Its own claims are checked against the limits first, and hold afterwards: a
+ * small file can't grow into gigabytes.
+ */
+export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<string, ZipEntry> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const end = findEnd(view)
+  const count = view.getUint16(end + 10, true)
+  if (count > (limits.files ?? Number.POSITIVE_INFINITY)) throw new ZipError('too many files')
+  const entries = new Map<string, ZipEntry>()
+  let at = view.getUint32(end + 16, true)
+  let total = 0
+  for (let index = 0; index < count; index += 1) {
+    if (at + 46 > bytes.length || view.getUint32(at, true) !== entryMark) throw new ZipError('damaged list of files')
+    const flags = view.getUint16(at + 8, true)
+    const method = view.getUint16(at + 10, true)
+    const checksum = view.getUint32(at + 16, true)
+    const packed = view.getUint32(at + 20, true)
+    const size = view.getUint32(at + 24, true)
+    const nameLength = view.getUint16(at + 28, true)
+    const start = view.getUint32(at + 42, true)
+    const path = decodeName(bytes.subarray(at + 46, at + 46 + nameLength), (flags & 0x800) !== 0)
+    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
+    total += size
+    if (size > (limits.entryBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError(`too large: ${path}`)
+    if (total > (limits.totalBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError('too large altogether')
+    if (path.endsWith('/')) continue
+    entries.set(path, { path, size, read: () => unpackEntry(bytes, { path, start, packed, size, method, checksum }) })
+  }
+  return entries
+}
+
+/** Never more than was declared; throws for what is damaged. */
+export function unpackEntry(
+  bytes: Uint8Array,
+  { path, start, packed, size, method, checksum }: PackedEntry,
+): Uint8Array {
+  if (start + 30 > bytes.length) throw new ZipError(`damaged: ${path}`)
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const from = start + 30 + view.getUint16(start + 26, true) + view.getUint16(start + 28, true)
+  const data = bytes.subarray(from, from + packed)
+  let content: Uint8Array
+  try {
+    content = method === 0 ? data : inflateWithin(data, size)
+  } catch {
+    throw new ZipError(`damaged: ${path}`)
+  }
+  if (content.length !== size || crc32(content) !== checksum) throw new ZipError(`damaged: ${path}`)
+  return content
+}
+
+/** Ends as soon as an entry holds more than its claim, however much would follow. */
+function inflateWithin(data: Uint8Array, size: number): Uint8Array {
+  const content = new Uint8Array(size)
+  // Buffers for a stream cost more than the unpacking.
+  if (data.length <= fewBytes) return inflateSync(data, { out: content })
+  let end = 0
+  const inflate = new Inflate((piece) => {
+    // Throws when there is no room left.
+    content.set(piece, end)
+    end += piece.length
+  })
+  for (let at = 0; at < data.length; at += step) inflate.push(data.subarray(at, at + step), at + step >= data.length)
+  return content.subarray(0, end)
+}
+
+function findEnd(view: DataView): number {
+  const last = view.byteLength - 22
+  for (let at = last; at >= Math.max(0, last - longestEnd); at -= 1) {
+    if (view.getUint32(at, true) === endMark) return at
+  }
+  throw new ZipError('no archive')
+}
+
+/** Names without the flag are often UTF-8 all the same, or of a Chinese Windows. */
+function decodeName(bytes: Uint8Array, isUtf8: boolean): string {
+  if (isUtf8) return new TextDecoder().decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}

@@ -1,0 +1,65 @@
+import type { FootnoteDefinition, FootnoteReference, Link, List, Root, RootContent } from 'mdast'
+import { visit } from 'unist-util-visit'
+
+export interface FootnoteRenderer {
+  reference(identifier: string, number: string): RootContent
+  definition(node: FootnoteDefinition, number: string): RootContent
+}
+
+/**
+ * For a block that is drawn without its note: behind its own text stand the definitions that it needs, where a footnote
+ * has its number for text. References show these numbers, and a definition is drawn where it is written.
+ */
+export function remarkStandaloneFootnotes({
+  ownLength,
+  look = plainLook,
+}: {
+  ownLength: number
+  look?: FootnoteRenderer
+}): (tree: Root) => void {
+  const isOwn = ({ position }: RootContent) => (position?.start.offset ?? 0) < ownLength
+  return (tree: Root) => {
+    const numbers = new Map<string, string>()
+    for (const node of tree.children) {
+      if (node.type !== 'footnoteDefinition' || isOwn(node)) continue
+      const [text] = node.children[0]?.type === 'paragraph' ? node.children[0].children : []
+      if (text?.type === 'text') numbers.set(node.identifier, text.value)
+    }
+    function numberOf({ identifier, label }: FootnoteReference | FootnoteDefinition): string {
+      return numbers.get(identifier) ?? label ?? identifier
+    }
+    visit(tree, 'footnoteReference', (node, index, parent) => {
+      if (parent && index !== undefined) parent.children[index] = look.reference(node.identifier, numberOf(node))
+    })
+    tree.children = tree.children.flatMap((node) => {
+      if (node.type !== 'footnoteDefinition') return [node]
+      return isOwn(node) ? [look.definition(node, numberOf(node))] : []
+    })
+  }
+}
+
+const plainLook: FootnoteRenderer = {
+  reference(identifier, number) {
+    const link: Link = {
+      type: 'link',
+      url: `#fn-${encodeURIComponent(identifier)}`,
+      children: [{ type: 'text', value: number }],
+      data: { hProperties: { dataFootnoteRef: true } },
+    }
+    return { type: 'emphasis', children: [link], data: { hName: 'sup' } }
+  },
+  definition({ children, position }, number) {
+    const list: List = {
+      type: 'list',
+      ordered: true,
+      start: Number(number) || 1,
+      children: [{ type: 'listItem', children }],
+    }
+    return {
+      type: 'blockquote',
+      children: [list],
+      data: { hName: 'section', hProperties: { dataFootnotes: true } },
+      position,
+    }
+  },
+}

@@ -1,0 +1,82 @@
+import type { RichTextNode } from '@/content/formats'
+import { buildConvertedNoteContent } from '@/content/noteConversion'
+import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { sanitizeEditorHtml } from '@/content/sanitize'
+import { restorePictures } from '@/editor/copiedPictures'
+import { fontColorToSpan, stripTextColors } from '@/editor/paste/colors'
+import { normalizePastedHtmlForBlocks } from '@/editor/paste/normalizeHtml'
+
+/** What a line begins with: the quotes and items that it stands in, and the box of a task. */
+const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
+/** Whatever is written behind a table, code, a formula or HTML on their last line, would spoil them or be hidden. */
+const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[ \t]*$/
+const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
+
+/**
+ * Part of a rich-text note or a page, copied as HTML, as Markdown that fits between two texts: words go on in their line, all else
+ * stands apart from what is around it, within the same item or quote.
+ */
+export function copiedHtmlToMarkdown(html: string, before: string, after: string): string {
+  const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? readPage(html)
+  const part = start.parentElement
+  const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
+  const [first, last] = [blocks[0], blocks.at(-1)]
+  if (!part || !first || !last) return ''
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  const [marks = '', containers = '', box] = lineStart.exec(line) ?? []
+  const isLineStart = line === marks
+  const isLineEnd = /^[ \t]*(?:\n|$)/.test(after)
+  const isBehindBlock = isLineEnd && blockEnd.test(line)
+  const lead = /^[ \t]/.test(start.textContent ?? '') && !isLineStart ? ' ' : ''
+  const trail = /[ \t]$/.test(part.lastElementChild?.textContent ?? '') ? ' ' : ''
+  const isInLine = !isBehindBlock && !(isLineStart && isLineEnd)
+  if (first === last && isInLine && isLine(first)) return lead + writeLine(first) + trail
+
+  let text = toMarkdown(blocks)
+  let outer = containers
+  if (isLineStart && itemMark.test(containers) && first.type.endsWith('List')) {
+    // The first item is there already.
+    outer = containers.replace(itemMark, '')
+    text = text.replace(/^\S+ /, '')
+    if (box) text = text.replace(/^\[[ x]\] ?/, '')
+  }
+  const indent = outer.replace(/[^>\t]/g, ' ')
+  const blank = `\n${indent.trimEnd()}`
+  text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blank))
+  const isBelowText = !marks && /\S[ \t]*\n$/.test(before)
+  const isAboveText = /^[ \t]*\n[ \t]*\S/.test(after)
+  if (isText(first) && !isBehindBlock) text = lead + text
+  else if (!isLineStart) text = `${blank}\n${indent}${text}`
+  else if (isBelowText) text = `\n${text}`
+  if (isText(last)) return text + trail
+  if (!isLineEnd || last.type === 'paragraph') return `${text}${blank}\n${indent}`
+  return isAboveText && !containers ? `${text}\n` : text
+}
+
+/** The first of its blocks. How large a page writes is its own affair. */
+function readPage(html: string): Element {
+  const { html: page } = normalizePastedHtmlForBlocks(fontColorToSpan(html))
+  const body = parseInertHtml(sanitizeEditorHtml(stripTextColors(page)))
+  for (const element of body.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
+    element.style.fontSize = ''
+    if (!element.getAttribute('style')) element.removeAttribute('style')
+  }
+  return body.firstElementChild ?? body
+}
+
+/** An empty paragraph at an end is only the line break there. */
+const isText = ({ type, content = [] }: RichTextNode) => type === 'paragraph' && content.length > 0
+
+function isLine({ type, content = [] }: RichTextNode): boolean {
+  return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
+}
+
+/** Words without any formatting are as they were written. */
+function writeLine({ content = [] }: RichTextNode): string {
+  const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
+  return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])
+}
+
+function toMarkdown(content: RichTextNode[]): string {
+  return buildConvertedNoteContent(JSON.stringify({ type: 'doc', content }), '', 'markdown', 'tiptap-json').content
+}

@@ -1,0 +1,80 @@
+import { api } from '@/api'
+import { isWritableNote, type Notebook } from '@/api/records'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { t } from '@/i18n'
+import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
+import { isServerOffline } from '@/lib/serverOffline'
+import { isServerSilent } from '@/offline'
+import { toast } from '@/shell/feedback'
+import type { AppState } from '@/shell/store'
+import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
+import { findDefaultNotebook, warnOfNoPlace } from '../lockedNotebooks'
+import { idOfSpace, isOutsideFolders } from '../notebookPaths'
+import { notifyKnowledgeTreeChanged } from '../refreshSpace'
+import type { NoteContext } from './context'
+
+/** Two presses are no reason for two folders. */
+let making: { workspaceId: string; made: Promise<Notebook> } | null = null
+
+/**
+ * Where a note goes that nobody has chosen a folder for: the folder at hand, or the first. A space that has none yet
+ * gets one along with its first note. null: there is no place, and the user knows.
+ */
+export async function resolveDefaultNotebook({
+  app,
+  getState,
+}: Pick<NoteContext, 'app' | 'getState'>): Promise<string | null> {
+  const atHand = () => findDefaultNotebook(getState())?.id
+  const known = atHand()
+  if (known) return known
+  // Right after the start they are still on their way.
+  const workspaceId = getCurrentWorkspace()
+  const coming = app.refreshNotebooks()
+  const isSilent = await isServerSilent(coming)
+  if (isSilent && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return atHand() ?? idOfSpace()
+  const areKnown = await coming
+  if (getCurrentWorkspace() !== workspaceId) return null
+  const loaded = atHand()
+  if (loaded) return loaded
+  // This device may know none where the server has many: a first one would be one more.
+  if (isServerOffline.get() && mayWriteInSpace()) return idOfSpace()
+  if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
+    warnOfNoPlace()
+    return null
+  }
+  if (making?.workspaceId !== workspaceId) {
+    const isPersonal = workspaceId === personalWorkspace
+    making = {
+      workspaceId,
+      made: api.createNotebook({ name: t(isPersonal ? 'notes.firstNotebook' : 'notes.firstOfTeam'), icon: '📒' }),
+    }
+  }
+  try {
+    const notebook = await making!.made
+    if (getCurrentWorkspace() !== workspaceId) return null
+    app.addNotebook(notebook)
+    notifyKnowledgeTreeChanged('folder-created')
+    return notebook.id
+  } catch (error) {
+    toast.error(refusalText(error, t('noteList.createFailed')))
+    return null
+  } finally {
+    making = null
+  }
+}
+
+/** The next note is likely to go there, too. */
+export function rememberNotebook(notebookId: string): void {
+  if (notebookId !== idOfSpace()) writeLocalStorage(lastUsedKey(), notebookId)
+}
+
+const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
+
+/** The folder of the last new note on this device, else of the note that changed last. */
+export function findLastUsedNotebook({ notes }: Pick<AppState, 'notes'>): string | undefined {
+  const newest = notes.reduce<AppState['notes'][number] | undefined>(
+    (last, note) => (isOutsideFolders(note) || (last && last.updatedAt >= note.updatedAt) ? last : note),
+    undefined,
+  )
+  return readLocalStorage(lastUsedKey()) ?? newest?.notebookId
+}

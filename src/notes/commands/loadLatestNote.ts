@@ -1,0 +1,22 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { statusOf } from '@/lib/errors'
+import { waitingTextOf } from '@/offline'
+import { openNotes } from '@/shell/openNotes'
+
+/**
+ * The note as its writer knows it, for whatever is made of it. What the editor holds is sent first; text that can't reach
+ * the server now counts all the same.
+ */
+export async function loadLatestNote(noteId: string): Promise<Note> {
+  const open = await openNotes.settle(noteId)
+  if (open && !open.isSaved) return open.note
+  try {
+    const note = await api.getNote(noteId)
+    return { ...note, ...waitingTextOf(noteId) }
+  } catch (error) {
+    const isRefused = (statusOf(error) ?? 0) >= 400
+    if (!open || isRefused) throw error
+    return open.note
+  }
+}

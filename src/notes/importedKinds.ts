@@ -1,2 +1,0 @@
-/** Endings of the files that become notes when they are dropped on the list. `importFiles.ts` knows how. */
-export const importedKinds = ['.md', '.markdown', '.txt', '.docx'] as const

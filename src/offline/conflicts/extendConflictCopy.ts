@@ -1,0 +1,278 @@
+import type { Note } from '@/api/records'
+import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { appendNodes } from '@/content/appendNodes'
+import { findCodeRanges } from '@/content/codeRanges'
+import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { isBlank, isTextLine, signsOf, wordsOf } from '@/content/mergeBlock'
+import { nodeKindOf } from '@/content/nodeKinds'
+import { richTextToPlainText } from '@/content/noteBlocks'
+import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
+import { t } from '@/i18n'
+import { groupBy } from '@/lib/groupBy'
+import { isWordSubsequence } from '@/lib/textWords'
+import type { MergeBaseTexts } from '../mergeBase/ancestryRecords'
+
+type Text = Pick<Note, 'content' | 'contentFormat'>
+
+/** They can't stand by themselves. */
+const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
+/** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
+const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
+/** Above the words of each further writer. */
+const nameLine = /^(\*\*)?[\w.-]+:\1$/
+
+export function countBlocks({ content, contentFormat }: Text): number {
+  return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
+}
+
+/** Whether nothing but further blocks has come to this text. */
+export function beginsWith({ content, contentFormat }: Text, text: string): boolean {
+  const read = (from: string) =>
+    contentFormat === 'markdown'
+      ? piecesOf(from).map((piece) => piece.text.trimEnd())
+      : (readBlocks(from) ?? []).map((block) => JSON.stringify(block))
+  const [stored, begin] = [read(content), read(text)] as const
+  return begin.length > 0 && begin.every((block, index) => block === stored[index])
+}
+
+/** Whether a text says anything that isn't in one of the others, line by line, as often, and wherever it stands there. */
+export function saysMore({ content, contentFormat }: Text, others: readonly string[]): boolean {
+  function countSayings(text: string): Map<string, number> | undefined {
+    const sayings =
+      contentFormat === 'markdown'
+        ? piecesOf(text).map((piece) => piece.text.trim())
+        : readBlocks(text)?.flatMap(withInner).flatMap(sayingsOf)
+    const groups = sayings && groupBy(sayings, (saying) => saying || undefined)
+    return groups && new Map([...groups].map(([saying, all]) => [saying, all.length]))
+  }
+  const known = others.map(countSayings)
+  const own = countSayings(content)
+  return !own || [...own].some(([saying, count]) => known.every((counts) => (counts?.get(saying) ?? 0) < count))
+}
+
+/** A paragraph that became a heading, or bold, says the same, but not one that got a link. */
+function sayingsOf(block: RichTextNode): string[] {
+  if (holdOf(block) === 'blocks' || isBlank(block)) return []
+  if (!isTextLine(block)) return [withoutIds(block)]
+  const parts = block.content?.flatMap(({ marks = [], ...node }) => [
+    node.text ?? JSON.stringify(toCanonicalForm(node)),
+    ...marks.flatMap(({ attrs }) => attrs?.href ?? []),
+  ])
+  return [parts?.join('').trim() ?? '']
+}
+
+/** What somebody has written in a note, and can't be brought there. */
+interface Unfit {
+  noteId: string
+  page: string
+  own: string
+  /** The note by now. */
+  note: string
+  grownFrom: MergeBaseTexts
+}
+
+type GrownCopy = Pick<Note, 'content' | 'contentText'>
+
+type Copy = Text & Pick<Note, 'id' | 'userId'>
+
+/**
+ * The first `kept` blocks of a copy, and behind them what its writer has written, and the note lacks. null: one of the texts
+ * can't be read as what it is.
+ */
+export function extendConflictCopy(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
+  return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
+}
+
+interface Piece {
+  text: string
+  end: number
+}
+
+function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
+  const stored = piecesOf(copy.content)
+  const earlier = kept < stored.length ? copy.content.slice(0, stored[kept - 1]?.end ?? 0) : copy.content
+  const trimmed = ({ text }: Piece) => text.trimEnd()
+  const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(grownFrom.base ?? '')].map(trimmed))
+  const later = piecesOf(own).filter((piece) => !known.has(trimmed(piece)))
+  const name = findName(copy, stored.slice(0, kept).map(trimmed))
+  const texts = [earlier.replace(/\n+$/, ''), name && `**${name}**`, ...later.map(({ text }) => text)].filter(Boolean)
+  const content = later.length > 0 ? texts.join('\n\n') : earlier
+  return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
+}
+
+/** Whoever finds the copy one day knows by it whose words follow. '': those before them are by the same writer. */
+function findName({ userId }: Copy, lines: readonly string[]): string {
+  const writer = decodeTokenPayload(getAuthToken() ?? '')
+  if (!writer?.username) return ''
+  const name = `${writer.username}:`
+  const last = lines.findLast((line) => nameLine.test(line))?.replaceAll('*', '')
+  return (last ? last === name : userId === writer.userId) ? '' : name
+}
+
+/** Cut at its blank lines, but for those inside of code. */
+function piecesOf(text: string): Piece[] {
+  const code = findCodeRanges(text)
+  const pieces: Piece[] = []
+  let start = 0
+  for (const { 0: gap, index } of [...text.matchAll(/\n(?:[ \t]*\n)+/g), { 0: '', index: text.length }]) {
+    if (code.some(({ from, to }) => from <= index && index < to)) continue
+    pieces.push({ text: text.slice(start, index), end: index })
+    start = index + gap.length
+  }
+  return pieces.filter(({ text }) => text.trim())
+}
+
+function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
+  const { noteId, page, grownFrom } = unfit
+  const stored = readBlocks(copy.content)
+  const [own, note] = [unfit.own, unfit.note].map((text) => readBlocks(text, noteId))
+  if (!stored || !own || !note) return null
+  const [base = [], ...sent] = [grownFrom.base, ...grownFrom.sent].map(
+    (text) => readBlocks(text ?? unfit.note, noteId) ?? [],
+  )
+  const earlier = stored.slice(0, kept)
+  const later = findNew(own, { copy: earlier, note, base, sent })
+  const name = findName(copy, earlier.map(readLine))
+  if (name && later.length > 0) {
+    const text: RichTextNode = { type: 'text', marks: [{ type: 'bold' }], text: name }
+    later.unshift({ type: 'paragraph', attrs: { blockId: 'name' }, content: [text] })
+  }
+  const content = appendNodes(
+    JSON.stringify({ type: 'doc', content: earlier }),
+    // Sent again, they have the same ids: an answer may have got lost.
+    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, kept))),
+  )
+  if (content === null) return null
+  return { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
+}
+
+/** With the ids that an open note has, if it is one. */
+function readBlocks(text: string, noteId?: string): RichTextNode[] | null {
+  try {
+    const document = JSON.parse(text || '{"type":"doc"}') as RichTextDocument | null
+    if (document?.type !== 'doc') return null
+    return (noteId ? withDerivedIds(noteId, document) : document).content ?? []
+  } catch {
+    return null
+  }
+}
+
+function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNode {
+  const id = idOf(block)
+  return {
+    ...block,
+    ...(id && { attrs: { ...block.attrs, blockId: idFor(id) } }),
+    ...(holdOf(block) === 'blocks' && { content: block.content?.map((child) => withIds(child, idFor)) }),
+  }
+}
+
+const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
+
+const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
+
+type Blocks = readonly RichTextNode[]
+
+interface Others {
+  copy: Blocks
+  note: Blocks
+  /** What the note said when the writer began. */
+  base: Blocks
+  /** What they have sent since. Some of it may have arrived. */
+  sent: Blocks[]
+}
+
+/** Whole blocks, and of lines that the note has in other words, what was written in them. */
+function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[] {
+  const known = new Set([...copy, ...note, ...base].flatMap(withInner).map(withoutIds))
+  const linesOf = (blocks: Blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block]))
+  const [inNote, inCopy, atFirst] = [linesOf(note), linesOf(copy), linesOf(base)] as const
+  const later = sent.map(linesOf)
+
+  function isNew(block: RichTextNode): boolean {
+    return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
+  }
+
+  function restOf(block: RichTextNode): RichTextNode[] {
+    if (isBlank(block) || known.has(withoutIds(block))) return []
+    if (holdOf(block) === 'text') {
+      const rest = restOfLine(block, twinsOf(block), inNote.get(idOf(block)))
+      return rest.length > 0 || isShown(block) ? rest : [block]
+    }
+    if (holdOf(block) === 'blocks' && (parts.has(block.type) || !isNew(block))) {
+      return (block.content ?? []).flatMap(restOf)
+    }
+    return [block]
+  }
+
+  /** A word of somebody else's may begin like this writer's, and marks or pictures may be all that is new. */
+  function isShown(line: RichTextNode): boolean {
+    const shown = new Set([inNote, inCopy, atFirst].flatMap((lines) => signsOf(lines.get(idOf(line)) ?? { type: '' })))
+    return signsOf(line).every((sign) => shown.has(sign))
+  }
+
+  /** Earlier states of a line whose words have all arrived somewhere, or were there before. */
+  function twinsOf(line: RichTextNode): RichTextNode[] {
+    const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
+    const hasArrived = (twin: RichTextNode) =>
+      [now, kept].some((other) => other && isWordSubsequence(wordsOf(twin), wordsOf(other), () => false))
+    return [...(before ? [before] : []), ...since.filter((twin) => twin !== undefined).filter(hasArrived)]
+  }
+
+  return own.flatMap(restOf)
+}
+
+/** The same block may stand elsewhere under another id. */
+function withoutIds(block: RichTextNode): string {
+  return JSON.stringify(toCanonicalForm(block), (name, value) => (name === 'blockId' ? null : value))
+}
+
+function withInner(block: RichTextNode): RichTextNode[] {
+  return holdOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withInner)] : [block]
+}
+
+/** `now`: the line as it stands in the note. */
+function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
+  const own = [...readLine(line).matchAll(words)]
+  const theirs = now ? (readLine(now).match(words) ?? []) : []
+  const rests = twins.map((twin) => {
+    const other = readLine(twin).match(words) ?? []
+    const shorter = Math.min(own.length, other.length)
+    let start = 0
+    while (start < shorter && own[start]?.[0] === other[start]) start += 1
+    let end = 0
+    while (end < shorter - start && own.at(-1 - end)?.[0] === other.at(-1 - end)) end += 1
+    const [half = '', ...others] = other.slice(start, other.length - end)
+    const isHalf = !!own[start]?.[0].startsWith(half)
+    // Somebody else was in the middle of a word there, and has written it out since.
+    const isTheirs = isHalf && theirs[start] !== half && theirs[start]?.startsWith(half)
+    const isAllThere = isHalf && others.length === 0
+    // Of two sentences that end alike, one may have taken the other's place.
+    const to = isAllThere ? own.length - end : own.length
+    return { from: start, to, inWord: isTheirs ? half.length : 0, isAllThere }
+  })
+  const { from, to, inWord } = rests.reduce(
+    (best, rest) => {
+      if (rest.isAllThere !== best.isAllThere) return rest.isAllThere ? rest : best
+      return rest.to - rest.from < best.to - best.from ? rest : best
+    },
+    { from: 0, to: own.length, inWord: 0, isAllThere: false },
+  )
+  const [first, last] = [own[from], own[to - 1]]
+  if (!first || !last || from >= to) return []
+  return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
+}
+
+/** Pictures, formulas and breaks count as one sign each. */
+const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
+
+function cutLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
+  let at = 0
+  return content.flatMap((node) => {
+    const start = at
+    at += node.text?.length ?? 1
+    if (at <= from || start >= to) return []
+    return node.text === undefined ? node : { ...node, text: node.text.slice(Math.max(0, from - start), to - start) }
+  })
+}

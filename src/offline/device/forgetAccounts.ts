@@ -1,0 +1,82 @@
+import { deleteDB } from 'idb'
+import { getAuthToken } from '@/api/session'
+import { listOrphanedDrafts } from '../drafts/drafts'
+import { notesWithUnsentChanges } from '../drafts/unsent'
+import { dropMergeBases } from '../mergeBase/mergeBases'
+import { dropUnneededFiles } from '../store/attachments'
+import { documentDbPrefix, localDbName, openLocalDb, runWithFallback } from '../store/db'
+import { clearAll } from '../store/spaces'
+import { forgetTrace } from '../trace'
+import {
+  type Account,
+  dropMirrors,
+  getOfflineScope,
+  getServerScope,
+  listSignedOutAccounts,
+  type SignedOutAccount,
+  scopeOf,
+  unmarkAccountSignedOut,
+} from './scope'
+import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './storageQuota'
+
+/*
+ * What this device keeps of notes goes with the right to read them. Only words that the server hasn't got stay, with the
+ * notes they belong to.
+ */
+
+/** The notes were deleted, or taken from this user. */
+export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {
+  if (noteIds.length === 0) return
+  const gone = new Set(noteIds)
+  await runWithFallback('dropUnneededFiles', undefined, dropUnneededFiles)
+  await dropDocuments({ server: getServerScope(), userId }, (noteId) => gone.has(noteId))
+  await dropMergeBases((noteId) => !gone.has(noteId), 0)
+}
+
+/** What words grew from that have reached the server by now. */
+export async function forgetOldTexts(): Promise<void> {
+  const unsent = new Set([...notesWithUnsentChanges(), ...listOrphanedDrafts().map(({ noteId }) => noteId)])
+  await dropMergeBases((noteId) => unsent.has(noteId))
+}
+
+/** The small databases of notes that are written together. `isGone` is asked by the note's id. */
+async function dropDocuments(account: Account, isGone: (noteId: string) => boolean): Promise<void> {
+  const prefix = documentDbPrefix(account)
+  const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
+  const gone = names.filter((name) => name.startsWith(prefix) && isGone(name.slice(prefix.length)))
+  await Promise.all(gone.map((name) => deleteDB(name)))
+}
+
+/** Of those who have signed out for good, now or when the last page was closed too early for it. */
+export async function forgetSignedOutAccounts(): Promise<void> {
+  for (const account of listSignedOutAccounts()) {
+    const isBack = getAuthToken() !== null && scopeOf(account) === getOfflineScope()
+    if (!isBack) await forgetAccount(account)
+    unmarkAccountSignedOut(account)
+  }
+}
+
+async function forgetAccount(account: SignedOutAccount): Promise<void> {
+  const unsent = new Set(account.unsent)
+  dropMirrors(account.userId, () => true)
+  dropConfirmedDrafts(scopeOf(account))
+  await forgetTrace(scopeOf(account))
+  const name = localDbName(account)
+  if (unsent.size === 0) await deleteDB(name)
+  else {
+    const db = await openLocalDb(name)
+    await clearAll(db, () => unsent)
+    db.close()
+  }
+  await dropDocuments(account, (noteId) => !unsent.has(noteId))
+  await dropMergeBases((noteId) => unsent.has(noteId), 0)
+}
+
+/** The server has said that it holds these very texts. */
+function dropConfirmedDrafts(scope: string): void {
+  for (const slot of readDraftIndex()) {
+    const draft = readStoredDraft<LongTexts & { scope?: string; title?: string }>(slot)
+    if (draft?.scope !== scope || !isConfirmedSlot(slot, draft)) continue
+    removeStoredDraft(slot)
+  }
+}

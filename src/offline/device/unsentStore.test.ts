@@ -1,0 +1,192 @@
+import { openDB } from 'idb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { closeAllPages, fillStorage, openPage, signIn, usedStorage } from '../testBench'
+
+beforeEach(() => signIn('u1'))
+afterEach(() => {
+  closeAllPages()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const shelfOf = (page: Awaited<ReturnType<typeof openPage>>) => page.openUnsentStore<{ text: string }>('moments')
+const textsOf = (records: { words: { text: string } }[]) => records.map(({ words }) => words.text)
+
+it('windows keep apart what they write of one thing, and the next one finds what a closed one left', async () => {
+  const first = await openPage()
+  const second = await openPage()
+  shelfOf(first).keep('personal', { text: 'of the first' })
+  shelfOf(second).keep('personal', { text: 'of the second' })
+  await vi.waitFor(() => expect(shelfOf(second).listLeft()).toEqual([]))
+  first.leave()
+  await vi.waitFor(() => expect(textsOf(shelfOf(second).listLeft('personal'))).toEqual(['of the first']))
+  const [left] = shelfOf(second).listLeft()
+  // Its own words aren't written over.
+  expect(shelfOf(second).takeOver(left!)).toBe(false)
+  shelfOf(second).drop('personal')
+  expect(shelfOf(second).takeOver(left!)).toBe(true)
+  expect([shelfOf(second).read('personal'), shelfOf(second).list()]).toMatchObject([
+    { text: 'of the first' },
+    [{ page: second.pageId }],
+  ])
+  signIn('u2')
+  expect(shelfOf(second).list()).toEqual([])
+  // The windows that are left look after a closed one's words: not in the next test.
+  await new Promise((resolve) => setTimeout(resolve, 200))
+})
+
+it('words outlive a browser that dies before its local storage is on the disk', async () => {
+  const page = await openPage()
+  shelfOf(page).keep('a', { text: 'typed' })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('typed'))
+  localStorage.clear()
+  signIn('u1')
+  const next = await openPage()
+  await vi.waitFor(() => expect(textsOf(shelfOf(next).list('a'))).toEqual(['typed']))
+})
+
+it('the last words are on the disk, though the clock was set back and another window has stored an earlier time', async () => {
+  const timeKey = 'sorna-disk-copy-at'
+  localStorage.setItem(timeKey, String(Date.now() + 1_000_000))
+  const shelf = shelfOf(await openPage())
+  const read = localStorage.getItem(timeKey)!
+  for (const text of ['first', 'second', 'third']) shelf.keep('a', { text })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('third'))
+  localStorage.setItem(timeKey, read)
+  shelf.keep('a', { text: 'last' })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
+})
+
+it('a disk that answers late still gives back what the browser had lost', async () => {
+  const page = await openPage()
+  for (const id of ['a', 'b']) shelfOf(page).keep(id, { text: `first ${id}` })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/first a.*first b|first b.*first a/s))
+  localStorage.clear()
+  signIn('u1')
+  const db = await openDB('sorna-disk-copy')
+  const busy = db.transaction(['texts', 'times'], 'readwrite')
+  const next = openPage()
+  let isOpen = false
+  void next.then(() => {
+    isOpen = true
+  })
+  while (!isOpen) await busy.objectStore('texts').get('nothing')
+  const shelf = shelfOf(await next)
+  expect(shelf.list()).toEqual([])
+  db.close()
+  await vi.waitFor(() => expect(textsOf(shelf.list()).sort()).toEqual(['first a', 'first b']))
+}, 10_000)
+
+it('on a full device, what was removed makes room for what the browser had lost, and the rest comes with a later start', async () => {
+  const shelf = shelfOf(await openPage())
+  shelf.keep('removed', { text: 'x'.repeat(1000) })
+  const onDisk = { ...localStorage }
+  shelf.drop('removed')
+  shelf.keep('a', { text: 'y'.repeat(900) })
+  shelf.keep('b', { text: 'z'.repeat(900) })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/y{900}.*z{900}/s))
+  localStorage.clear()
+  for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
+  const full = fillStorage(usedStorage() + 50)
+  const idsOf = (page: Awaited<ReturnType<typeof openPage>>) =>
+    shelfOf(page)
+      .list()
+      .map(({ id }) => id)
+      .sort()
+  expect(idsOf(await openPage())).toEqual(['a'])
+  full.mockRestore()
+  expect(idsOf(await openPage())).toEqual(['a', 'b'])
+})
+
+it('words of a page that was left in the middle of a write outlive the browser after the next start', async () => {
+  const page = await openPage()
+  shelfOf(page).keep('a', { text: 'first' })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('first'))
+  // The page is gone before the browser's database hears of it.
+  const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:'))
+  localStorage.setItem(key, localStorage.getItem(key)!.replace('first', 'last'))
+  localStorage.setItem('sorna-disk-copy-at', String(Date.now() + 1000))
+  // What the next page writes at once must not pass for the newest of all.
+  shelfOf(await openPage()).keep('b', { text: 'next' })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/last.*next|next.*last/s))
+})
+
+async function readDisk(): Promise<string> {
+  const db = await openDB('sorna-disk-copy')
+  const texts = await db.getAll('texts')
+  db.close()
+  return texts.join()
+}
+
+it('a file stays as long as its thing has words', async () => {
+  const shelf = shelfOf(await openPage())
+  expect(await shelf.keepFile('a', 'photo', new Blob(['pixels']))).toBe(true)
+  shelf.keep('a', { text: 'with a photo' })
+  expect(await shelf.readFile('a', 'photo')).not.toBeNull()
+  shelf.drop('a')
+  await vi.waitFor(async () => expect(await shelf.readFile('a', 'photo')).toBeNull())
+})
+
+it('a file that another window has just kept stays for the words that will name it', async () => {
+  const first = await openPage()
+  const second = await openPage()
+  await vi.waitFor(() => expect([first, second].every((page) => page.areOthersOpen())).toBe(true))
+  shelfOf(first).keep('m', { text: 'sent' })
+  await shelfOf(first).keepFile('m', 'old', new Blob(['old']))
+  await shelfOf(second).keepFile('m', 'new', new Blob(['new']))
+  shelfOf(first).drop('m')
+  await vi.waitFor(async () => expect(await shelfOf(first).readFile('m', 'old')).toBeNull())
+  expect(await shelfOf(second).readFile('m', 'new')).not.toBeNull()
+})
+
+it('on a full device, mirrors of the server make room for words', async () => {
+  const page = await openPage()
+  localStorage.setItem('mirror', 'x'.repeat(1000))
+  page.onStorageFull(() => localStorage.removeItem('mirror'))
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (localStorage.getItem('mirror')) throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
+  expect(shelfOf(page).keep('a', { text: 'kept' })).toBe(true)
+})
+
+it('on a full device, the next window still knows which notes have words that wait', async () => {
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (/shared-text|disk-copy-at/.test(key)) throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
+  async function open() {
+    const page = await openPage()
+    return { ...page, ...(await import('../shared/sharedNotes')) }
+  }
+  const first = await open()
+  first.markSharedNote('n1', true)
+  expect([...first.listWaitingSharedNotes()]).toEqual(['n1'])
+  await vi.waitFor(async () => expect(await readDisk()).toContain('"n1"'))
+  first.leave()
+  const next = await open()
+  expect([...next.listOrphanedSharedNotes().keys()]).toEqual(['n1'])
+  next.unmarkSharedNote('n1', next.listOrphanedSharedNotes().get('n1'))
+  await vi.waitFor(async () => expect(await readDisk()).not.toContain('"n1"'))
+})
+
+it('without locks of the browser, windows still take turns', async () => {
+  const pages = [await openPage(), await openPage()]
+  let inside = 0
+  let most = 0
+  const work = async () => {
+    inside += 1
+    most = Math.max(most, inside)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    inside -= 1
+  }
+  await Promise.all(
+    pages.flatMap((page) => [page.withWindowLock('sending', work), page.withWindowLock('sending', work)]),
+  )
+  expect(most).toBe(1)
+  // Without room for a sign of whose turn it is, the work matters more.
+  fillStorage(0)
+  await Promise.all(pages.map((page) => page.withWindowLock('sending', work)))
+})

@@ -1,0 +1,211 @@
+import type { Note } from '@/api/records'
+import { holdsWords, withoutWords } from '@/lib/textWords'
+import { mergeTexts } from '@/lib/threeWayMerge'
+import type { Ancestry, MergeBaseFingerprints, NotePayload, TextFingerprints } from './ancestryRecords'
+import { rememberServerVersion } from './mergeBases'
+import { contentFingerprint } from './snapshots'
+import { isTypedHere, keepTypedWords } from './typedWords'
+
+/*
+ * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
+ * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
+ * fingerprints of the texts it grew from.
+ */
+
+export interface TitleOrigin {
+  ancestry?: Ancestry | undefined
+  baseVersion: number
+}
+
+const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
+/** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
+const keptAtEachEnd = 12
+/** The last ones used: an editor may stay on an old version for long while others write on. */
+const maxVersions = 12
+const known = new Map<string, Map<number, Ancestry>>()
+
+export function hasContentFields(payload: object | null | undefined): boolean {
+  return textFields.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
+}
+
+export const isTextField = (name: string) => (textFields as readonly string[]).includes(name)
+
+export function fingerprintsOf(text: { title?: unknown; content?: unknown }): TextFingerprints {
+  const title = contentFingerprint(text.title)
+  const content = contentFingerprint(text.content)
+  return { ...(title && { title }), ...(content && { content }) }
+}
+
+export function mergeBaseOf(note: Pick<Note, 'title' | 'content'> & { version?: number }): MergeBaseFingerprints {
+  const { version, title } = note
+  return { ...fingerprintsOf(note), titleText: title, ...(version !== undefined && { version }) }
+}
+
+export function extendAncestry(
+  ancestry: Ancestry | undefined,
+  ...texts: { title?: unknown; content?: unknown }[]
+): Ancestry {
+  const base = ancestry?.base?.titleText
+  function withTitle(text: { title?: unknown; content?: unknown }): MergeBaseFingerprints {
+    const isNew = typeof text.title === 'string' && text.title !== base
+    return { ...fingerprintsOf(text), ...(isNew && { titleText: text.title as string }) }
+  }
+  return { ...ancestry, passed: texts.map(withTitle).reduce(addMark, ancestry?.passed ?? []) }
+}
+
+function addMark(passed: MergeBaseFingerprints[], mark: MergeBaseFingerprints): MergeBaseFingerprints[] {
+  if (!mark.title && !mark.content) return passed
+  const marks = [...passed.filter((known) => !isSameMark(known, mark)), mark]
+  return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
+}
+
+const isSameMark = (a: TextFingerprints, b: TextFingerprints) => a.title === b.title && a.content === b.content
+
+/** `newer` was written on top of `older`. */
+export function mergeAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
+  const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
+  const takenIn = [...new Set([...(older?.takenIn ?? []), ...(newer?.takenIn ?? [])])]
+  const joined = { passed, ...(takenIn.length > 0 && { takenIn }) }
+  if (!isPast) return { base: older?.base ?? newer?.base, ...joined }
+  return { base: newer?.base, ...joined, passed: older?.base ? addMark(passed, older.base) : passed }
+}
+
+/** Whether `newer` was written after its page had taken in what others changed since `older` began. */
+export function hasNewerMergeBase(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
+  const content = older?.base?.content
+  return !!content && content !== newer?.base?.content && !!newer?.passed.some((mark) => mark.content === content)
+}
+
+export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
+  const mark = contentFingerprint(text)
+  return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
+}
+
+/** A writer's title beside what others have made of it since. null: nobody knows what it grew from. */
+export function mergeNoteTitle(
+  { id, title: others }: Pick<Note, 'id' | 'title'>,
+  own: string,
+  ancestry: Ancestry | undefined,
+): string | null {
+  if (own === others || descendsFrom(ancestry, 'title', others)) return own
+  const base = ancestry?.base?.titleText
+  if (base === undefined) return null
+  return joinSentTitle(id, { base, own, others }, ancestry)
+}
+
+/** `own` may have arrived, and so may the names that its writer has sent on the way to it. */
+function joinSentTitle(
+  noteId: string,
+  { base, own, others }: { base: string; own: string; others: string },
+  { passed = [], takenIn = [] }: Partial<Ancestry> = {},
+): string {
+  // They stand where the others have them, in whatever order, and are no words of this writer's, unless gone on with here.
+  const arrived = new Set(
+    takenIn
+      .map((words) => words.split(/\s+/).filter((word) => !holdsWords(base, word)))
+      .filter((words) => words.every((word) => holdsWords(others, word)))
+      .flat()
+      .filter((word) => holdsWords(own, word)),
+  )
+  const withoutOthers = (text: string) => [...arrived].reduce(withoutWords, text)
+  const mark = contentFingerprint(own)
+  const at = passed.findLastIndex(({ title }) => title === mark)
+  const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
+  const isTyped = (word: string) => isTypedHere(noteId, word)
+  const sent = [...earlier, own].map(withoutOthers)
+  return mergeTexts(base, withoutOthers(own), others, { sent, isTyped })
+}
+
+/** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
+export function mergeNoteTitleUnlessOlder(
+  note: Pick<Note, 'id' | 'title' | 'version'>,
+  own: string,
+  { ancestry, baseVersion }: TitleOrigin,
+): string | null {
+  return note.version >= baseVersion ? mergeNoteTitle(note, own, ancestry) : own
+}
+
+// ---- what this page knows, by note and server version ----
+
+/** The server's own text of a note. */
+export function rememberServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
+  rememberServerVersion(note)
+  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: mergeBaseOf(note) })
+}
+
+function setAncestry(noteId: string, version: number, ancestry: Ancestry): void {
+  const versions = versionsOf(noteId)
+  versions.delete(version)
+  versions.set(version, ancestry)
+  for (const old of [...versions.keys()].slice(0, -maxVersions)) versions.delete(old)
+}
+
+function versionsOf(noteId: string): Map<number, Ancestry> {
+  const versions = known.get(noteId) ?? new Map<number, Ancestry>()
+  known.set(noteId, versions)
+  return versions
+}
+
+/** Text on this version that later edits of this page grow from. */
+export function rememberOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+  setAncestry(noteId, version, extendAncestry(versionsOf(noteId).get(version), text))
+}
+
+/** `title` was typed on `base`, which may hold words that have yet to arrive: `takenIn` are those of other windows. */
+export function rememberTypedTitle(
+  noteId: string,
+  version: number,
+  { base, title, takenIn }: { base: string; title: string; takenIn: string[] },
+): void {
+  const ancestry = extendAncestry(ancestryOf(noteId, version), { title: base })
+  setAncestry(noteId, version, mergeAncestry(ancestry, { passed: [], takenIn }, false))
+  keepTypedWords(noteId, base, title)
+}
+
+/** The same once it is sent, or left to the queue: by then its writer may be further on. */
+export function rememberSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+  const mark = fingerprintsOf(text)
+  if (ancestryOf(noteId, version)?.passed.some((known) => isSameMark(known, mark))) return
+  rememberOwnText(noteId, version, text)
+}
+
+/** Where a text of this page comes from. What was typed after it is none of its past. */
+export function ancestryOfText(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
+  const ancestry = ancestryOf(noteId, version)
+  const mark = fingerprintsOf(text)
+  const at = ancestry?.passed.findLastIndex((known) => isSameMark(known, mark)) ?? -1
+  return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
+}
+
+/** This page goes on with text that another page wrote. */
+export function rememberAncestry(noteId: string, version: number, ancestry: Ancestry): void {
+  setAncestry(noteId, version, ancestry)
+}
+
+/**
+ * The note is opened anew: what was typed on it before is no ancestor of what comes now. What the server held under words that
+ * still wait is one.
+ */
+export function forgetOwnTexts(noteId: string): void {
+  for (const [version, { base }] of [...versionsOf(noteId)]) {
+    setAncestry(noteId, version, { base, passed: base?.under ? [{ content: base.under }] : [] })
+  }
+}
+
+export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {
+  return version === undefined ? undefined : known.get(noteId)?.get(version)
+}
+
+/** The server has joined text or title with changes that their writer lacks: what is typed next doesn't grow from them. */
+export function hasRemoteChanges(saved: Pick<Note, 'title' | 'content'>, sent: NotePayload): boolean {
+  return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
+}
+
+/** The note has been converted since this text was written. */
+export function isOtherFormat(
+  text: NotePayload,
+  { contentFormat = 'tiptap-json' }: Pick<Note, 'contentFormat'>,
+): boolean {
+  const formats = [text.contentFormat, contentFormat]
+  return formats.includes('markdown') && formats.includes('tiptap-json')
+}

@@ -1,0 +1,696 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { deriveBlockId } from '@/content/derivedIds'
+import type { RichTextDocument } from '@/content/formats'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+
+/*
+ * Two writers in one rich-text note, this device's and another's. A text is written as its paragraphs, each with its id:
+ * 'a:one b:two'.
+ */
+
+let server: TestServer
+
+const rich = (text: string) => {
+  const content = text.split(' ').map((part) => {
+    const [blockId, words] = part.split(':')
+    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text: words }] }
+  })
+  return JSON.stringify({ type: 'doc', content })
+}
+
+const plain = (text: string) =>
+  (JSON.parse(text) as RichTextDocument).content
+    ?.map(({ attrs, content }) => `${attrs?.blockId}:${content?.[0]?.text}`)
+    .join(' ')
+
+const texts = () => server.texts().map(plain)
+
+/** That is no new version. */
+const lock = () => server.notes.set('n1', { ...(server.notes.get('n1') as Note), isLocked: 1 })
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  signIn('u1')
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  server = new TestServer()
+  server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+})
+afterEach(() => {
+  closeAllPages()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+async function open() {
+  const page = await openPage()
+  const note = await page.api.getNote('n1')
+  page.setMergeBaseToShown(note)
+
+  async function type(text: string, on: Note = note) {
+    const saved = await page.type(on, rich(text))
+    // Nobody types again within the same millisecond.
+    await new Promise((resolve) => setTimeout(resolve, 2))
+    return saved
+  }
+
+  return { page, note, type }
+}
+
+it('changes of different blocks come together, also when the editor is further on than the answer', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:ONE b:two c:three d:new') })
+  // It still grows from the first text, whatever version the server has reached.
+  const saves = [type('a:one b:two c:three!'), type('a:one b:two c:three!!')]
+  await Promise.all(saves)
+  await type('a:one b:two! c:three!!')
+  expect(texts()).toEqual(['a:ONE b:two! c:three!! d:new'])
+})
+
+it.each([false, true])('so do those of a device that was away, reloaded meanwhile: %s', async (isReloaded) => {
+  let { page, note, type } = await open()
+  server.isDown = true
+  await type('a:one b:two! c:three')
+  if (isReloaded) {
+    page.leave()
+    page = await openPage()
+    const waiting = page.takeOverQueuedText('n1')
+    note = { ...note, ...waiting, version: waiting?.baseVersion ?? 0 }
+    type = (text) => page.type(note, rich(text))
+  }
+  await type('a:one b:two! c:three!')
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two! c:three!'])
+  expect(page.countQueuedWrites()).toBe(0)
+})
+
+it('so do those of an editor that stays behind while others write on and on', async () => {
+  const { type, page } = await open()
+  for (let step = 1; step < 20; step += 1) {
+    server.change('n1', { content: rich(`a:${step} b:two c:three`) })
+    await page.api.getNote('n1')
+    await type(`a:one b:two c:${step}`)
+  }
+  expect(texts()).toEqual(['a:19 b:two c:19'])
+})
+
+it('two who begin in a new note both find their lines there', async () => {
+  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
+  const { type } = await open()
+  server.change('n1', { content: rich('b:two') })
+  await type('a:one')
+  expect(texts()).toEqual(['a:one b:two'])
+})
+
+it('so they do when one of them has left the first line to the other', async () => {
+  // All windows know the empty line of a new note by the same id.
+  const first = deriveBlockId('n1', 'paragraph ', 1)
+  server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
+  const { page, note } = await open()
+  server.change('n1', { content: rich(`${first}:one`) })
+  await page.type(note, rich(`${first}: b:two`).replace('"content":[{"type":"text","text":""}]', '"content":[]'))
+  expect(texts()).toEqual([`${first}:one b:two`])
+})
+
+it('a text that has arrived without an answer is nobody else’s', async () => {
+  const { type, page } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two! c:three')
+  server.change('n1', { content: rich('a:ONE b:two! c:three') })
+  await type('a:one b:two!! c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two!! c:three'])
+})
+
+it.each([
+  ['takes its last word back', 'a:one b:two c:three', 'a:ONE b:two c:three'],
+  ['corrects it', 'a:one b:two-for c:three', 'a:ONE b:two-for c:three'],
+  ['divides the line before it', 'a:one b:two- x:new-four c:three', 'a:ONE b:two- x:new-four c:three'],
+  ['makes the line a part of the next one', 'a:one c:two-four-three', 'a:ONE c:two-four-three'],
+])('whoever %s after it has arrived without an answer finds it so, while others write', async (_, next, joined) => {
+  const { type, page } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two-four c:three')
+  server.change('n1', { content: rich('a:ONE b:two-four c:three') })
+  await type(next)
+  await page.syncNow()
+  expect(texts()).toEqual([joined])
+})
+
+it.each([
+  [
+    'writes on',
+    'a:one b:two x:new,words,too c:three',
+    'a:one b:twonew,words c:three',
+    'a:one b:twonew,words,too c:three',
+  ],
+  [
+    'leaves it so',
+    'a:one b:two! x:new,words c:three',
+    'a:one b:two,new,words c:three',
+    'a:one b:two!,new,words c:three',
+  ],
+  [
+    'takes in the next one',
+    'a:one b:two x:new,wordsthree',
+    'a:one b:two x:new,words c:three!',
+    'a:one b:two x:new,wordsthree!',
+  ],
+])(
+  'a new line that has arrived without an answer stands there once when its writer %s',
+  async (_, next, others, joined) => {
+    const { type, page } = await open()
+    server.losesNextAnswer = true
+    await type('a:one b:two x:new,words c:three')
+    server.change('n1', { content: rich(others) })
+    await type(next)
+    await page.syncNow()
+    expect(texts()).toEqual([joined])
+  },
+)
+
+it.each([
+  ['deleted', 'a:one c:three'],
+  ['made a part of the one above', 'a:onetwo c:three'],
+])('a paragraph that was %s comes back when its writer undoes that while others write', async (_, text) => {
+  for (const isAnswerLost of [true, false]) {
+    server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+    const { type, page } = await open()
+    server.losesNextAnswer = isAnswerLost
+    if (!isAnswerLost) server.change('n1', { content: rich('a:one b:two c:THREE') })
+    await type(text)
+    server.change('n1', { content: rich(text.replace('three', 'THREE')) })
+    await type('a:one b:two c:three')
+    await page.syncNow()
+    expect(texts()).toEqual(['a:one b:two c:THREE'])
+  }
+})
+
+it('whoever writes on in a paragraph finds the words where others have put it: at the end of the one above', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:onetwo c:three') })
+  await type('a:one b:two! c:three')
+  await type('a:one b:two!! c:three')
+  await type('a:one b:two!!! c:THREE')
+  expect(texts()).toEqual(['a:onetwo!!! c:THREE'])
+})
+
+it('so does whoever corrects a word that has gone there together with those of others', async () => {
+  const { type, page } = await open()
+  server.isDown = true
+  await type('a:one b:two! c:three')
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  await type('a:one b:two!for c:three')
+  await type('a:one b:two!five c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two!five c:three'])
+})
+
+it('a word that had arrived without an answer, and was taken back offline, goes though others have written since', async () => {
+  const { page, type } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two! c:three')
+  server.isDown = true
+  await type('a:one b:two c:three')
+  page.leave()
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two! c:three') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:ONE b:two c:three'])
+})
+
+it('a word that waited while the page was loaded anew, and was taken back then, stays away', async () => {
+  const first = await open()
+  server.isDown = true
+  await first.type('a:one b:two! c:three')
+  first.page.leave()
+  const { page, type } = await open()
+  page.takeOverQueuedText('n1')
+  await type('a:one b:two c:three')
+  page.leave()
+  server.isDown = false
+  const last = await openPage()
+  await last.syncNow()
+  await vi.waitFor(() => expect(last.loadDraft('n1')).toBeNull())
+  expect(texts()).toEqual(['a:one b:two c:three'])
+})
+
+it.each([
+  ['the same block', 'a:one b:other c:three', {}],
+  ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
+  ['a note that was thrown away', 'a:ONE b:two c:three', { isTrashed: 1 as const }],
+])('%s ends as one copy', async (_, content, flags) => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich(content), ...flags })
+  await type('a:one b:mine c:three')
+  await type('a:one b:mine, c:three')
+  await page.syncNow()
+  expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
+})
+
+it.each(['a save', 'the queue', 'the queue of the next page'])(
+  'where both wrote in one block, %s brings all else into the note, and the whole text into one copy before it',
+  async (way) => {
+    const { type, page } = await open()
+    const theirs = 'a:one b:other c:three d:new'
+    if (way !== 'a save') server.isDown = true
+    else server.change('n1', { content: rich(theirs) })
+    await type('a:ONE b:mine c:three')
+    await type('a:ONE b:mine, c:three!')
+    server.isDown = false
+    if (way !== 'a save') server.change('n1', { content: rich(theirs) })
+    server.requests.length = 0
+    let changes = 1
+    server.before = ({ method, path }) => {
+      const isRest = method === 'PUT' && path === '/notes/n1' && server.notes.size === 2
+      // In this very moment, somebody writes on.
+      if (isRest && changes-- > 0) server.change('n1', { content: rich(`${theirs}er`) })
+      return undefined
+    }
+    let last = page
+    if (way.endsWith('page')) {
+      page.leave()
+      last = await openPage()
+    }
+    await last.syncNow()
+    expect(changes).toBeLessThan(0)
+    expect(texts()).toEqual(['a:ONE b:mine, c:three!', 'a:ONE b:other c:three! d:newer'])
+    expect(last.countQueuedWrites()).toBe(0)
+  },
+)
+
+it('nobody gets a copy of a text in which they have written nothing', async () => {
+  for (const [own, stored] of [
+    ['a:one n:two c:three', ['a:one b:two! c:three']],
+    ['a:one n:two-more c:three', ['a:one b:two! c:three', 'a:one n:two-more c:three']],
+  ] as const) {
+    server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+    const { type, page } = await open()
+    server.change('n1', { content: rich('a:one b:two! c:three') })
+    await type(own)
+    await page.syncNow()
+    expect(texts()).toEqual(stored)
+    expect(page.countQueuedWrites()).toBe(0)
+  }
+})
+
+it('what somebody wrote is kept in a copy also where another line says the same', async () => {
+  server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one b:three c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:one b:three c:three', 'a:one b:two! c:three'])
+})
+
+it('a copy that takes in a second text gets no more of it than the note lacks', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:other c:three') })
+  await type('a:one b:mine c:three')
+  await page.syncNow()
+  const note = await page.api.getNote('n1')
+  server.change('n1', { content: rich('a:one b:other-more c:three') })
+  await type('a:ONE b:other-again c:THREE', note)
+  await page.syncNow()
+  const words = texts().map((text) => text?.replace(/\S+:/g, ''))
+  expect(words).toEqual(['one mine three -again', 'ONE other-more THREE'])
+})
+
+it.each(
+  [
+    ['words that begin alike', rich('a:one b:two-Ann c:three'), rich('a:one b:two-Anna-and-Bert c:three')],
+    ['signs and words', rich('a:one b:two?! c:three'), rich('a:one b:two-more c:three')],
+  ].flatMap(([name, one, two]) => [
+    [name, one, two],
+    [name, two, one],
+  ]) as [string, string, string][],
+)('two who write %s in one paragraph both find their text', async (_, own, other) => {
+  const { page, note } = await open()
+  server.change('n1', { content: other })
+  await page.type(note, own)
+  await page.syncNow()
+  expect(server.texts()).toEqual([own, other].sort())
+})
+
+it.each([false, true])(
+  'a word that others make bold is so while its writer goes on, answer lost: %s',
+  async (isLost) => {
+    const { type, page } = await open()
+    const bold = rich('a:one b:two c:three').replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
+    server.change('n1', { content: bold })
+    server.losesNextAnswer = isLost
+    await type('a:one b:two-more c:three')
+    await type('a:one b:two-more-words c:three')
+    await page.syncNow()
+    const lines = server.texts().map((text) => (JSON.parse(text) as RichTextDocument).content?.[1]?.content)
+    expect(lines).toEqual([
+      [
+        { type: 'text', marks: [{ type: 'bold' }], text: 'two' },
+        { type: 'text', text: '-more-words' },
+      ],
+    ])
+  },
+)
+
+it('a paragraph that was cut and put elsewhere goes there with what others have written in it meanwhile', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one c:three x:two')
+  expect(texts()).toEqual(['a:one c:three b:two!'])
+})
+
+it('so does one that was put there a save later, whoever of the two comes last', async () => {
+  const { page, type } = await open()
+  const cut = (await type('a:one c:three')) as Note
+  server.change('n1', { content: rich('a:one b:two! c:three') })
+  await type('a:one c:three b:two', cut)
+  expect(texts()).toEqual(['a:one c:three b:two!'])
+
+  server.change('n1', { content: rich('a:one c:three') })
+  const seen = await page.api.getNote('n1')
+  server.change('n1', { content: rich('b:two! a:one c:three') })
+  await type('a:one c:three b:two!!', seen)
+  expect(texts()).toEqual(['b:two!! a:one c:three'])
+})
+
+it.each(['the queue', 'the next save'])(
+  'words that waited while somebody locked the note end as one copy when %s brings them',
+  async (way) => {
+    const { type, page } = await open()
+    server.isDown = true
+    await type('a:one b:mine c:three')
+    server.isDown = false
+    lock()
+    if (way === 'the next save') await type('a:one b:mine, c:three')
+    await page.syncNow()
+    const comma = way === 'the next save' ? ',' : ''
+    expect(texts()).toEqual([`a:one b:mine${comma} c:three`, 'a:one b:two c:three'])
+    expect(page.countQueuedWrites()).toBe(0)
+  },
+)
+
+it('a note that is locked while the rest of a text in conflict is on its way stays as it is', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:one b:other c:three') })
+  await type('a:ONE b:mine c:three')
+  server.before = ({ method, path }) => {
+    if (method === 'PUT' && path === '/notes/n1') lock()
+    return undefined
+  }
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:mine c:three', 'a:one b:other c:three'])
+})
+
+it('what is typed on a good line goes into a note that is locked in that very moment, as does a name that waited', async () => {
+  const { page, note, type } = await open()
+  server.isDown = true
+  await page.api.getNote('n1')
+  server.isDown = false
+  lock()
+  const saved = (await type('a:one b:two! c:three')) as Note
+  server.isDown = true
+  await page.api.updateNote('n1', { title: 'Named', version: saved.version }).catch(() => {})
+  server.isDown = false
+  await page.api.updateNote('n1', { title: 'Named anew', version: saved.version }).catch(() => {})
+  await page.syncNow()
+  expect(note.isLocked).toBe(0)
+  expect([...server.notes.values()].map(({ title, content }) => [title, plain(content)])).toEqual([
+    ['Named anew', 'a:one b:two! c:three'],
+  ])
+})
+
+it.each([
+  ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
+  ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],
+] as const)('a save of %s that comes late, after newer ones, takes nothing back', async (_, contentFormat, text) => {
+  const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
+  const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
+  const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
+  const joined = mergeWithServerNote({ content: first, contentFormat }, stored, {
+    base,
+    sent: [first, second],
+    written: [{ content: second, under: base }],
+  })
+  expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
+})
+
+it.each([
+  ['one', 'one Ann', 'one Anna and Bert', 'one Anna and Bert Ann'],
+  ['mid\n\nend', 'mid\n\nend one two ', 'mid more\n\nend one two', 'mid more\n\nend one two'],
+  ['one red car', 'one blue car', 'one green car', undefined],
+])(
+  'Markdown "%s" that became "%s" and "%s" has the words of both, unless they took the place of the same ones',
+  async (base, own, other, joined) => {
+    const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
+    const stored = { ...server.add({ id: 'n2', content: other }) }
+    const result = mergeWithServerNote({ content: own, contentFormat: 'markdown' }, stored, { base, sent: [own] })
+    expect(result?.content?.trim()).toBe(joined)
+  },
+)
+
+it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
+  const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
+  const stored = { ...server.add({ id: 'n2', content: rich('x:one y:two! z:three'), contentFormat: 'tiptap-json' }) }
+  const mine = { content: rich('a:one,more b:two c:three'), contentFormat: 'tiptap-json' } as const
+  const joined = mergeWithServerNote(mine, stored, { base: rich('a:one b:two c:three'), sent: [] })
+  expect(plain(joined?.content ?? '{}')).toBe('a:one,more y:two! c:three')
+})
+
+it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {
+  server.add({ id: 'n2', content: 'one\n\ntwo' })
+  const page = await openPage()
+  const note = await page.api.getNote('n2')
+  server.change('n2', { content: 'one and more\n\ntwo' })
+  await page.type(note, 'one\n\ntwo, too')
+  await page.syncNow()
+  expect(server.notes.get('n2')?.content).toBe('one and more\n\ntwo, too')
+  expect(server.notes.size).toBe(2)
+})
+
+it('what is typed on words that arrived without an answer is joined with those of others, too', async () => {
+  const first = await open()
+  server.losesNextAnswer = true
+  await first.type('a:one! b:two c:three')
+  await first.page.api.getNote('n1')
+  first.page.leave()
+  server.isDown = true
+  const { page, note, type } = await open()
+  page.takeOverQueuedText('n1')
+  expect(note.version).toBe(2)
+  await type('a:one!! b:two c:three')
+  server.isDown = false
+  server.change('n1', { content: rich('a:one! b:two c:THREE') })
+  await page.syncNow()
+  expect(texts()).toEqual(['a:one!! b:two c:THREE'])
+})
+
+it('so is what somebody has typed for long, while no save arrived, on words that had been joined with those of others', async () => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  let text = 'a:one b:two-0'
+  await type(`${text} c:three`)
+  server.before = ({ method }) => {
+    if (method === 'PUT') throw new TypeError('Failed to fetch')
+    return undefined
+  }
+  for (let step = 1; step < 7; step += 1) {
+    text += `-${step}`
+    await type(`${text} c:three`)
+  }
+  page.leave()
+  server.before = () => undefined
+  server.change('n1', { content: rich('a:ONE b:two-0 c:THREE') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:ONE b:two-0-1-2-3-4-5-6 c:THREE'])
+})
+
+it('so are words of a page that was gone before it had kept what they grew from', async () => {
+  const { page } = await open()
+  const body = { content: rich('a:one! b:two c:three'), contentText: '', version: 1 }
+  page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+  page.leave()
+  await vi.waitFor(async () => {
+    const kept = await openDB('sorna-grown-from')
+    expect(await kept.count('texts')).toBe(1)
+    await kept.clear('texts')
+    kept.close()
+  })
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:one! b:two c:THREE'])
+})
+
+it.each([
+  ['a note', rich('a:one b:two c:three'), 'a:one! b:two c:three', 'a:one b:two c:THREE', 'a:one! b:two c:THREE'],
+  ['an empty note', '', 'a:one', 'b:two', 'a:one b:two'],
+])(
+  'so are words that were being typed in %s when others’ newer text came, and the page was loaded anew',
+  async (_, content, own, others, joined) => {
+    server.add({ id: 'n1', content, contentFormat: 'tiptap-json' })
+    const { page, note } = await open()
+    const text = { title: note.title, content: rich(own), contentText: '' }
+    page.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
+    server.change('n1', { content: rich(others) })
+    await page.api.getNote('n1')
+    await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
+    server.crashBrowser()
+    await openPage()
+    await vi.waitFor(() => expect(texts()).toEqual([joined]))
+  },
+)
+
+it('so are words that such a page had only in their draft', async () => {
+  const { page, type } = await open()
+  server.before = () => new Promise(() => {})
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  server.crashBrowser()
+  server.before = () => undefined
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await openPage()
+  await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
+})
+
+it.each<[string, string[], Partial<Note> | null]>([
+  ['is locked', ['a:one! b:two c:three', 'a:one b:two c:three'], { isLocked: 1 }],
+  ['is locked, with other words there', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { isLocked: 1, version: 2 }],
+  ['takes no more of them', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { permission: 'read', version: 2 }],
+  ['is gone', ['a:one! b:two c:three'], null],
+])('where the note %s by then, they end in a copy, since nobody can be asked there', async (_, stored, changes) => {
+  const { page, type } = await open()
+  server.before = () => new Promise(() => {})
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  server.crashBrowser()
+  server.before = () => undefined
+  const content = rich(changes?.version ? 'a:ONE b:two c:three' : 'a:one b:two c:three')
+  if (changes) server.add({ ...server.notes.get('n1'), id: 'n1', content, ...changes })
+  else server.notes.delete('n1')
+  const next = await openPage()
+  await vi.waitFor(async () => {
+    await next.syncNow()
+    expect(texts()).toEqual(stored)
+  })
+  expect([next.loadDraft('n1'), next.countQueuedWrites()]).toEqual([null, 0])
+})
+
+it.each(['at once', 'without the server'])('but none for somebody who deletes the note for good, %s', async (way) => {
+  const { page, type } = await open()
+  server.isDown = true
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  page.clearOfflineQueue()
+  server.crashBrowser()
+  const next = await openPage()
+  if (way === 'at once') server.isDown = false
+  await next.api.deleteNote('n1').catch(() => {})
+  server.isDown = false
+  await next.syncNow()
+  await next.syncNow()
+  expect([texts(), next.loadDraft('n1')]).toEqual([[], null])
+})
+
+it('a title that waits is still new to the server when its note is opened again', async () => {
+  const { page, note } = await open()
+  server.isDown = true
+  await page.api.updateNote('n1', { title: 'Named', version: note.version }).catch(() => {})
+  await vi.waitFor(async () => expect((await page.getNote('n1'))?.title).toBe('Named'))
+  const again = await page.api.getNote('n1')
+  page.takeOverQueuedText('n1')
+  await page.type(again, rich('a:one! b:two c:three'), 'Named')
+  server.isDown = false
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await page.type(again, rich('a:one!! b:two c:three'), 'Named')
+  await page.syncNow()
+  expect([...server.notes.values()].map(({ title }) => title)).toEqual(['Named'])
+  expect(texts()).toEqual(['a:one!! b:two c:THREE'])
+})
+
+it('what others have added to a title stays when its writer goes on with the own words, typed during the save', async () => {
+  const { page, note } = await open()
+  server.isDown = true
+  await page.type(note, note.content, 'Title mine')
+  server.isDown = false
+  server.change('n1', { title: 'Title theirs' })
+  let isFirst = true
+  server.before = async ({ method, body }) => {
+    if (method !== 'PUT' || !isFirst || !body.title?.includes('theirs')) return undefined
+    isFirst = false
+    server.isDown = true
+    await page.type(note, note.content, 'Title mine too')
+    server.isDown = false
+    return undefined
+  }
+  await page.syncNow()
+  await page.syncNow()
+  const [title = ''] = [...server.notes.values()].map(({ title }) => title)
+  expect(title.split(' ').sort()).toEqual(['Title', 'mine', 'theirs', 'too'])
+})
+
+describe('a window opened without the server', () => {
+  it('shows what waits in all others, and what is typed on it arrives once, whoever comes first', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await first.type('a:one! b:two c:three d:four')
+    await second.type('a:one b:two c:three!')
+    const third = await open()
+    expect(plain(third.note.content)).toBe('a:one! b:two c:three! d:four')
+    await third.type('a:one!? b:two? c:three! d:four')
+    await first.type('a:one! b:two c:three d:FOUR')
+    server.isDown = false
+    await third.type('a:one!? b:two?? c:three! d:four')
+    await first.page.syncNow()
+    expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
+  })
+
+  it('does so, too, when the server answers but has yet to get it, and what is typed there may arrive first', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await first.type('a:one! b:two c:three')
+    await second.type('a:one b:two! c:three')
+    server.isDown = false
+    server.before = ({ method, body }) => {
+      if (method === 'PUT' && !body.content?.includes('two!!')) throw new TypeError('Failed to fetch')
+      return undefined
+    }
+    const third = await open()
+    expect(plain(third.note.content)).toBe('a:one! b:two! c:three')
+    third.page.takeOverQueuedText('n1')
+    server.change('n1', { content: rich('a:one b:two c:THREE') })
+    await third.type('a:one! b:two!! c:three')
+    server.before = () => undefined
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect(texts()).toEqual(['a:one! b:two!! c:THREE'])
+  })
+
+  it('leaves the note its new name that another one has still to bring', async () => {
+    const first = await open()
+    server.isDown = true
+    await first.page.type(first.note, rich('a:one! b:two c:three'), 'Named')
+    const second = await open()
+    await second.type('a:one! b:two! c:three')
+    server.isDown = false
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect([...server.notes.values()].map(({ title }) => title)).toEqual(['Named'])
+  })
+
+  it('may read the note for its menu alone: what is typed in the editor takes nothing of the others away', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await second.type('a:one b:two c:three!')
+    await first.page.api.getNote('n1')
+    await first.type('a:one! b:two c:three')
+    server.isDown = false
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect(texts()).toEqual(['a:one! b:two c:three!'])
+  })
+})

@@ -1,0 +1,343 @@
+import type { Note } from '@/api/records'
+import { withDerivedIds } from '@/content/derivedIds'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { isBlank, signsOf, textOf, wordsOf } from '@/content/mergeBlock'
+import { mergeRichText } from '@/content/mergeRichText'
+import { richTextToPlainText } from '@/content/noteBlocks'
+import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
+import { isSameJson } from '@/content/richTextPatch/isSameJson'
+import { t } from '@/i18n'
+import { isWordSubsequence, wordsIn } from '@/lib/textWords'
+import { getMergedText, mergeTextPieces } from '@/lib/threeWayMerge'
+import type { MergeBaseTexts, MergedText, NotePayload, WrittenText } from '../mergeBase/ancestryRecords'
+
+type Signs = Set<string>
+type IsTyped = (id: string, line: RichTextNode) => boolean
+
+/** Anything shorter may have been written by others, too. */
+const minWordLength = 2
+
+/**
+ * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
+ * written in. `isRestEnough`: a block that both have changed is as the server has it.
+ */
+export function mergeWithServerNote(
+  mine: NotePayload,
+  server: Note,
+  { base, sent, written = [], earlier = [], isChangeAlone = false }: MergeBaseTexts,
+  isRestEnough = false,
+): MergedText | null {
+  const isOpen = !server.isLocked && !server.isTrashed
+  if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
+  if (server.contentFormat === 'markdown') {
+    const own = mine.content ?? ''
+    const writing = { sent: [...sentBefore(own, sent), own], isTyped: knowTypedWords(written) }
+    const joined = mergeTextPieces(base, own, server.content, writing)
+    // Both put other words in the place of the same ones.
+    if (joined.clashes.some((text) => text.trim())) return null
+    const content = getMergedText(joined)
+    const contentText = markdownToPlainText(content, t('links.defaultLabel'))
+    return { content, contentText, isDelivered: content === server.content }
+  }
+  const documentOf = (text: string) => read(server.id, text)
+  const [begun, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
+  if (!begun || !own || !stored) return null
+  const end = sentBefore(mine.content ?? '', sent).length
+  const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
+  const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
+  const arrived = past.findLast((text) => hasArrived(begun, text, stored))
+  const old =
+    (arrived && withNewerLines(arrived, begun, own)) ??
+    withoutReturned(begun, own, stored, () =>
+      written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
+    )
+  const isTyped = knowTyped(written, documentOf)
+  const readEarlier = () => readAll(earlier)
+  const joinWith = (text: RichTextDocument, isRestEnough = false) => {
+    const other = withKnownLines(stored, [old, text, ...past, ...newer])
+    const lines = readLines(other)
+    const isOwn: IsTyped = (id, line) => isAlike(line, lines.get(id)) && isTyped(id, line)
+    const known = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
+    const sent = isChangeAlone ? known.map((earlier) => changedLines(earlier, old, text)) : known
+    const joinBoth: JoinBoth = (mine, theirs) => mergeRichText(old, mine, theirs, sent, readEarlier)
+    const doc = join(joinBoth, [old, text, other], isTyped, isRestEnough)
+    return doc && { doc, isDelivered: isAlike(doc, other) }
+  }
+  // What this writer has cut and put elsewhere may have got words of others meanwhile.
+  const known = () => withKnownLines(own, [old])
+  const joined = joinWith(own) ?? joinWith(known()) ?? (isRestEnough ? joinWith(known(), true) : null)
+  if (!joined) return null
+  const { doc, isDelivered } = joined
+  return isDelivered
+    ? { content: server.content, contentText: server.contentText, isDelivered }
+    : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
+}
+
+/** A save may come late: what was sent after it is none of its past. */
+function sentBefore(text: string, sent: readonly string[]): readonly string[] {
+  const at = sent.lastIndexOf(text)
+  return at === -1 ? sent : sent.slice(0, at)
+}
+
+/** Tells whether a word was typed on this device. */
+function knowTypedWords(written: readonly WrittenText[]): (word: string) => boolean {
+  let typed: ReadonlySet<string> | undefined
+  return (word) => {
+    typed ??= new Set(
+      written.flatMap(({ content, under }) => {
+        const known = new Set(wordsIn(under))
+        return wordsIn(content).filter((one) => !known.has(one))
+      }),
+    )
+    return typed.has(word)
+  }
+}
+
+/**
+ * Whether the server has got a text without an answer, beyond doubt: all that it had changed is there. Then whatever else is
+ * different there has been changed by others since.
+ */
+function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
+  const [before, now, there] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
+  const changed = [...now].filter(([id, node]) => !isSameJson(node, before.get(id)))
+  const isNew = changed.some(([id, node]) => {
+    const known = new Set(wordsOf(before.get(id) ?? { type: '' }))
+    return isLine(node) && wordsOf(node).some((word) => word.length >= minWordLength && !known.has(word))
+  })
+
+  function isThere([id, node]: [string, RichTextNode]): boolean {
+    const [old, twin] = [before.get(id), there.get(id)]
+    const holdsOthers = node.content?.some(({ attrs }) => attrs?.blockId)
+    if (!twin) {
+      // Others may have made it a part of another line, or taken a list apart.
+      const said = isLine(node) ? textOf(node).trim() : null
+      const isSaid = [...there.values()].some((line) => said !== null && isLine(line) && textOf(line).includes(said))
+      return holdsOthers || isSaid || isBlank(node) || isAlike(node, old)
+    }
+    if (!isSameShell(node, old) && !isSameShell(node, twin)) return false
+    if (holdsOthers) return true
+    const [was, is, stands] = [old, node, twin].map((line) => new Set(line && signsOf(line))) as [Signs, Signs, Signs]
+    return [...was, ...is].every((sign) => was.has(sign) === is.has(sign) || stands.has(sign) === is.has(sign))
+  }
+
+  return isNew && changed.every(isThere) && [...before.keys()].every((id) => now.has(id) || !there.has(id))
+}
+
+function isSameShell({ type, attrs }: RichTextNode, other: RichTextNode | undefined): boolean {
+  return isAlike({ type, attrs }, other && { type: other.type, attrs: other.attrs })
+}
+
+/** Lines that others had gone on with by the time of the base, and that this writer has left alone, are as they were then. */
+function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: RichTextDocument): RichTextDocument {
+  const [earlier, now] = [readLines(sent), readLines(own)]
+  const newer = [...readLines(base)].filter(([id, line]) => {
+    const older = earlier.get(id)
+    return older && isAlike(line, now.get(id)) && isWordSubsequence(wordsOf(older), wordsOf(line))
+  })
+  return newer.length > 0 ? withLines(sent, new Map(newer)) : sent
+}
+
+/**
+ * The base without what this writer had taken away, and has put back since: the server lacks it because the first of the two
+ * has arrived, not because others removed it.
+ */
+function withoutReturned(
+  base: RichTextDocument,
+  own: RichTextDocument,
+  other: RichTextDocument,
+  readSteps: () => (RichTextDocument | null)[][],
+): RichTextDocument {
+  const [before, mine, theirs] = [base, own, other].map(readNodes) as [Lines, Lines, Lines]
+  const missing = new Set([...before.keys()].filter((id) => mine.has(id) && !theirs.has(id)))
+  if (missing.size === 0) return base
+  const taken = readSteps().flatMap(([under, text]) => {
+    const left = text && readNodes(text)
+    return under && left ? [...readNodes(under).keys()].filter((id) => !left.has(id)) : []
+  })
+  const returned = new Set(taken.filter((id) => missing.has(id)))
+  function leave<T extends RichTextNode>(node: T): T {
+    const content = node.content?.filter(({ attrs }) => !returned.has(String(attrs?.blockId))).map(leave)
+    return { ...node, ...(content && { content }) }
+  }
+  return returned.size > 0 ? leave(base) : base
+}
+
+function readNodes(document: RichTextNode): Lines {
+  const nodes = new Map<string, RichTextNode>()
+  function visit(node: RichTextNode): void {
+    if (node.attrs?.blockId) nodes.set(String(node.attrs.blockId), node)
+    node.content?.forEach(visit)
+  }
+  visit(document)
+  return nodes
+}
+
+const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
+
+/**
+ * Of the texts that this writer has sent, the lines that the present one has gone on from, and those that are theirs alone:
+ * they may have taken words back there since, or divided the line, or made it a part of another one.
+ */
+function earlierLines(
+  own: RichTextDocument,
+  sent: readonly RichTextDocument[],
+  isOwn: IsTyped = () => false,
+): RichTextDocument[] {
+  const now = readLines(own)
+  return sent.map((text) => {
+    const lines = [...readLines(text)].filter(([id, line]) => {
+      const later = now.get(id)
+      return (later && isWordSubsequence(wordsOf(line), wordsOf(later))) || isOwn(id, line)
+    })
+    return { type: 'doc', content: lines.map(([, line]) => line) }
+  })
+}
+
+/** Those that the writer's text no longer has as it found them. */
+function changedLines(
+  { content = [] }: RichTextDocument,
+  base: RichTextDocument,
+  own: RichTextDocument,
+): RichTextDocument {
+  const [before, now] = [readLines(base), readLines(own)]
+  function isChanged({ attrs }: RichTextNode): boolean {
+    const id = String(attrs?.blockId)
+    const line = now.get(id)
+    return !line || !isAlike(line, before.get(id))
+  }
+  return { type: 'doc', content: content.filter(isChanged) }
+}
+
+/** Tells whether a line was typed on this device, just as it is. */
+function knowTyped(written: readonly WrittenText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
+  let typed: ReadonlyMap<string, RichTextNode[]> | undefined
+  return (id, line) => {
+    typed ??= typedLines(written, documentOf)
+    return !!typed.get(id)?.some((known) => isAlike(known, line))
+  }
+}
+
+/** By their ids. */
+function typedLines(
+  written: readonly WrittenText[],
+  documentOf: (text: string) => RichTextDocument | null,
+): Map<string, RichTextNode[]> {
+  const typed = new Map<string, RichTextNode[]>()
+  const read = (text: string) => readLines(toCanonicalForm(documentOf(text) ?? { type: 'doc' }))
+  for (const { content, under } of written) {
+    const others = read(under)
+    for (const [id, line] of read(content)) {
+      if (!isSameJson(line, others.get(id))) typed.set(id, [...(typed.get(id) ?? []), line])
+    }
+  }
+  return typed
+}
+
+type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<typeof mergeRichText>
+type Lines = ReadonlyMap<string, RichTextNode>
+
+/**
+ * The server may have got a line from another window of this device, which has taken this very text over and gone on, or is
+ * behind it. Then one side's line holds all that the other's says, and counts for both. What somebody else has written there
+ * is another text, however alike they begin.
+ */
+function join(
+  joinBoth: JoinBoth,
+  [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
+  isTyped: IsTyped,
+  isRestEnough: boolean,
+): RichTextDocument | null {
+  const joined = joinBoth(own, other)
+  if (!joined.clashes) return joined.doc
+  const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
+  const fuller = new Map<string, RichTextNode>()
+  for (const [id, line] of mine) {
+    const twin = theirs.get(id)
+    if (!twin || !isTyped(id, twin)) continue
+    const later = laterOf(old.get(id), line, twin)
+    if (later) fuller.set(id, later)
+  }
+  const further = joinBoth(withLines(own, fuller), withLines(other, fuller))
+  if (!further.clashes) return further.doc
+  return (isRestEnough && further.readRest?.()) || null
+}
+
+/** Of two lines, the one that has gone on from the other, with all that it shows. */
+function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+  const before = base ? wordsOf(base) : []
+  if (isWordSubsequence(before, wordsOf(own)) && isWordSubsequence(signsOf(own), signsOf(other))) return other
+  return isWordSubsequence(before, wordsOf(other)) && isWordSubsequence(signsOf(other), signsOf(own)) ? own : null
+}
+
+function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {
+  return !!other && isSameJson(toCanonicalForm(one), toCanonicalForm(other))
+}
+
+function readLines(document: RichTextDocument): Lines {
+  const lines = new Map<string, RichTextNode>()
+  function visit(node: RichTextNode): void {
+    if (isLine(node)) lines.set(String(node.attrs?.blockId), node)
+    else node.content?.forEach(visit)
+  }
+  visit(document)
+  return lines
+}
+
+const isLine = ({ content }: RichTextNode) => !!content?.some(({ type }) => type === 'text')
+
+function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
+  const line = isLine(node) ? lines.get(String(node.attrs?.blockId)) : undefined
+  if (line) return { ...node, content: line.content }
+  return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
+}
+
+/** What the editor makes of a note in which nobody has written yet. */
+const blankText = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph' }] })
+
+function read(noteId: string, text: string): RichTextDocument | null {
+  try {
+    const document = JSON.parse(text || blankText)
+    if (document?.type !== 'doc' || !Array.isArray(document.content)) return null
+    return withDerivedIds(noteId, document)
+  } catch {
+    return null
+  }
+}
+
+/**
+ * A note that was Markdown for a while has got other ids for its blocks, and so has a paragraph that was cut and put elsewhere:
+ * lines that still say what they did in one of the known texts are known by their words. Spaces may have gone on the way.
+ */
+function withKnownLines(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
+  const present = readLines(document)
+  const missing = new Map<string, [id: string, line: RichTextNode][]>()
+  const all = new Set<string>()
+
+  function textOf(node: RichTextNode): string {
+    return JSON.stringify(toCanonicalForm(node), (name, value) => {
+      if (name === 'blockId') return undefined
+      return name === 'text' ? String(value).replace(/\s+/g, ' ').trim() : value
+    })
+  }
+
+  for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
+    all.add(id)
+    if (present.has(id)) continue
+    const text = textOf(line)
+    missing.set(text, [...(missing.get(text) ?? []), [id, line]])
+  }
+  if (missing.size === 0) return document
+  const given = new Set<string>()
+
+  function give(node: RichTextNode): RichTextNode {
+    if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
+    if (all.has(String(node.attrs?.blockId))) return node
+    const [id, line] = missing.get(textOf(node))?.find(([id]) => !given.has(id)) ?? []
+    if (id === undefined || !line) return node
+    given.add(id)
+    return line
+  }
+
+  return { ...document, content: document.content?.map(give) }
+}

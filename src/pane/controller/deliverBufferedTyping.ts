@@ -1,0 +1,116 @@
+import { EditorState, type TransactionSpec } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import type { Note } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { buildConvertedNoteContent } from '@/content/noteConversion'
+import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
+import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
+import { changeNoteText, discoverOtherPages, type UnsentRecord, type UnsentStore, withWindowLock } from '@/offline'
+import { mergeWithConvertedNote } from '@/offline/merging/mergeWithConvertedNote'
+import { type Caret, listMark, type TitleCaret } from './readCaret'
+import { resumeTyping } from './resumeTyping'
+
+export interface BufferedTyping {
+  noteId: string
+  caret: Caret | TitleCaret
+  /** See `read` in `hiddenInput.ts`. */
+  typed: string
+  /** They may have arrived, and only the answer be lost. */
+  isTried?: boolean
+}
+
+type KeysShelf = UnsentStore<BufferedTyping>
+
+const retryDelay = 15_000
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Types what was left without an editor into its notes, on the server. */
+export async function deliverBufferedTyping(
+  shelf: KeysShelf,
+  listLeft: () => UnsentRecord<BufferedTyping>[],
+): Promise<void> {
+  clearTimeout(timer)
+  await discoverOtherPages()
+  await withWindowLock('sorna-kept-keys', async () => {
+    for (const record of listLeft()) {
+      if (await bring(shelf, record)) continue
+      clearTimeout(timer)
+      timer = setTimeout(() => void deliverBufferedTyping(shelf, listLeft), retryDelay)
+    }
+  })
+}
+
+/** false: they still wait. */
+async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Promise<boolean> {
+  const { id, words } = record
+  if (!shelf.takeOver(record)) return false
+  try {
+    await changeNoteText(words.noteId, (note) => {
+      const text = replayBufferedTyping(note, words)
+      shelf.keep(id, { ...words, isTried: true })
+      return text
+    })
+  } catch (error) {
+    console.warn('[pane] what was typed without an editor still waits:', error)
+    // Without its note, nothing can take them.
+    if (statusOf(error) !== 404) return false
+  }
+  shelf.drop(id)
+  return true
+}
+
+type Text = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
+
+/** null: it is there already. */
+export function replayBufferedTyping(note: Note, { caret, typed, isTried }: BufferedTyping): Text | null {
+  const { content, contentText, contentFormat } = note
+  const isMarkdown = contentFormat === 'markdown'
+  const before = isMarkdown
+    ? normalizeLineEndings(content)
+    : buildConvertedNoteContent(content, contentText, 'markdown', contentFormat).content
+  const title = document.createElement('textarea')
+  title.value = note.title
+  const source = openSource(before, isMarkdown ? '\n' : '\n\n')
+  const field = { input: { current: title }, isComposing: { current: false } }
+  const editor = { kind: 'markdown', root: source.contentDOM, noteId: note.id, title: field, view: source } as const
+  resumeTyping(editor, caret, { read: () => typed, hasFocus: () => false })
+  const after = source.state.doc.toString()
+  if (isTried && `${title.value}\n${after}`.includes(typed + typed)) return null
+  const named = title.value !== note.title && { title: title.value }
+  if (after === before) return named || null
+  if (isMarkdown) {
+    return { ...named, content: after, contentText: markdownToPlainText(after, t('links.defaultLabel')), contentFormat }
+  }
+  // Only what has changed goes into the document: Markdown can't hold all of the rest.
+  const open = { ...note, isLocked: 0, isTrashed: 0 } as const
+  const joined = mergeWithConvertedNote({ content: after }, open, { base: before, sent: [] })
+  const text = joined ?? buildConvertedNoteContent(after, '', 'tiptap-json', 'markdown')
+  return { ...named, content: text.content, contentText: text.contentText, contentFormat: 'tiptap-json' }
+}
+
+/** As much of an editor as typing needs. `paragraph` is what Enter begins one with. */
+function openSource(doc: string, paragraph: string): EditorView {
+  let state = EditorState.create({ doc })
+  const contentDOM = document.createElement('div')
+  const dispatch = (...changes: TransactionSpec[]) => {
+    state = state.update(...changes).state
+  }
+  contentDOM.addEventListener('keydown', ({ key }) => {
+    const { head } = state.selection.main
+    if (key === 'Backspace') {
+      dispatch({ changes: { from: Math.max(0, head - 1), to: head } })
+      return
+    }
+    const mark = listMark.exec(state.doc.lineAt(head).text)?.[0]
+    const next = mark?.replace(/\d+/, (count) => String(Number(count) + 1)).replace(/\[[xX]\]/, '[ ]')
+    dispatch(state.replaceSelection(next ? `\n${next} ` : paragraph))
+  })
+  return {
+    contentDOM,
+    dispatch,
+    get state() {
+      return state
+    },
+  } as unknown as EditorView
+}

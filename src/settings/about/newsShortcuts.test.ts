@@ -1,0 +1,21 @@
+import { readFileSync } from 'node:fs'
+import { afterEach, expect, it, vi } from 'vitest'
+import { setShortcutOverride } from '@/shell/shortcuts'
+import { withCurrentShortcuts } from './newsShortcuts'
+
+const news: { entries: { body: string; bodyEn: string }[] } = JSON.parse(readFileSync('public/changelog.json', 'utf8'))
+const bodies = news.entries.flatMap(({ body, bodyEn }) => [body, bodyEn])
+
+afterEach(() => vi.restoreAllMocks())
+
+it('newcomers read their own keys, and on phones none', () => {
+  setShortcutOverride('new-note', 'linux', [['Alt', 'M']])
+  for (const body of bodies) {
+    expect(body).not.toMatch(/Ctrl|Alt|⌘/)
+    const text = withCurrentShortcuts(body)
+    for (const keys of ['Alt+M', 'Ctrl+K', 'Ctrl+Shift+/']) expect(text).toContain(`\`${keys}\``)
+    expect(text).not.toMatch(/[{}]/)
+  }
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (Linux; Android 15; Phone)')
+  for (const body of bodies) expect(withCurrentShortcuts(body)).not.toMatch(/[{}]|Ctrl|Alt/)
+})

@@ -1,0 +1,13 @@
+import { act, renderHook } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { useMergeableForm } from './useMergeableForm'
+
+it('keeps what was typed while its list loads again, and follows all else', () => {
+  const { result } = renderHook(() => useMergeableForm({ keepCount: 15, dailyAt: '03:00' }))
+  act(() => result.current.write({ keepCount: 80 }))
+  act(() => result.current.fill({ keepCount: 15, dailyAt: '04:00' }))
+  expect(result.current.form).toEqual({ keepCount: 80, dailyAt: '04:00' })
+  act(() => result.current.settle({ keepCount: 80, dailyAt: '04:00' }))
+  act(() => result.current.fill({ keepCount: 3, dailyAt: '04:00' }))
+  expect(result.current.form.keepCount).toBe(3)
+})

@@ -1,4 +1,0 @@
-import { createValue } from '@/lib/value'
-
-/** The comments of a note stand beside it, and take their room from the note list where a window has little. */
-export const areCommentsBeside = createValue(false)

@@ -1,0 +1,34 @@
+import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
+import { isDayWithinReach } from '@/lib/dateKeys'
+
+/**
+ * For fields of dates and times. Half of one counts as nothing: browsers then report an empty text, as if somebody had
+ * cleared the field.
+ */
+export function useDateInput(type: 'date' | 'time', value: string, onChange: (value: string) => void) {
+  const [typed, setTyped] = useState(value)
+  useEffect(() => setTyped(value), [value])
+  return {
+    type,
+    value: typed,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => {
+      setTyped(target.value)
+      if (target.value === '' ? !target.validity.badInput : isWhole(type, target.value)) {
+        onChange(target.value.slice(0, type === 'time' ? 5 : 10))
+      }
+    },
+    onBlur: ({ target }: FocusEvent<HTMLInputElement>) => {
+      // The last part of it may have gone without a word, and half a date gives way to the whole one.
+      if (typed === '' && value !== '' && !target.validity.badInput) onChange('')
+      else {
+        if (target.validity.badInput) target.value = value
+        setTyped(value)
+      }
+    },
+  }
+}
+
+/** While a year is typed digit by digit, browsers report the year 2, then 20, then 202. */
+function isWhole(type: string, value: string): boolean {
+  return type === 'date' ? isDayWithinReach(value) : /^\d\d:\d\d/.test(value)
+}

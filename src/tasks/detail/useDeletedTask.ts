@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { Task, TaskChange } from '@/api/routes/tasks'
+import { messageOf, statusOf } from '@/lib/errors'
+import { toast } from '@/shell/feedback'
+import { withoutMergeMetadata } from '../model/fields'
+import { deletedTaskEditId, shownDeletedTaskEditId } from '../offline/deletedTaskEdits'
+import { taskOffline } from '../offline/install'
+
+/** Whether others have deleted the open task. What is written in it stays on this device from then on. */
+export function useDeletedTask(task: Task, isListed: boolean) {
+  const { id } = task
+  const [isMissing, setMissing] = useState(false)
+  const [hasWords, setHasWords] = useState(false)
+  useEffect(() => {
+    setMissing(false)
+    if (isListed) return
+    let isCurrent = true
+    // A list without it may be one that a full device has shortened.
+    api.getTask(id).catch((error) => isCurrent && setMissing(statusOf(error) === 404))
+    return () => {
+      isCurrent = false
+    }
+  }, [id, isListed])
+
+  const isGone = isMissing && !isListed
+  useEffect(() => {
+    if (!isGone) return
+    shownDeletedTaskEditId.set(deletedTaskEditId(id))
+    return () => shownDeletedTaskEditId.set(null)
+  }, [id, isGone])
+
+  const keep = async (_id: string, written: TaskChange): Promise<boolean> => {
+    try {
+      const offline = await taskOffline()
+      offline?.keepOrphan(task, withoutMergeMetadata(written))
+      setHasWords(true)
+      return true
+    } catch (error) {
+      toast.error(messageOf(error, ''))
+      return false
+    }
+  }
+
+  return { isGone, hasWords, keep }
+}

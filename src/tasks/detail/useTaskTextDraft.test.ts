@@ -1,0 +1,78 @@
+import { act, renderHook } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import type { TaskChange } from '@/api/routes/tasks'
+import { useTaskTextDraft } from './useTaskTextDraft'
+
+it('what is typed while the last words are on their way follows them, also from a panel that is closed and opened again', async () => {
+  const sent: string[] = []
+  let arrive = (_isSaved: boolean) => {}
+  const save = ({ description = '' }: TaskChange) => {
+    sent.push(description)
+    return new Promise<boolean>((resolve) => {
+      arrive = resolve
+    })
+  }
+  const open = (stored: string) =>
+    renderHook(() =>
+      useTaskTextDraft({
+        taskId: 'task',
+        field: 'description',
+        stored,
+        name: 'Task',
+        isListed: true,
+        isGone: false,
+        save,
+      }),
+    )
+  const first = open('')
+  act(() => first.result.current.change('What was'))
+  await act(async () => void first.result.current.leave())
+  act(() => first.result.current.change('What was agreed'))
+  first.unmount()
+  // The list shows what is on its way.
+  const second = open('What was')
+  expect(second.result.current.text).toBe('What was agreed')
+  await act(async () => arrive(true))
+  await act(async () => arrive(true))
+  expect([sent, second.result.current.text]).toEqual([['What was', 'What was agreed'], 'What was agreed'])
+  second.unmount()
+  expect(open('What was agreed').result.current.text).toBe('What was agreed')
+})
+
+it('all that was written in a task that others delete meanwhile is kept, and nothing of it is taken back', async () => {
+  const sent: string[] = []
+  const kept: string[] = []
+  const task = { taskId: 'other', field: 'description', name: 'Task' } as const
+  const saving = {
+    ...task,
+    stored: '',
+    isListed: true,
+    isGone: false,
+    save: async ({ description = '' }: TaskChange) => sent.push(description) === 1,
+  }
+  const { result, rerender, unmount } = renderHook(useTaskTextDraft, { initialProps: saving })
+  act(() => result.current.change('Half'))
+  await act(() => result.current.commit())
+  act(() => result.current.change('Half an hour'))
+  await act(() => result.current.commit())
+  const gone = { ...saving, stored: 'Half', isListed: false }
+  rerender(gone)
+  rerender({ ...gone, isGone: true, save: async ({ description = '' }) => kept.push(description) > 0 })
+  await act(async () => {})
+  expect([sent, kept, result.current.text]).toEqual([['Half', 'Half an hour'], ['Half an hour'], 'Half an hour'])
+  act(() => result.current.change('Half an hour of notes'))
+  unmount()
+  expect(kept).toEqual(['Half an hour', 'Half an hour of notes'])
+})
+
+it('a title that two people change at once holds the words of both, and says what they grew from', async () => {
+  const saves: unknown[] = []
+  const save = async ({ title }: TaskChange, base: TaskChange) => saves.push([title, base.title]) > 0
+  const shown = { taskId: 'shared', field: 'title', name: 'Task', isListed: true, isGone: false, save } as const
+  const { result, rerender } = renderHook(useTaskTextDraft, { initialProps: { ...shown, stored: 'Call Ann' } })
+  act(() => result.current.change('Please call Ann'))
+  rerender({ ...shown, stored: 'Call Ann today' })
+  expect(result.current.text).toBe('Please call Ann today')
+  await act(() => result.current.commit())
+  expect(saves).toEqual([['Please call Ann today', 'Call Ann today']])
+})

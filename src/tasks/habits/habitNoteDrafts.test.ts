@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { getOfflineScope } from '@/offline'
+import { closeAllPages, openPage, signIn } from '@/offline/testBench'
+
+beforeEach(() => signIn('u1'))
+afterEach(() => closeAllPages())
+
+const day = dateKeyFromToday()
+const success = { checkinDate: day, status: 'success' } as const
+
+it('a note left by closed windows stands in every window, whole, until somebody goes on with it', async () => {
+  for (const note of ['two chapters', 'two chapters and a poem', 'aloud']) {
+    const page = await openPage()
+    const words = { note, base: 'two', writer: note, tick: null, habitId: 'read', workspace: 'personal' }
+    page.openUnsentStore('habit-notes').keep('read ', words)
+    page.leave()
+  }
+  await openPage()
+  const { openHabitNoteDraft } = await import('./habitNoteDrafts')
+  const open = () => openHabitNoteDraft({ id: 'read' })
+  const [first, second] = [open(), open()]
+  const whole = { note: 'two chapters and a poem aloud', base: 'two' }
+  expect([first.typed, second.typed]).toMatchObject([whole, whole])
+  first.keep({ note: 'all of it', base: '', writer: 'first', tick: success })
+  expect(open().typed?.note).toBe('all of it')
+  first.drop('all')
+  expect(open().typed?.note).toBe('all of it')
+  first.drop('all of it')
+  expect(open().typed).toBeNull()
+})
+
+it('on a later day, a note goes to the check-in that it was typed for; without one it waits for the next', async () => {
+  const page = await openPage()
+  const { openHabitNoteDraft } = await import('./habitNoteDrafts')
+  const tick = { ...success, checkinDate: dateKeyFromToday(-1) }
+  openHabitNoteDraft({ id: 'read' }).keep({ note: 'two chapters', base: '', writer: 'field', tick })
+  openHabitNoteDraft({ id: 'walk' }).keep({ note: 'to the lake', base: '', writer: 'field', tick: null })
+  page.leave()
+  await openPage()
+  const later = await import('./habitNoteDrafts')
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['Date'] })
+  expect(later.openHabitNoteDraft({ id: 'read' }).typed).toBeNull()
+  expect(later.openHabitNoteDraft({ id: 'walk' }).typed?.note).toBe('to the lake')
+  expect(later.openHabitNoteDraft({ id: 'walk', todayStatus: 'partial' }).typed).toBeNull()
+  const keep = vi.fn()
+  for (let time = 0; time < 2; time += 1) later.takeOrphanedNotes(getOfflineScope(), keep)
+  expect(keep.mock.calls).toMatchObject([['personal', 'read', { note: 'two chapters', base: '', tick }]])
+  vi.useRealTimers()
+})

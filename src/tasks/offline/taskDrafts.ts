@@ -1,0 +1,93 @@
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
+import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope, isOtherPageOpen, openUnsentStore, pageId, type UnsentRecord } from '@/offline'
+import { newOp } from './changes'
+import type { TaskOfflineOp } from './windowRecords'
+
+/*
+ * New tasks that are still being typed: in each space a line for the list, and one below each task that gets a subtask. They
+ * are there again after a look at another page, and after a crash.
+ */
+
+export interface SubtaskDraft {
+  /** Of the field, which stays the same when its task gets the server's id. */
+  id: string
+  text: string
+  parentId: string
+}
+
+export const taskDraft = openTyped('task-line', '', (text) => [text])
+export const subtaskDrafts = openTyped<readonly SubtaskDraft[]>('task-child-lines', [], (lines) =>
+  lines.map(({ text }) => text),
+)
+
+/** Gives the words of a space to whoever shows them. */
+function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[]) {
+  const hasText = (words: T) => textsOf(words).some(Boolean)
+  const values = new Map<string, ObservableValue<T>>()
+
+  function shown(space = getCurrentWorkspace() || personalWorkspace): ObservableValue<T> {
+    const scope = getOfflineScope()
+    const shelf = openUnsentStore<T>(name, () => scope)
+    const known = values.get(`${scope} ${space}`)
+    const value = known ?? createObservableValue(shelf.read(space) ?? nothing)
+    if (!known) {
+      values.set(`${scope} ${space}`, value)
+      value.subscribe(() => {
+        if (hasText(value.get())) shelf.keep(space, value.get())
+        else shelf.drop(space)
+      })
+    }
+    // What a window has left that is gone.
+    if (!hasText(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
+      value.set(shelf.read(space) ?? nothing)
+    }
+    return value
+  }
+
+  const { listSpaces, takeOut } = openLeft<T>(
+    name,
+    ({ id }) => id,
+    (words) =>
+      textsOf(words)
+        .filter(Boolean)
+        .map((title) => ({ title })),
+  )
+  return Object.assign(shown, {
+    listSpaces,
+    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void) {
+      takeOut(space, store)
+      values.get(`${getOfflineScope()} ${space}`)?.set(nothing)
+    },
+  })
+}
+
+/** What is typed in the dialog for a quick one. */
+export const captureDrafts = openLeft<{ workspaceId?: string; title: string; description: string }>(
+  'task-captures',
+  ({ words }) => words.workspaceId ?? personalWorkspace,
+  ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
+)
+
+/** New tasks that nobody can go on with where they were typed. Those in other open windows are theirs. */
+function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (words: T) => object[]) {
+  const shelf = openUnsentStore<T>(name)
+  const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
+  return {
+    listSpaces: () => list().map(spaceOf),
+    /** `store` has them before they go from here. */
+    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
+      const found = list().filter((record) => spaceOf(record) === space)
+      store(
+        found.flatMap(({ words, page, keptAt }) =>
+          fieldsOf(words).map((fields, index) => {
+            const id = `${name}:${page}:${keptAt}:${index}`
+            return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fields } })
+          }),
+        ),
+      )
+      for (const record of found) shelf.drop(record.id, record)
+    },
+  }
+}

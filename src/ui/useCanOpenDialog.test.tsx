@@ -1,0 +1,33 @@
+import { act, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useCanOpenDialog } from './useCanOpenDialog'
+
+beforeEach(() => void vi.useFakeTimers({ shouldAdvanceTime: true }))
+afterEach(() => void vi.useRealTimers())
+
+function News({ isWanted }: { isWanted: boolean }) {
+  const isShown = useCanOpenDialog(isWanted)
+  return (
+    <>
+      <input aria-label="Folder" />
+      {isShown && <p>News</p>}
+    </>
+  )
+}
+
+it('what opens by itself waits until nobody types, and then stays', async () => {
+  const user = userEvent.setup({ advanceTimers: vi.advanceTimersByTime })
+  const { rerender } = render(<News isWanted={false} />)
+  await user.type(screen.getByLabelText('Folder'), 'First fol')
+  rerender(<News isWanted />)
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  expect(screen.queryByText('News')).toBeNull()
+  await user.keyboard('der{Enter}')
+  act(() => screen.getByLabelText('Folder').blur())
+  // The clock goes on by itself, too, and fast on a busy machine: nothing is asked in between.
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  await screen.findByText('News')
+  await user.type(screen.getByLabelText('Folder'), 'Second')
+  expect(screen.getByText('News')).toBeTruthy()
+})
