@@ -281,7 +281,8 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       })
       compressAnswers(scope)
       const answers = openWorkFolder(settings.dataFolder, 'answers')
-      installIdempotency(scope, { db: services.db, folder: answers, whoOf: askerOf })
+      const { db, longWork } = services
+      installIdempotency(scope, { db, folder: answers, whoOf: askerOf, isJobRunning: longWork.isRunning })
       services.turns.install(scope, askerOf)
       installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: askerOf })
       for (const addRoutes of families) addRoutes(scope, services)

@@ -3,6 +3,7 @@ import { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FastifyInstance, FastifyReply, FastifyRequest, RouteHandlerMethod } from 'fastify'
+import type { BackgroundJob } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { serverTimestamp } from '../notes/time'
@@ -26,6 +27,18 @@ import { createFingerprintReader, type ResourceFingerprint } from './resourceFin
  * which know nothing of it.
  */
 
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    /**
+     * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a check-in), or
+     * that read or test what is there now.
+     */
+    runsAgain?: true | ((request: FastifyRequest) => boolean)
+    /** For a POST that deletes or undoes something: drops the stored responses that it makes untrue, as every DELETE does. */
+    removes?: true
+  }
+}
+
 interface Asked {
   who: string
   /** Of the whole request: the same key with other words asks for something else. */
@@ -42,14 +55,6 @@ const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 const maxSealedAtOnce = 2 ** 20
 /** Of one answer. */
 const maxMade = 100
-/**
- * A POST that says how something shall be. Done again, it changes nothing and answers the same, so it is always asked: somebody
- * may have taken it back since, and a link or a password may be over.
- */
-const saysHow =
-  /\/(?:auto|checkins|dir|feed|members|reset-password|tag\/[^/]+|unlock|(?:share|notebook-public)\/[^/]+\/join)$/
-/** A POST that takes something away, or back, as a DELETE does. */
-const takesBack = /[/-](?:cleanup|delete|leave|remove|restore|undo)(?:[/-]|$)/
 const bodies = new WeakMap<FastifyRequest, string>()
 
 /** Where a body is read: by its bytes, a request is known again. */
@@ -62,10 +67,18 @@ function keyOf({ headers }: FastifyRequest): string | undefined {
   return typeof key === 'string' && validKey.test(key) ? key : undefined
 }
 
-/** `folder`: for long answers. `whoOf`: whose request it is. */
+interface IdempotencyOptions {
+  db: Database
+  /** For long responses. */
+  folder: string
+  /** The account or network that a request counts for. */
+  whoOf(request: FastifyRequest): string
+  isJobRunning(id: string): boolean
+}
+
 export function installIdempotency(
   app: FastifyInstance,
-  { db, folder, whoOf }: { db: Database; folder: string; whoOf(request: FastifyRequest): string },
+  { db, folder, whoOf, isJobRunning }: IdempotencyOptions,
 ): void {
   const underWay = new Map<string, { request: FastifyRequest; ended: Promise<unknown> }>()
   const find = db.prepare('SELECT answer, made FROM kept_answers WHERE who = ? AND mark = ? AND keptAt > ?')
@@ -76,7 +89,7 @@ export function installIdempotency(
   const forgetMost = db.prepare(`DELETE FROM kept_answers WHERE who = @who AND keptAt <
     (SELECT keptAt FROM kept_answers WHERE who = @who ORDER BY keptAt DESC LIMIT 1 OFFSET ${maxInTable})`)
   const forgetVague = db.prepare(
-    "DELETE FROM kept_answers WHERE who = @who AND made = '[]' AND (answer <> '' OR @isUndone)",
+    "DELETE FROM kept_answers WHERE who = ? AND made = '[]' AND mark NOT IN (SELECT value FROM json_each(?))",
   )
   const keepThing = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
   /** Those about all of these, of which one may be whoever has asked. */
@@ -90,7 +103,7 @@ export function installIdempotency(
       (SELECT mark FROM kept_answer_things WHERE who = @who AND thing IN (SELECT value FROM json_each(@things)))`)
   const lookAt = createFingerprintReader(db)
   /** Long ones, and those about work that a restart would end. In the table, their text is empty. */
-  const beside = new Map<string, StoredResponse>()
+  const beside = new Map<string, StoredResponse & { jobId?: string }>()
   const keepBeside = createResponseRetention(maxBeside)
 
   const tooOld = () => serverTimestamp(new Date(Date.now() - storedResponseLifetime))
@@ -118,7 +131,8 @@ export function installIdempotency(
   async function keepAnswer({ who, mark, seal }: Asked, request: FastifyRequest, answer: object, text: string) {
     let sealed = await sealLong(seal, text)
     if (sealed.length > maxShort || 'job' in answer) {
-      const kept = await storeResponse(folder, sealed)
+      const jobId = 'job' in answer ? (answer.job as BackgroundJob).id : undefined
+      const kept = { ...(await storeResponse(folder, sealed)), jobId }
       sealed = ''
       beside.set(mark, kept)
       keepBeside(who, () => {
@@ -152,14 +166,17 @@ export function installIdempotency(
     const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
     forgetAbout([path])
     if (named.length > 1) forgetAbout(named)
-    // Of some answers nobody knows what they have made: it may be this. An import goes on, whatever is deleted beside it.
-    forgetVague.run({ who, isUndone: Number(request.method === 'POST') })
+    // Some responses don't say what was made: it may be what is deleted here. But a repeated import joins the one that runs.
+    const running = [...beside].flatMap(([mark, { jobId }]) => (jobId && isJobRunning(jobId) ? mark : []))
+    forgetVague.run(who, JSON.stringify(running))
   }
 
   function once(handle: RouteHandlerMethod): RouteHandlerMethod {
     return async function answer(this: FastifyInstance, request, reply): Promise<unknown> {
       const work = () => doAndKeep(asked, request, reply, async () => handle.call(this, request, reply))
-      const asked = isAlwaysAsked(request) ? undefined : askedBy(request)
+      const { runsAgain } = request.routeOptions.config
+      const isRunAgain = typeof runsAgain === 'function' ? runsAgain(request) : runsAgain
+      const asked = isRunAgain ? undefined : askedBy(request)
       if (!asked) return work()
       // An upload that was cut off never ends: nobody waits for it.
       for (let first = underWay.get(asked.mark); first?.request.raw.complete; first = underWay.get(asked.mark)) {
@@ -193,7 +210,7 @@ export function installIdempotency(
     if (!isJson || reply.sent || reply.statusCode >= 400) return answer
     const text = asked && JSON.stringify(answer)
     await unlessFull(async () => {
-      if (takesBack.test(pathOf(request))) forgetTakenBack(request)
+      if (request.routeOptions.config.removes) forgetTakenBack(request)
       if (text) await keepAnswer(asked, request, answer, text)
     })
     if (!text) return answer
@@ -223,12 +240,6 @@ const endOf = (working: Promise<unknown>, { raw }: FastifyReply) =>
     working.then(end, end)
     raw.once('close', () => raw.headersSent && end())
   })
-
-/** Tasks are ticked off as often as somebody says so, but deleted once. */
-function isAlwaysAsked(request: FastifyRequest): boolean {
-  const { action } = (request.body ?? {}) as { action?: unknown }
-  return saysHow.test(pathOf(request)) || action === 'complete'
-}
 
 /** The work is done, whether or not there is room for what is kept of it. */
 async function unlessFull(keep: () => unknown): Promise<void> {

@@ -114,7 +114,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { success: true, activeProfileId: id }
   })
 
-  app.post('/user-preferences/ai-profiles/discover-models', async (request) => {
+  app.post('/user-preferences/ai-profiles/discover-models', { config: { runsAgain: true } }, async (request) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const url = readAddress(textOf(input, 'apiUrl') ?? '')
@@ -134,7 +134,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   /** Asks the model itself: a list of models says nothing about the chosen one. */
-  app.post('/ai/test', async (request) => {
+  app.post('/ai/test', { config: { runsAgain: true } }, async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     try {
       if (!active?.apiUrl || !active.model) throw notConfigured()
@@ -201,12 +201,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { endpoint, model: textOf(input, 'model')?.trim() ?? '' }
   }
 
-  app.post('/ai/embeddings/models', async (request) => {
+  app.post('/ai/embeddings/models', { config: { runsAgain: true } }, async (request) => {
     const { endpoint } = probed(auth.requireSession(request).id, inputOf(request.body))
     return { models: (await listModels(endpoint)).filter(({ recommended }) => recommended) }
   })
 
-  app.post('/ai/embeddings/test', async (request): Promise<EmbeddingTest> => {
+  app.post('/ai/embeddings/test', { config: { runsAgain: true } }, async (request): Promise<EmbeddingTest> => {
     const { endpoint, model } = probed(auth.requireSession(request).id, inputOf(request.body))
     if (!model) throw invalid('Enter an embedding model first.', '请先填写 Embedding 模型')
     const start = performance.now()
@@ -214,7 +214,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { dimension: vector.length, durationMs: Math.round(performance.now() - start), provider: endpoint.provider }
   })
 
-  app.post<SpaceQuery>('/ai/embeddings/rebuild', async (request) => {
+  app.post<SpaceQuery>('/ai/embeddings/rebuild', { config: { runsAgain: true } }, async (request) => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     if (!configuration.settingsOf(user.id).isEnabled || !configuration.embeddingModel(user.id)) throw notConfigured()

@@ -97,7 +97,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  app.post('/backups/auto', (request) => {
+  app.post('/backups/auto', { config: { runsAgain: true } }, (request) => {
     auth.requireSudoAdmin(request)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
@@ -169,15 +169,19 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return { backupDir: store.folder() }
   })
 
-  app.post<{ Querystring: { dryRun?: string } }>('/backups/dir', async (request): Promise<BackupDirCheck> => {
-    const isDry = request.query.dryRun !== '0'
-    if (isDry) auth.requireAdmin(request)
-    else auth.requireSudoAdmin(request)
-    const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
-    const verdict = await (isDry ? store.check(path) : store.choose(path))
-    const message = verdict.reason && localizerFor(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
-    return { ...verdict, ...(message && { message }) }
-  })
+  app.post<{ Querystring: { dryRun?: string } }>(
+    '/backups/dir',
+    { config: { runsAgain: true } },
+    async (request): Promise<BackupDirCheck> => {
+      const isDry = request.query.dryRun !== '0'
+      if (isDry) auth.requireAdmin(request)
+      else auth.requireSudoAdmin(request)
+      const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
+      const verdict = await (isDry ? store.check(path) : store.choose(path))
+      const message = verdict.reason && localizerFor(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
+      return { ...verdict, ...(message && { message }) }
+    },
+  )
 
   app.post<OneBackup>('/backups/:filename/send-email', (request) => {
     const user = auth.requireSudoAdmin(request)
@@ -209,7 +213,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return transaction(() => mailer.write(mailServerOf(mailer.join(body), mailer.read())))
   })
 
-  app.post('/email/smtp/test', (request) => {
+  app.post('/email/smtp/test', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireSudoAdmin(request)
     const to = recipientOf(inputOf(request.body))
     const text = localizerFor(request)({
@@ -238,7 +242,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return webDav.clear()
   })
 
-  app.post('/backups/webdav/test', (request) => {
+  app.post('/backups/webdav/test', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireSudoAdmin(request)
     const server = webDavOf(inputOf(request.body), webDav.read())
     const message = localizerFor(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })

@@ -101,7 +101,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   /** The marker is no edit: the note keeps its date. */
   app.post<{ Params: { noteId: string; blockId: string } }>(
     '/blocks/:noteId/:blockId/anchor',
-    forWriting,
+    { config: { scope: 'notes:write', runsAgain: true } },
     (request) => {
       const user = auth.requireUser(request)
       const { note, isNew } = transaction(() => {

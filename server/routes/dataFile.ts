@@ -172,7 +172,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     return { ...repaired, health: await health.report(usualGrace, hostsOf(request)) }
   })
 
-  app.post('/attachments/_repair/dangling/remove', async (request) => {
+  app.post('/attachments/_repair/dangling/remove', { config: { removes: true } }, async (request) => {
     const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const hosts = hostsOf(request)

@@ -264,7 +264,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post('/folder-sync/check-dedup', (request) => {
+  app.post('/folder-sync/check-dedup', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     const sourcePathHashes = textsOf(inputOf(request.body), 'sourcePathHashes')
     if (!sourcePathHashes) throw invalid('The list of files is missing.', '缺少文件列表')

@@ -191,7 +191,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   })
 
   /** There is one for each day, and several may change its result and write in its note. */
-  app.post<IdParams>('/habits/:id/checkins', (request) => {
+  app.post<IdParams>('/habits/:id/checkins', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = habit(user, request.params.id, 'write')

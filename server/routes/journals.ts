@@ -96,7 +96,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
 
-  app.post('/journals/cleanup', (request) => {
+  app.post('/journals/cleanup', { config: { removes: true } }, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = textsOf(input, 'candidateIds')
@@ -106,7 +106,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return done
   })
 
-  app.post('/journals/cleanup/restore', (request) => {
+  app.post('/journals/cleanup/restore', { config: { removes: true } }, (request) => {
     const user = auth.requireUser(request)
     const cleanupId = textOf(inputOf(request.body), 'cleanupId') ?? ''
     const done = transaction(() => undoCleanup(db, user, cleanupId))

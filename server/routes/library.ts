@@ -113,7 +113,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post('/files/batch-delete', async (request) => {
+  app.post('/files/batch-delete', { config: { removes: true } }, async (request) => {
     const user = auth.requireUser(request)
     const ids = textsOf(inputOf(request.body), 'ids', maxAtOnce)
     if (!ids) throw invalid('Please choose some files.', '请选择文件')
@@ -213,6 +213,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Querystring: { dryRun?: string; graceHours?: string } }>(
     '/data-file/cleanup-orphans',
+    { config: { removes: true } },
     async (request): Promise<OrphanCleanup> => {
       const user = auth.requireUser(request)
       const { dryRun, graceHours } = request.query

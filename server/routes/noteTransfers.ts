@@ -16,7 +16,9 @@ export const noteTransferRoutes: RouteFamily = (app, services) => {
     return { user, locked: access.lockedFor(request, user), say: localizerFor(request) }
   }
 
-  app.post('/note-transfers/preview', (request) => transfers.preview(readerOf(request), requestOf(request.body)))
+  app.post('/note-transfers/preview', { config: { runsAgain: true } }, (request) =>
+    transfers.preview(readerOf(request), requestOf(request.body)),
+  )
 
   app.post('/note-transfers', (request) => transfers.execute(readerOf(request), requestOf(request.body)))
 }

@@ -91,7 +91,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { members: members.list(user, notebook), admitted: members.listAdmitted(notebook) }
   })
 
-  app.post<IdParams>('/notebooks/:id/members', (request) => {
+  app.post<IdParams>('/notebooks/:id/members', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
     const input = inputOf(request.body)
@@ -264,7 +264,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { name, icon, ...members.ownerNames(notebook), role: invitation.role }
   })
 
-  app.post<OneToken>('/notebooks/share/:token/join', (request): JoinedNotebook => {
+  app.post<OneToken>('/notebooks/share/:token/join', { config: { runsAgain: true } }, (request): JoinedNotebook => {
     const user = auth.requireUser(request)
     const joined = transaction(() => {
       const { notebook, invitation } = invited(request.params.token)

@@ -191,7 +191,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Params: { id: string; operationId: string } }>(
     '/notes/:id/split/:operationId/undo',
-    forWriting,
+    { config: { scope: 'notes:write', removes: true } },
     (request) => {
       const reader = { ...readerOf(services, request), say: localizerFor(request) }
       const { id, operationId } = request.params

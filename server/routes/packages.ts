@@ -134,7 +134,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     imports.history.get(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 
-  app.post<IdParams>('/settings/import-batches/:id/undo', (request) =>
+  app.post<IdParams>('/settings/import-batches/:id/undo', { config: { removes: true } }, (request) =>
     imports.history.undo(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 }

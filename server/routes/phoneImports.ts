@@ -47,7 +47,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     return { user, space, notebookId, say: localizerFor(request) }
   }
 
-  app.post('/micloud/verify', async (request) => {
+  app.post('/micloud/verify', { config: { runsAgain: true } }, async (request) => {
     auth.requireUser(request)
     try {
       await verifyCookie(textOf(inputOf(request.body), 'cookie') ?? '')
@@ -58,7 +58,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.post('/micloud/notes', async (request) => {
+  app.post('/micloud/notes', { config: { runsAgain: true } }, async (request) => {
     auth.requireUser(request)
     const { notes, folders } = await listNotes(textOf(inputOf(request.body), 'cookie') ?? '')
     return {

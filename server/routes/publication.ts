@@ -395,7 +395,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return said as PublicationComment
   })
 
-  app.post<OneToken>('/shared/notebook-public/:token/join', (request) => {
+  app.post<OneToken>('/shared/notebook-public/:token/join', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const guest = publications.open(request.params.token)

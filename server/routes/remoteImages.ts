@@ -19,7 +19,9 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
     return { user, locked: access.lockedFor(request, user), say: localizerFor(request) }
   }
 
-  app.post(`${base}/scan`, (request) => jobs.scan(orderOf(request), scopeOf(request.body)))
+  app.post(`${base}/scan`, { config: { runsAgain: true } }, (request) =>
+    jobs.scan(orderOf(request), scopeOf(request.body)),
+  )
   app.post(`${base}/jobs`, (request) => jobs.create(orderOf(request), scopeOf(request.body)))
   app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
     const limit = countOf(request.query.limit, 20, maxListed)

@@ -22,6 +22,7 @@ const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff'
 const nextColor = (count: number) => colors[count % colors.length] ?? '#58a6ff'
 const forReading = { config: { scope: 'tags:read' } } as const
 const forWriting = { config: { scope: 'tags:write' } } as const
+const forTagging = { config: { scope: 'tags:write', runsAgain: true } } as const
 
 export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
@@ -122,7 +123,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
+  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forTagging, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
     const tag = tagFor(user, note, request.params.tagId)

@@ -90,7 +90,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   /** An existing one keeps its link. */
-  app.post('/task-calendar/feed', (request) => {
+  app.post('/task-calendar/feed', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     db.prepare(
       `INSERT INTO task_calendars (id, userId, sealedToken, tokenHash, timeZone)
@@ -276,7 +276,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  app.post<IdParams>('/task-calendar/export-targets/:id/test', async (request) => {
+  app.post<IdParams>('/task-calendar/export-targets/:id/test', { config: { runsAgain: true } }, async (request) => {
     const stored = target(request)
     try {
       await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
@@ -311,11 +311,15 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post<IdParams>('/task-calendar/export-targets/:id/export-now', async (request) => {
-    const stored = target(request)
-    const error = await copy(stored, fileOf(ownFeed(request)))
-    return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }
-  })
+  app.post<IdParams>(
+    '/task-calendar/export-targets/:id/export-now',
+    { config: { runsAgain: true } },
+    async (request) => {
+      const stored = target(request)
+      const error = await copy(stored, fileOf(ownFeed(request)))
+      return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }
+    },
+  )
 
   let isCopying = false
 

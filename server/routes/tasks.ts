@@ -199,7 +199,10 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true, isJoined }
   })
 
-  app.post('/tasks/batch', async (request) => {
+  // A second deletion would fail: the tasks are gone.
+  const isCompletion = (body: unknown) => textOf(inputOf(body), 'action') === 'complete'
+
+  app.post('/tasks/batch', { config: { runsAgain: ({ body }) => isCompletion(body) } }, async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = textsOf(input, 'ids')

@@ -170,7 +170,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     unlocking.succeeded(attempt)
   }
 
-  app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', async (request) => {
+  app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', { config: { runsAgain: true } }, async (request) => {
     const user = auth.requireUser(request)
     const node = splitNodeKey(request.params.id)
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)

@@ -109,7 +109,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return user
   })
 
-  app.post<IdParams>('/users/:id/reset-password', async (request) => {
+  app.post<IdParams>('/users/:id/reset-password', { config: { runsAgain: true } }, async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))

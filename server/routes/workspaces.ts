@@ -181,7 +181,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : limits.countKnown(userId, id)
   })
 
-  app.post<IdParams>('/workspaces/:id/leave', (request) => {
+  app.post<IdParams>('/workspaces/:id/leave', { config: { removes: true } }, (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     leave(request.params.id, user.id)

@@ -91,5 +91,7 @@ export function createLongWork(folder: string) {
     return job.ended ?? { job: { id, state: 'running', progress: job.progress } }
   }
 
-  return { start, look }
+  const isRunning = (id: string) => jobs.has(id) && !jobs.get(id)?.ended
+
+  return { start, look, isRunning }
 }
