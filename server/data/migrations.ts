@@ -1,8 +1,5 @@
-import { assistantTables, documentTables } from '../ai/tables'
-import { recordAllLinks } from '../notes/links'
-import { recordAllListedLinks } from '../notes/listedLinks'
-import { indexMarkdownAgain } from '../notes/searchIndex'
 import type { Database } from '../types'
+import { recordMarkdownLinks, recordNoteLinks, recordRichTextLinks } from './storedLinks'
 
 export interface Migration {
   /** Stays for ever: data folders remember it. */
@@ -751,6 +748,62 @@ const fileLibrary = `
 `
 
 /**
+ * The assistant's settings, chats and instructions belong to a user, never to a workspace. Keys are sealed. A message's
+ * `id` is the client's, and unique in its conversation only; `position` gives the order.
+ */
+const assistantTables = `
+  CREATE TABLE ai_profiles (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    provider TEXT NOT NULL,
+    apiUrl TEXT NOT NULL,
+    apiKey TEXT,
+    model TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX ai_profiles_by_user ON ai_profiles(userId);
+  CREATE TABLE ai_settings (
+    userId TEXT PRIMARY KEY REFERENCES users(id) ON DELETE CASCADE,
+    isEnabled INTEGER NOT NULL DEFAULT 1,
+    activeProfileId TEXT REFERENCES ai_profiles(id) ON DELETE SET NULL,
+    embeddingProfileId TEXT NOT NULL DEFAULT '',
+    embeddingUrl TEXT NOT NULL DEFAULT '',
+    embeddingKey TEXT,
+    embeddingModel TEXT NOT NULL DEFAULT ''
+  );
+  CREATE INDEX ai_settings_by_profile ON ai_settings(activeProfileId);
+  CREATE TABLE ai_conversations (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    title TEXT NOT NULL,
+    updatedAt TEXT NOT NULL
+  );
+  CREATE INDEX ai_conversations_by_user ON ai_conversations(userId, updatedAt);
+  CREATE TABLE ai_messages (
+    position INTEGER PRIMARY KEY AUTOINCREMENT,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    conversationId TEXT REFERENCES ai_conversations(id) ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    role TEXT NOT NULL,
+    content TEXT NOT NULL,
+    sources TEXT,
+    createdAt TEXT NOT NULL
+  );
+  CREATE UNIQUE INDEX ai_messages_by_id ON ai_messages(userId, COALESCE(conversationId, ''), id);
+  CREATE INDEX ai_messages_by_conversation ON ai_messages(conversationId, position);
+  CREATE TABLE ai_prompts (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    prompt TEXT NOT NULL,
+    usageCount INTEGER NOT NULL DEFAULT 0,
+    usedAt TEXT NOT NULL
+  );
+  CREATE INDEX ai_prompts_by_user ON ai_prompts(userId, usedAt);
+`
+
+/**
  * How folders are opened to more people. `userId`: whoever set it up, and it ends with their right to. `seal` stands in all
  * that was signed for a publication's guests: a new one ends all of it.
  */
@@ -793,6 +846,21 @@ const notebookSharing = `
   );
   CREATE INDEX publication_comments_by_notebook ON publication_comments(notebookId, createdAt);
   CREATE INDEX publication_comments_by_note ON publication_comments(noteId, createdAt);
+`
+
+/** What the files of notes say, for questions. An empty text: there is nothing to read in it. */
+const documentTables = `
+  CREATE TABLE document_texts (
+    rowid INTEGER PRIMARY KEY,
+    attachmentId TEXT NOT NULL UNIQUE REFERENCES attachments(id) ON DELETE CASCADE,
+    text TEXT NOT NULL
+  );
+  CREATE VIRTUAL TABLE document_search USING fts5(
+    title, body, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'
+  );
+  CREATE TRIGGER document_texts_go AFTER DELETE ON document_texts BEGIN
+    DELETE FROM document_search WHERE rowid = old.rowid;
+  END;
 `
 
 /** Files that only a database from before a restore knows; they go with that backup. */
@@ -1251,7 +1319,8 @@ export const migrations: readonly Migration[] = [
   { name: 'grants', up: grants },
   { name: 'access tokens', up: accessTokens },
   { name: 'tasks', up: tasks },
-  { name: 'code is searched', up: indexMarkdownAgain },
+  // It indexed Markdown notes anew, which 'signs are searched' does for all.
+  { name: 'code is searched', up: '' },
   { name: 'sign-in places', up: signInPlaces },
   { name: 'open pages', up: openPages },
   { name: 'notes for search', up: notesForSearch },
@@ -1266,7 +1335,7 @@ export const migrations: readonly Migration[] = [
     name: 'note links',
     up(db) {
       db.exec(noteLinks)
-      recordAllLinks(db)
+      recordNoteLinks(db)
     },
   },
   { name: 'note icons', up: noteIcons },
@@ -1337,7 +1406,7 @@ export const migrations: readonly Migration[] = [
         noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
         links TEXT NOT NULL
       ) WITHOUT ROWID`)
-      recordAllListedLinks(db)
+      recordRichTextLinks(db)
     },
   },
   // An answer that its asker has ended, or a page that was closed.
@@ -1350,4 +1419,5 @@ export const migrations: readonly Migration[] = [
       trashedAt TEXT NOT NULL
     ) WITHOUT ROWID`,
   },
+  { name: 'Markdown links in lists', up: recordMarkdownLinks },
 ]

@@ -7,7 +7,6 @@ import { noteLinkRel } from '@/content/noteLink'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
-import { recordAllLinks } from './links'
 
 let server: TestServer
 let db: Database
@@ -112,15 +111,6 @@ it('marks a block for whoever may write, once, and as no edit', async () => {
     expect.objectContaining({ isUnmarked: true }),
     expect.not.objectContaining({ isUnmarked: true }),
   ])
-})
-
-it('fills the table for notes from before there was one', async () => {
-  const target = await create('Old target')
-  await create('Old', `[[note:${target.id}]]`)
-  db.prepare('DELETE FROM note_links').run()
-  expect(await backlinks(target)).toEqual([])
-  db.transaction(() => recordAllLinks(db))()
-  expect(titles(await backlinks(target))).toEqual(['Old'])
 })
 
 it('says nothing of notes that the reader can’t open, that are in the trash or behind a password', async () => {

@@ -67,13 +67,6 @@ export function listLinkedBlocks(db: Database, noteId: string): string[] {
   return linked.pluck().all(noteId) as string[]
 }
 
-/** For data folders from before links were recorded. */
-export function recordAllLinks(db: Database): void {
-  const read = db.prepare('SELECT id, content, contentFormat FROM notes WHERE id = ?')
-  const linking = db.prepare("SELECT id FROM notes WHERE instr(content, 'note:') > 0").pluck().all()
-  for (const id of linking) recordLinks(db, read.get(id) as LinkedText)
-}
-
 /** What plain text calls a link that has no text of its own. */
 export const linkLabel = (request: FastifyRequest) => localizerFor(request)({ en: 'Linked note', zh: noteLinkLabel })
 

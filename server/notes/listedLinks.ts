@@ -18,18 +18,6 @@ export function recordListedLinks(db: Database, note: IndexedText & { id: string
   }
 }
 
-/** For data folders from before. Devices ask for these notes once more. */
-export function recordAllListedLinks(db: Database): void {
-  const find = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
-  const following = db
-    .prepare("SELECT id FROM notes WHERE instr(content, 'sorna-title-auto') > 0 OR instr(content, '[[note:') > 0")
-    .pluck()
-    .all()
-  for (const id of following) recordListedLinks(db, find.get(id) as IndexedText & { id: string })
-  db.exec(`INSERT INTO note_changes (space, noteId)
-    SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id IN (SELECT noteId FROM listed_links)`)
-}
-
 export function readListedLinks(db: Database, noteIds: readonly string[]): ReadonlyMap<string, ListedLink[]> {
   const rows = db
     .prepare('SELECT noteId, links FROM listed_links WHERE noteId IN (SELECT value FROM json_each(?))')

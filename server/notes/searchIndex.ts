@@ -142,19 +142,6 @@ export function bestMatches(weightOfTitle: number): string {
     CROSS JOIN notes ON notes.id = note_search_ids.noteId`
 }
 
-/** For data folders from before code was searched. */
-export function indexMarkdownAgain(db: Database): void {
-  const ids = db
-    .prepare("SELECT id FROM notes WHERE contentFormat = 'markdown' AND instr(content, char(10)) > 0")
-    .pluck()
-    .all()
-  const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
-  for (const id of ids) {
-    const note = read.get(id) as IndexedNote
-    putIntoIndex(db, note, indexBody(searchedText(note)))
-  }
-}
-
 /**
  * For notes that were stored by the thousand, also those that a stopped server left, and for those that the index knows
  * as it was made before. Other requests go between.

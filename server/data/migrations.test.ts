@@ -1,0 +1,69 @@
+import SqliteDatabase from 'better-sqlite3'
+import { expect, it } from 'vitest'
+import { migrate } from './db'
+import { migrations } from './migrations'
+
+const plan = '11111111-1111-4111-8111-111111111111'
+const seeds = '22222222-2222-4222-8222-222222222222'
+const link = (href: string, mode: string) => ({ type: 'link', attrs: { href, rel: `nofollow sorna-title-${mode}` } })
+
+/** Titles, and what is stored of them: format, text, plain text. */
+const notes: Record<string, [format: string, content: unknown, contentText: string]> = {
+  'rich text': [
+    'tiptap-json',
+    {
+      type: 'doc',
+      content: [
+        {
+          type: 'paragraph',
+          content: [
+            { type: 'text', text: 'See ' },
+            { type: 'text', text: 'The ', marks: [link(`note:${plan}`, 'auto')] },
+            { type: 'text', text: 'plan', marks: [{ type: 'bold' }, link(`note:${plan}`, 'auto')] },
+            { type: 'text', text: 'my list', marks: [link(`note:${seeds}#blk:blk_abcdef`, 'alias')] },
+          ],
+        },
+      ],
+    },
+    'See The planmy list',
+  ],
+  Markdown: [
+    'markdown',
+    `\`[[note:${plan}]]\` [[note:${seeds}]], [mine](note:${plan}) and [[note:${plan}]]`,
+    'Linked note, mine and Linked note',
+  ],
+  'no links': ['markdown', 'A foot`note: none', 'A foot`note: none'],
+}
+
+it('links of notes from before they were recorded are in the first data folders after an update', () => {
+  const db = new SqliteDatabase(':memory:')
+  const first = migrations.findIndex(({ name }) => name === 'code is searched')
+  migrate(db, migrations.slice(0, first))
+  db.exec("INSERT INTO users (id, username, passwordHash, createdAt) VALUES ('ann', 'ann', '', '')")
+  const insert = db.prepare(
+    `INSERT INTO notes (id, userId, contentFormat, content, contentText, createdAt, updatedAt)
+     VALUES (?, 'ann', ?, ?, ?, '', '')`,
+  )
+  for (const [id, [format, content, text]] of Object.entries(notes)) {
+    insert.run(id, format, typeof content === 'string' ? content : JSON.stringify(content), text)
+  }
+  migrate(db, migrations)
+  expect(db.prepare('SELECT * FROM note_links ORDER BY 1, 2').raw().all()).toEqual([
+    ['Markdown', plan, ''],
+    ['Markdown', seeds, ''],
+    ['rich text', plan, ''],
+    ['rich text', seeds, 'blk_abcdef'],
+  ])
+  const listed = db.prepare('SELECT noteId, links FROM listed_links ORDER BY 1').raw().all() as [string, string][]
+  expect(listed.map(([id, links]) => [id, JSON.parse(links)])).toEqual([
+    [
+      'Markdown',
+      [
+        ['Linked note', seeds],
+        ['Linked note', plan],
+      ],
+    ],
+    ['rich text', [['The plan', plan]]],
+  ])
+  db.close()
+})

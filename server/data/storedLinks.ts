@@ -1,0 +1,108 @@
+import { parseStoredJson } from '../requests/json'
+import type { Database } from '../types'
+
+/*
+ * How migrations read the links in stored texts. Never change this code: every data folder gets the same rows. Notes that
+ * are saved later are read by `notes/links.ts` and `notes/listedLinks.ts`.
+ */
+
+interface StoredNote {
+  id: string
+  content: string
+  contentText: string
+  contentFormat: string
+}
+
+interface TextNode {
+  text?: string
+  marks?: { type: string; attrs?: { href?: unknown; rel?: unknown } }[]
+  content?: TextNode[]
+}
+
+/** The text at the position of the link, and the note whose title it is. */
+type ListedLink = [text: string, noteId: string]
+
+const id = '([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})'
+const anyLink = new RegExp(`(?:\\[\\[|\\]\\(<?|["'])note:${id}(?:#blk:([a-z0-9_-]+))?(?=[\\]|\\\\)>"'])`, 'gi')
+const linkToNote = new RegExp(`^note:${id}$`, 'i')
+const linkWithoutText = new RegExp(`\\[\\[note:${id}(?:#blk:[a-z0-9_-]+)?\\]\\]`, 'gi')
+/** Characters. Longer texts were never read for the note list. */
+const maxRead = 500_000
+/** Characters of a text that the note list shows. */
+const shownLength = 100
+
+/** For 'note links'. Links within code count as well, until their note is saved again: no target is missed. */
+export function recordNoteLinks(db: Database): void {
+  const insert = db.prepare('INSERT OR IGNORE INTO note_links VALUES (?, ?, ?)')
+  for (const { id, content } of notesWith(db, 'note:')) {
+    for (const [, noteId = '', blockId = ''] of content.matchAll(anyLink)) insert.run(id, noteId.toLowerCase(), blockId)
+  }
+}
+
+/** For 'links in lists': links in rich text that show the title of their note. */
+export function recordRichTextLinks(db: Database): void {
+  recordListedLinks(db, 'sorna-title-auto', ({ content, contentText }) => {
+    const beginning = contentText.slice(0, shownLength)
+    try {
+      return titleLinks(parseStoredJson(content)).filter(([text]) => text.trim() && beginning.includes(text))
+    } catch {
+      return [] // HTML, or nested too deeply
+    }
+  })
+}
+
+/** For 'Markdown links in lists': the plain text has a label in place of each link without a text of its own. */
+export function recordMarkdownLinks(db: Database): void {
+  recordListedLinks(db, '[[note:', ({ content, contentText, contentFormat }) => {
+    if (contentFormat !== 'markdown') return []
+    const beginning = contentText.slice(0, shownLength)
+    const label = beginning.includes('关联笔记') ? '关联笔记' : 'Linked note'
+    const count = beginning.split(label).length - 1
+    const links = count > 0 ? Array.from(withoutCode(content).matchAll(linkWithoutText)) : []
+    return links.slice(0, count).map(([, noteId = '']) => [label, noteId.toLowerCase()])
+  })
+}
+
+/** Also reports the notes as changed, so that devices ask for them again. */
+function recordListedLinks(db: Database, markup: string, find: (note: StoredNote) => ListedLink[]): void {
+  const insert = db.prepare('INSERT OR IGNORE INTO listed_links VALUES (?, ?)')
+  const report = db.prepare(
+    'INSERT INTO note_changes (space, noteId) SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id = ?',
+  )
+  for (const note of notesWith(db, markup)) {
+    const links = note.content.length > maxRead ? [] : find(note)
+    if (links.length > 0 && insert.run(note.id, JSON.stringify(links)).changes > 0) report.run(note.id)
+  }
+}
+
+/** One after the other: together they may be larger than the memory. */
+function* notesWith(db: Database, markup: string): Generator<StoredNote> {
+  const read = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
+  const ids = db.prepare('SELECT id FROM notes WHERE instr(content, ?) > 0').pluck().all(markup)
+  for (const id of ids) yield read.get(id) as StoredNote
+}
+
+/** A link whose text is partly bold consists of several nodes. */
+function titleLinks({ content = [] }: TextNode): ListedLink[] {
+  const links: ListedLink[] = []
+  let previous: unknown
+  for (const child of content) {
+    const { href, rel } = child.marks?.find(({ type }) => type === 'link')?.attrs ?? {}
+    const noteId = linkToNote.exec(String(href))?.[1]
+    const isTitle = noteId && /(?:^|\s)sorna-title-auto(?:\s|$)/.test(String(rel))
+    const last = links.at(-1)
+    if (isTitle && last && href === previous) last[0] += child.text ?? ''
+    else if (isTitle) links.push([child.text ?? '', noteId.toLowerCase()])
+    else links.push(...titleLinks(child))
+    previous = isTitle ? href : undefined
+  }
+  return links
+}
+
+/** Every second part between the fences of a Markdown text is code. */
+const withoutCode = (markdown: string) =>
+  markdown
+    .split(/^[ \t>*+-]*(?:`{3}|~{3}).*$/m)
+    .filter((_, index) => index % 2 === 0)
+    .join('\n')
+    .replace(/`[^`\n]+`/g, '')
