@@ -1,6 +1,6 @@
 import { statusOf } from '@/lib/errors'
 import { isEqual } from '@/lib/mergeChange'
-import { isUnconfirmed } from './retryUntilConfirmed'
+import { classifyFailure } from './failures'
 
 /**
  * For a form that makes something. Its answer may get lost, and whoever then corrects the name and tries again wants one thing,
@@ -25,7 +25,7 @@ export function createIdempotentSave<Words, Made>(
       return made
     } catch (error) {
       const isGone = first.made !== undefined && statusOf(error) === 404
-      const isRefused = first.made === undefined && !isUnconfirmed(error)
+      const isRefused = first.made === undefined && !['offline', 'unconfirmed'].includes(classifyFailure(error))
       if (isGone || isRefused) sent = null
       // What was refused, or deleted since, says nothing of these words.
       if (sent || !differs) throw error

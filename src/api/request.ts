@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer, isAbort, type ServerRequest, toReadableError } from './callServer'
+import { classifyFailure } from './failures'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
@@ -135,8 +136,8 @@ export async function apiRequest<T>(
       // The network failed, the connection broke off within the answer, or something else than the server has answered.
       return queueOrThrow(error, new TypeError('no answer'))
     }
-    if (error.status >= 500 || [408, 425, 429].includes(error.status)) return queueOrThrow(error)
-    throw error
+    if (classifyFailure(error) === 'rejected') throw error
+    return queueOrThrow(error)
   }
   pruneQueueAfterWrite(path, method, answer)
   return answer

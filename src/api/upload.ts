@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { callServer, isAbort, type ServerRequest, toReadableError } from './callServer'
+import { classifyFailure } from './failures'
 import { parseBody } from './plainRequest'
 
 export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
@@ -69,7 +70,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   return new UploadRequestError(text ?? `${prefix}: HTTP ${status}`, {
     code: 'HTTP_ERROR',
     status,
-    retryable: status === 408 || status === 429 || status >= 500,
+    retryable: status !== 401 && classifyFailure({ status }) !== 'rejected',
   })
 }
 

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { wait } from '@/lib/wait'
+import { classifyFailure } from './failures'
 import type { BackgroundJob } from './records'
 import { ApiError, apiErrorFrom } from './request'
 import { getJson, route } from './routeHelpers'
@@ -43,7 +44,8 @@ async function lookAt<T>(id: string): Promise<Look<T> | undefined> {
     const { status, code } = error instanceof ApiError ? error : {}
     // A server that was stopped in the middle doesn't know the job any more.
     if (status === 404 && code === 'NOT_FOUND') throw new Error(t('api.jobLost'))
-    if (status === 401 || status === 403) throw error
+    // Without a code, something else than the server has answered.
+    if (status === 401 || (code && classifyFailure(error) === 'rejected')) throw error
     return undefined
   }
 }

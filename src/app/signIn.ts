@@ -1,4 +1,5 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { User } from '@/api/records'
 import { askWhoIsSignedIn } from '@/api/routes/signIn'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
@@ -170,7 +171,7 @@ async function askServer(token: string): Promise<User | 'refused' | 'away' | 'fa
     if (!body) return 'away'
     if (ok) return body.id ? (body as User) : 'failed'
     if (isSessionOver({ status, code: body.code })) return 'refused'
-    return status >= 500 || [408, 425, 429].includes(status) ? 'away' : 'failed'
+    return classifyFailure({ status }) === 'rejected' ? 'failed' : 'away'
   } catch {
     return 'away' // no network, or too slow
   }

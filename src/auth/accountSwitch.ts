@@ -1,3 +1,4 @@
+import { classifyFailure } from '@/api/failures'
 import type { User } from '@/api/records'
 import { askWhoIsSignedIn, type SignInAnswer, type SignInBody, sendPassword } from '@/api/routes/signIn'
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
@@ -63,7 +64,9 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   const answer = await answerTo(sendPassword(account.serverUrl, credentials))
   if (answer instanceof Error) return unreachable(answer)
   const { status, body } = answer
-  if (status === 429 || status >= 500) return { status: 'network_error', message: body.error || `HTTP ${status}` }
+  // Here 401 says that the password is wrong.
+  const isRetryable = !answer.ok && status !== 401 && classifyFailure({ status }) !== 'rejected'
+  if (isRetryable) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   const { token, user } = body
   if (!answer.ok || !token || !user?.id || !user.username) return requireSignIn(account, body.error || message)
   return finish(account, token, user)

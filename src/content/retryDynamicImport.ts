@@ -1,19 +1,17 @@
-const firstDelay = 2000
-const maxDelay = 30_000
-
+import { retryDelay } from '@/lib/retryBackoff'
 /**
  * For work whose code comes with its first use. Without a line that is no fault of what was to be done: `onMissing` is called, and
  * it is tried again until the code is there.
  */
 export async function retryDynamicImport<T>(work: () => Promise<T>, onMissing: () => void): Promise<T> {
-  for (let delay = firstDelay; ; delay = Math.min(maxDelay, 2 * delay)) {
+  for (let failures = 0; ; failures += 1) {
     try {
       return await work()
     } catch (error) {
       if (!isDynamicImportError(error)) throw error
     }
     onMissing()
-    await lineOrTime(delay)
+    await lineOrTime(retryDelay(failures))
   }
 }
 

@@ -1,3 +1,4 @@
+import { classifyFailure } from '@/api/failures'
 import { getSendFailureReason } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import {
@@ -7,7 +8,6 @@ import {
   isBlockPatchFallbackError,
   isBlockPatchTimeout,
   isRetryableBlockPatchError,
-  isServerUnreachable,
 } from '@/api/routes/blockPatches'
 import {
   ancestryOf,
@@ -335,7 +335,7 @@ export class NoteSaver {
     const hasNewer = this.waiting !== null
     traceStep(this.noteId, 'blocks.refused', { own: sent.update, why: getSendFailureReason(error) })
     this.putBack(sent)
-    if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {
+    if (isBlockPatchFallbackError(error) || ['offline', 'unconfirmed'].includes(classifyFailure(error))) {
       this.isRefused = true
       this.sendNext()
       return

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
@@ -33,9 +34,8 @@ export async function waitForMarkdownExportJob(
       heard = Date.now()
       onLook?.(seen)
     } catch (error) {
-      const status = statusOf(error)
-      if (status === 404) throw new Error(t('export.jobLost'))
-      if ((status && status < 500) || Date.now() - heard > maxSilence) throw error
+      if (statusOf(error) === 404) throw new Error(t('export.jobLost'))
+      if (classifyFailure(error) === 'rejected' || Date.now() - heard > maxSilence) throw error
     }
   }
   if (seen.state === 'error') throw new Error(seen.message || t('export.jobFailed'))

@@ -1,10 +1,10 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { Note } from '@/api/records'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
-import { statusOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { buildFrontMatter, noImagesYet, warningsFile } from './archiveForm'
 import { createArchiveFolder, sanitizeFileName } from './archiveNames'
@@ -84,8 +84,7 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
     onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     return true
   } catch (error) {
-    const status = statusOf(error) ?? 0
-    if (status >= 400 && status < 500) throw error
+    if (classifyFailure(error) === 'rejected') throw error
     return packHere(name, note, onProgress)
   }
 }

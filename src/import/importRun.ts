@@ -1,4 +1,6 @@
 import { api } from '@/api'
+import { isAbort } from '@/api/callServer'
+import { classifyFailure } from '@/api/failures'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
@@ -338,16 +340,15 @@ export function createNoteSender<T extends PlacedNote>(
 
 /** Of these very notes: a lost line or an ended session would stop any. */
 export function isRefusal(error: unknown): boolean {
-  const status = statusOf(error) ?? 0
-  return status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status)
+  return classifyFailure(error) === 'rejected' && statusOf(error) !== 403
 }
 
 /** The server could not be asked, so another try may go through. It sends the same note under the same id. */
 export function isRetryableError(error: unknown): boolean {
   if (error instanceof UploadRequestError) return error.retryable
-  const { status, name } = error as { status?: number; name?: string }
-  if (status === undefined) return name === 'TypeError' || name === 'AbortError'
-  return status >= 500 || [401, 408, 425, 429].includes(status)
+  // A file that can't be read is no failed request.
+  const isOfRequest = statusOf(error) !== undefined || error instanceof TypeError || isAbort(error)
+  return isOfRequest && classifyFailure(error) !== 'rejected'
 }
 
 /** The note's final text. Once more on top of what the server has by now, unless somebody has written there. */

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { MindMap } from '@/api/records'
 import { personalWorkspace } from '@/api/session'
 import { nextWriteStamp } from '@/api/writeStamps'
@@ -6,6 +7,7 @@ import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
+import { retryDelay } from '@/lib/retryBackoff'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { keepMap } from './copies'
@@ -56,7 +58,6 @@ interface Entry {
 
 const saveDelay = 600
 const minKeepDelay = 150
-const retries = [2000, 5000, 15_000, 30_000]
 export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {
@@ -156,7 +157,8 @@ function createMindMapSaving() {
   }
 
   async function fail(entry: Entry, error: unknown): Promise<void> {
-    const status = statusOf(error) ?? 0
+    const status = statusOf(error)
+    let isFinal = classifyFailure(error) === 'rejected' && status !== 403
     try {
       if (status === 409) {
         await meet(entry)
@@ -167,11 +169,11 @@ function createMindMapSaving() {
         return
       }
     } catch {
-      // Away in the middle of it: the next try begins anew.
+      // The server went away in the middle of it: the next attempt begins anew.
+      isFinal = false
     }
-    const isFinal = status >= 400 && status < 500 && ![401, 403, 404, 408, 409, 425, 429].includes(status)
     if (isFinal && entry.failures === 0) toast.error(messageOf(error, t('mindMap.unsaved')))
-    start(entry, retries[Math.min(entry.failures, retries.length - 1)] as number)
+    start(entry, retryDelay(entry.failures))
     entry.failures += 1
   }
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { followList } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
@@ -9,7 +10,6 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
-import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type CanvasView, createCanvasView } from './canvas/view'
 import { readMap } from './copies'
@@ -88,7 +88,7 @@ export function useOpenMap(list: MindMapList) {
     const forget = () => told.current.get(id) === heard && told.current.delete(id)
     isReading.current = true
     const map = await api.getMindMap(id).catch((error) => {
-      if (isServerAway(error)) tries.tryLater(readAgain)
+      if (classifyFailure(error) !== 'rejected') tries.tryLater(readAgain)
       else forget()
       return null
     })
@@ -182,7 +182,7 @@ export function useOpenMap(list: MindMapList) {
         close()
         toast.info(t('mindMap.deletedByOthers'))
       }
-      return !isServerAway(error)
+      return classifyFailure(error) === 'rejected'
     }
   }, [follow, show, close])
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
+import { classifyFailure } from '@/api/failures'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
 import { readCurrentSpaceListing } from '@/api/routeHelpers'
@@ -8,15 +9,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
 import { useLatest } from '@/lib/useLatest'
-import {
-  deleteNote,
-  getNote,
-  isOfflineDataMode,
-  isServerAway,
-  listItemsWithUnsentText,
-  putNote,
-  syncNow,
-} from '@/offline'
+import { deleteNote, getNote, isOfflineDataMode, listItemsWithUnsentText, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { useCurrentWorkspace } from '@/workspace/workspaces'
 import { withTitlesOfNow } from './listedLinks'
@@ -96,7 +89,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
         },
         (error) => {
           if (!isLatest()) return
-          if (isServerAway(error)) tries.tryLater(askAgain)
+          if (classifyFailure(error) !== 'rejected') tries.tryLater(askAgain)
           else {
             actions.setNotes([])
             fail(error)

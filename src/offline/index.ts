@@ -194,7 +194,7 @@ export {
   setMergeBaseToShown,
 } from './reading/notesWithUnsentText'
 export { isOfflineDataMode, isServerSilent, keepConfirmed, rejectIfServerOffline } from './reading/reads'
-export { isNoteInaccessible, isServerAway, readNoteFromServer } from './reading/serverNote'
+export { isNoteInaccessible, readNoteFromServer } from './reading/serverNote'
 export { findListedTitle, recallSpaceListing } from './reading/spaceListing'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'

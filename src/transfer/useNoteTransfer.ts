@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { api } from '@/api'
-import { isUnconfirmed, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
+import { classifyFailure } from '@/api/failures'
+import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
@@ -184,7 +185,7 @@ export function useNoteTransfer() {
       // Whoever is done may leave meanwhile.
       if (answer.mode === 'move') void loadNotes(source)
     } catch (error) {
-      if (!isUnconfirmed(error)) untold.current = null
+      if (!['offline', 'unconfirmed'].includes(classifyFailure(error))) untold.current = null
       setError(untold.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
       if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }

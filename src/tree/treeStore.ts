@@ -1,10 +1,12 @@
 import { getServerUrl } from '@/api'
 import { toReadableError } from '@/api/callServer'
+import { classifyFailure } from '@/api/failures'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
-import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { codeOf, messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { isServerAway, isServerSilent } from '@/offline'
+import { createRetryBackoff } from '@/lib/retryBackoff'
+import { isServerSilent } from '@/offline'
 import { coalesceLoads } from './coalesceLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { readLocalTree, withWaitingWrites } from './localTree'
@@ -33,10 +35,6 @@ const unknown: TreeState = {
   expanded: new Set(),
 }
 
-/** A list that could not be had is asked for again, in time less and less often. */
-const minDelay = 5000
-const maxDelay = 60_000
-
 /**
  * The tree of the current space as this page knows it. The phone's drawer puts its tree away each time it closes, so the
  * list and what is open in it live here.
@@ -46,8 +44,7 @@ export function createTreeStore() {
   let listed: readonly KnowledgeTreeNode[] = []
   let space: string | undefined
   let isSharedKnown = false
-  let delay = minDelay
-  let againTimer: ReturnType<typeof setTimeout> | undefined
+  const tries = createRetryBackoff()
   const listeners = createListeners()
   const loads = coalesceLoads(load)
 
@@ -64,17 +61,13 @@ export function createTreeStore() {
     state = unknown
     listed = []
     isSharedKnown = false
-    delay = minDelay
+    tries.end()
     return true
   }
 
-  function loadAgain(): void {
-    againTimer = setTimeout(() => void loads.load(), delay)
-    delay = Math.min(maxDelay, delay * 2)
-  }
+  const loadAgain = () => tries.tryLater(() => loads.load())
 
   async function load(isCurrent: () => boolean): Promise<void> {
-    clearTimeout(againTimer)
     set({ isLoading: true })
     const answers = Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
     if (!state.isKnown && (await isServerSilent(answers))) await showTreeOfDevice(isCurrent)
@@ -84,11 +77,9 @@ export function createTreeStore() {
       // Nothing failed: it loads again once notes are on.
       if (codeOf(own.reason) === 'FEATURE_DISABLED') return
       // Without an answer at the start, the device shows what it has. Later, the last list is better.
-      const status = statusOf(own.reason) ?? 0
-      const isVerdict = status >= 400 && status < 500
-      const isOfDevice = !state.isKnown && !isVerdict && (await showTreeOfDevice(isCurrent))
+      const isAway = classifyFailure(own.reason) !== 'rejected'
+      const isOfDevice = !state.isKnown && isAway && (await showTreeOfDevice(isCurrent))
       if (!isCurrent()) return
-      const isAway = isServerAway(own.reason)
       if (isAway) loadAgain()
       const isShown = isOfDevice || (isAway && (state.isKnown || state.nodes.length > 0))
       // What the device has doesn't stand against the server's word.
@@ -96,9 +87,9 @@ export function createTreeStore() {
       set({ nodes, isLoading: false, error: isShown ? null : failureMessage(own.reason, 'tree.load.failed') })
       return
     }
-    const hasToWait = shared.status === 'rejected' && isServerAway(shared.reason)
+    const hasToWait = shared.status === 'rejected' && classifyFailure(shared.reason) !== 'rejected'
     if (hasToWait) loadAgain()
-    else delay = minDelay
+    else tries.end()
     isSharedKnown ||= shared.status === 'fulfilled'
     // While the shared list fails, what it held before is better than nothing.
     const sharedNodes =

@@ -1,10 +1,11 @@
 import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
-import { isOfflineError, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
+import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
-import { codeOf, statusOf } from '@/lib/errors'
+import { codeOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { useObservableValue } from '@/lib/observableValue'
@@ -33,13 +34,7 @@ import { nodeTitle } from './nodeTitle'
 import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
-import {
-  createWithoutServer,
-  isUnanswered,
-  moveWithoutServer,
-  type NewNodeEntry,
-  trashWithoutServer,
-} from './withoutServer'
+import { createWithoutServer, moveWithoutServer, type NewNodeEntry, trashWithoutServer } from './withoutServer'
 
 interface PasswordRequest {
   node: KnowledgeTreeNode
@@ -202,10 +197,11 @@ export function useTreeActions(variant: TreeVariant) {
           const asked = { parentId, nodeType: kind, title: askedTitle, id }
           const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
           // Whoever has taken it back wants to be sure that it is gone.
-          const isInVain = (error: unknown) => !cancelled.has(id) && isOfflineError(error)
+          const isInVain = (error: unknown) => !cancelled.has(id) && classifyFailure(error) === 'offline'
           node = await (kind === 'folder' ? untilMade(id, create, isInVain) : create()).catch(async (error) => {
             if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
-            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
+            const made =
+              classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
             if (!made) throw error
             isWaiting = true
             return made
@@ -215,7 +211,7 @@ export function useTreeActions(variant: TreeVariant) {
           if (cancelled.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
           // Documents are known by their ids.
-          const mayBeMade = kind === 'folder' && !isRefusal(error)
+          const mayBeMade = kind === 'folder' && classifyFailure(error) !== 'rejected'
           changeNew(id, { isSaving: false, error: message, askedTitle: mayBeMade ? askedTitle : undefined })
           // Its field waits in the space that it is for.
           if (getCurrentWorkspace() !== workspaceId) toast.error(message)
@@ -288,7 +284,7 @@ export function useTreeActions(variant: TreeVariant) {
           try {
             await knowledgeTreeApi.remove(node.id, mode)
           } catch (error) {
-            if (isUnanswered(error) && (await trashWithoutServer(node, notes))) return
+            if (classifyFailure(error) !== 'rejected' && (await trashWithoutServer(node, notes))) return
             throw error
           }
           toast.success(t('tree.delete.done'))
@@ -353,7 +349,7 @@ export function useTreeActions(variant: TreeVariant) {
         try {
           closedShares = (await knowledgeTreeApi.move(node.id, { parentId })).closedShares
         } catch (error) {
-          if (isUnanswered(error) && (await moveWithoutServer(node, parentId, notes))) return
+          if (classifyFailure(error) !== 'rejected' && (await moveWithoutServer(node, parentId, notes))) return
           throw error
         }
         if (closedShares) {
@@ -415,11 +411,6 @@ async function untilMade(
 }
 
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
-
-function isRefusal(error: unknown): boolean {
-  const status = statusOf(error) ?? 0
-  return status >= 400 && status < 500
-}
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 

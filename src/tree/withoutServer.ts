@@ -1,5 +1,4 @@
 import { api } from '@/api'
-import { isAbort } from '@/api/callServer'
 import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import { idOfSpace } from '@/notes/notebookPaths'
@@ -27,8 +26,6 @@ export interface NewNodeEntry {
   isSaving: boolean
   error: string | null
 }
-
-export const isUnanswered = (error: unknown) => error instanceof TypeError || isAbort(error)
 
 type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 

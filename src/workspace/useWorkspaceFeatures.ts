@@ -1,4 +1,5 @@
 import { api, getCurrentWorkspace } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
@@ -6,7 +7,6 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { isServerAway } from '@/offline'
 
 const features = createObservableValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
@@ -30,7 +30,7 @@ export function followWorkspaceFeatures(): () => void {
       features.set(answer)
       tries.end()
     } catch (error) {
-      if (isLatest() && isServerAway(error)) tries.tryLater(load)
+      if (isLatest() && classifyFailure(error) !== 'rejected') tries.tryLater(load)
     }
   }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
@@ -10,7 +11,7 @@ import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { getMeta, isServerAway, setMemberships, setMeta } from '@/offline'
+import { getMeta, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from './roles'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
@@ -110,7 +111,7 @@ export async function reloadWorkspaces(): Promise<void> {
     void setMeta({ [lastList]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
-    if (isLatest() && isServerAway(error)) tries.tryLater(reloadWorkspaces)
+    if (isLatest() && classifyFailure(error) !== 'rejected') tries.tryLater(reloadWorkspaces)
     const last = list.get().length === 0 ? await getMeta(lastList) : undefined
     if (isLatest() && Array.isArray(last)) list.set(last)
   }

@@ -72,12 +72,6 @@ class BlockPatchError extends Error {
   }
 }
 
-/** Nobody answered, or only a proxy before the server did. */
-export function isServerUnreachable(error: unknown): boolean {
-  const status = error instanceof BlockPatchError && !error.code ? error.status : undefined
-  return error instanceof TypeError || status === 502 || status === 503 || status === 504
-}
-
 export function isBlockPatchFallbackError(error: unknown): boolean {
   return error instanceof BlockPatchError && error.code !== undefined && fallbackCodes.has(error.code)
 }

@@ -1,7 +1,8 @@
+import { classifyFailure } from '@/api/failures'
 import { changed, type UpdateMergeBase } from '../changed'
 import type { Notebook, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
-import { isOfflineError, retryUntilConfirmed } from '../retryUntilConfirmed'
+import { retryUntilConfirmed } from '../retryUntilConfirmed'
 import {
   getList,
   readCurrentSpaceListing,
@@ -48,7 +49,11 @@ export function sendOrder(
 ): Promise<Reordered> {
   const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
   const request = { method: 'PUT', body: JSON.stringify(since), isSentAgain: true }
-  const send = () => retryUntilConfirmed(() => apiRequest<Reordered>(path, request), isOfflineError)
+  const send = () =>
+    retryUntilConfirmed(
+      () => apiRequest<Reordered>(path, request),
+      (error) => classifyFailure(error) === 'offline',
+    )
   const sent = lastOrder.then(send, send)
   lastOrder = sent
   return sent

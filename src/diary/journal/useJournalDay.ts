@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { followList } from '@/api/followList'
 import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
@@ -11,7 +12,6 @@ import { latest } from '@/lib/latest'
 import { useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
-import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
@@ -59,7 +59,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
       // It comes by itself once the server is back, and is said to be missing once.
-      const failures = isServerAway(error) ? tries.tryLater(reload) : 1
+      const failures = classifyFailure(error) !== 'rejected' ? tries.tryLater(reload) : 1
       if (failures === 1) toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
   }, [ask, tries, key, dateKey, scope, space])

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { isOfflineError } from '@/api/retryUntilConfirmed'
+import { classifyFailure } from '@/api/failures'
 import type { DiaryPost } from '@/api/routes/diary'
 import { isMarkedUnconfirmed } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
@@ -11,7 +11,7 @@ import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { momentMediaList } from './media'
 import { momentDay, toDatetimeLocalValue } from './momentTime'
-import { bodyOf, canRetryLater, notifyMomentListeners, withFilesSent } from './sending'
+import { bodyOf, notifyMomentListeners, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
 import {
   changedMoments,
@@ -81,7 +81,8 @@ class MomentChange extends UnsentMoment {
     } catch (error) {
       console.error('Save diary failed:', error)
       // Unless the server is away, it may have saved the change, and only its answer got lost.
-      const isAway = canRetryLater(error) && (isOfflineError(error) || !isMarkedUnconfirmed(error))
+      const kind = classifyFailure(error)
+      const isAway = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
       toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
       this.show({ isSending: false })
       return null

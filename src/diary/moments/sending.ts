@@ -1,13 +1,13 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { ApiError } from '@/api/request'
-import { isOfflineError } from '@/api/retryUntilConfirmed'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { isSessionOver, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { isServerAway, onPageGone, rejectIfServerOffline, type UnsentStore, withWindowLock } from '@/offline'
+import { onPageGone, rejectIfServerOffline, type UnsentStore, withWindowLock } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
@@ -32,8 +32,6 @@ interface StoredFile {
   mimeType: string
 }
 
-/** So often a server may fail at one moment before its writer is told. */
-const maxFailures = 5
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
 const maxWait = 60_000
 const onTheWay = new Set<string>()
@@ -41,7 +39,6 @@ const onTheWay = new Set<string>()
 const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
-const failures = new Map<string, number>()
 const tries = createRetryBackoff()
 let isPlanned = false
 let hearsOfWindows = false
@@ -94,8 +91,9 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
       notifyMomentsMoved()
       return sendMoment(id, own)
     }
-    const mayPass = canRetryLater(error) || isSessionOver(error as ApiError) || isFailureForNow(id, error)
-    outcome = mayPass ? (isOfflineError(error) ? 'waiting' : 'unconfirmed') : 'refused'
+    const kind = classifyFailure(error)
+    const mayPass = kind !== 'rejected' || isSessionOver(error as ApiError)
+    outcome = mayPass ? (kind === 'offline' ? 'waiting' : 'unconfirmed') : 'refused'
     if (mayPass) sendLater()
     else {
       // Only the server's own words say more than that nothing arrived.
@@ -104,7 +102,6 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
       shelf.keep(id, draft)
     }
   }
-  if (outcome === 'sent' || outcome === 'refused') failures.delete(id)
   onTheWay.delete(id)
   notifyMomentListeners()
   return outcome
@@ -128,13 +125,6 @@ function sendLater(): void {
   tries.tryLater(sendQueuedMoments)
 }
 
-/** What fails within the server, or in a proxy before it, says nothing about the moment, unless it always does. */
-function isFailureForNow(id: string, error: unknown): boolean {
-  if (statusOf(error) !== 500) return false
-  failures.set(id, (failures.get(id) ?? 0) + 1)
-  return (failures.get(id) ?? 0) < maxFailures
-}
-
 /** The space takes nothing more from this writer. */
 export const isAccessDenied = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
 
@@ -143,10 +133,6 @@ export function notifyMomentsMoved(): void {
   if (Date.now() - toldOfMoveAt > maxWait) toast.info(t('diary.movedOut'), 8000)
   toldOfMoveAt = Date.now()
 }
-
-/** An answer that trying again may change. Of a broken or full server, people hear at once. */
-export const canRetryLater = (error: unknown): boolean =>
-  isServerAway(error) && ![500, 507].includes(statusOf(error) ?? 0)
 
 /** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */
 export async function withFilesSent(
@@ -166,7 +152,8 @@ export async function withFilesSent(
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
-      if (!canRetryLater(error)) note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
+      if (classifyFailure(error) === 'rejected')
+        note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
       throw error
     }
   }

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createObservableValue } from '@/lib/observableValue'
@@ -6,7 +7,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { rejectIfServerOffline, type UnsentStore } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { diaryMediaUrl, type MediaKind, sortOutFiles } from './media'
-import { canRetryLater, uploadFile } from './sending'
+import { uploadFile } from './sending'
 import type { UnsentMedia, UnsentMomentRecord } from './unsentMoments'
 import '../texts'
 
@@ -117,7 +118,7 @@ export class UnsentMoment {
     } catch (error) {
       console.error('Diary media upload failed:', error)
       const message = messageOf(error, '')
-      if (file && canRetryLater(error) && (await keeping)) {
+      if (file && classifyFailure(error) !== 'rejected' && (await keeping)) {
         this.changeItem(localKey, { status: 'waiting' })
         return
       }

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, personalWorkspace } from '@/api/session'
@@ -6,7 +7,7 @@ import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { messageOf } from '@/lib/errors'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
-import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
+import { changeNoteText, getOfflineScope, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
 import '../texts'
@@ -153,7 +154,7 @@ async function isInUse(noteId: string): Promise<boolean> {
   try {
     return !(await readNoteFromServer(noteId)).isTrashed
   } catch (error) {
-    if (isServerAway(error)) throw error
+    if (classifyFailure(error) !== 'rejected') throw error
     return false
   }
 }

@@ -1,10 +1,11 @@
 import { api } from '@/api/client'
+import { classifyFailure } from '@/api/failures'
 import type { Note } from '@/api/records'
 import { statusOf } from '@/lib/errors'
 import { rememberServerText } from '../mergeBase/ancestry'
 import { keepSent, prepareMerge } from '../mergeBase/mergeBases'
 import type { OfflineQueueItem } from '../queue/items'
-import { isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import type { LocalSide } from './copies'
 
@@ -37,7 +38,7 @@ export async function sendNonConflictingText(
       break
     } catch (error) {
       // The next sync tries again.
-      if (isServerAway(error)) throw error
+      if (classifyFailure(error) !== 'rejected') throw error
       if (statusOf(error) !== 409) {
         console.warn('[offline] a text in conflict stays in its copy alone:', error)
         break

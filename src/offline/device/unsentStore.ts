@@ -18,7 +18,7 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  * What was left is taken over where somebody looks at the thing again, not at the start: they may look in another window.
  * What must not be sent twice at once is sent `withWindowLock(name, work)`, after `await recovered`: by then local storage holds
  * again what it had lost when the browser died. `onPageGone` tells when another window has left something,
- * `onSendOpportunity` also when the line is back, and `isServerAway(error)` whether to wait or to tell. A thing that goes to the
+ * `onSendOpportunity` also when the line is back, and `classifyFailure(error)` whether to wait or to tell. A thing that goes to the
  * server carries a key, kept with its words, by which the server knows it again.
  */
 

@@ -1,3 +1,4 @@
+import { classifyFailure } from '@/api/failures'
 import { isWritableNote, type Note } from '@/api/records'
 import { isOtherPageOpen } from '../device/page'
 import { descendsFrom } from '../mergeBase/ancestry'
@@ -14,7 +15,7 @@ import {
   queuedPayloadOf,
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
-import { isNoteInaccessible, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { hasGoneOnFrom } from '../rules'
 import { hasUnsentSharedText } from '../shared/sharedNotes'
 import { getNote } from '../store/notes'
@@ -67,7 +68,7 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
       try {
         if (await queueDraft(draft)) isQueued = true
       } catch (error) {
-        if (isServerAway(error)) throw error
+        if (classifyFailure(error) !== 'rejected') throw error
         console.warn('[offline] words stay in their draft:', draft.noteId, error)
       }
     }

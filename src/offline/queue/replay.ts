@@ -1,3 +1,4 @@
+import { classifyFailure } from '@/api/failures'
 import { getSendFailureReason } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { isSessionOver } from '@/api/session'
@@ -169,7 +170,7 @@ class Delivery {
       // It may refuse everything that way, too: the note is neither gone nor out of reach.
       const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
       if (answer.ok) return answer
-      if (answer.status >= 400 && answer.status < 500 && !isWebPage) {
+      if (classifyFailure(answer) === 'rejected' && !isWebPage) {
         traceAnswer(item, 'queue.refused', method, answer)
         return answer
       }
@@ -371,8 +372,8 @@ function isStopped(item: OfflineQueueItem): boolean | undefined {
 /** The session or the moment is refused, not the write: it waits for a better one. */
 function isNotAboutTheItem(answer: TransportAnswer): boolean {
   const { status } = answer
-  if (status === 401 || status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
-  return [408, 425, 429].includes(status)
+  if (status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
+  return status < 500 && classifyFailure({ status }) === 'temporary'
 }
 
 /** Only the note itself confirms that its text has arrived. */

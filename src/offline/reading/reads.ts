@@ -1,5 +1,6 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import { getUnansweredDuration } from '@/api/callServer'
+import { classifyFailure } from '@/api/failures'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { getCurrentWorkspace } from '@/api/session'
@@ -120,10 +121,7 @@ function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean>
 }
 
 /** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
-function isVerdict(error: unknown): boolean {
-  const status = statusOf(error) ?? 0
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
-}
+const isVerdict = (error: unknown) => statusOf(error) === 401 || classifyFailure(error) === 'rejected'
 
 /** The newest text of the note that the server is known to have held. */
 export function keepConfirmed(copy: Note): Note {

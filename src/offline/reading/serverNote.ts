@@ -14,9 +14,3 @@ export async function readNoteFromServer(noteId: string): Promise<Note> {
 export function isNoteInaccessible(refusal: unknown): boolean {
   return statusOf(refusal) === 404 || (statusOf(refusal) === 403 && codeOf(refusal) === 'FORBIDDEN')
 }
-
-/** The server gave no verdict: it is away, busy or broken. */
-export function isServerAway(error: unknown): boolean {
-  const status = statusOf(error)
-  return !status || status >= 500 || [401, 408, 425, 429].includes(status)
-}

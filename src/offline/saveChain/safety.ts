@@ -1,4 +1,5 @@
 import { api } from '@/api/client'
+import { classifyFailure } from '@/api/failures'
 import { getSendFailureReason } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { cacheNoteAnswer } from '@/api/routeHelpers'
@@ -33,7 +34,7 @@ import { hasConversionHandler } from '../merging/conversions'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { isMergeBaseUnsent } from '../reading/notesWithUnsentText'
-import { isNoteInaccessible, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import type { Rebased } from '../rules'
 import { isSharedHere } from '../shared/sharedNotes'
 import { sendQueue } from '../sync/syncEngine'
@@ -156,7 +157,7 @@ class Save {
     try {
       return await api.updateNoteConfirmed(this.noteId, payload)
     } catch (error) {
-      if (isServerAway(error)) return this.queue(error)
+      if (classifyFailure(error) !== 'rejected') return this.queue(error)
       throw error
     }
   }
@@ -225,7 +226,7 @@ class Save {
       }
       return server
     } catch (error) {
-      if (isServerAway(error)) return this.queue(error)
+      if (classifyFailure(error) !== 'rejected') return this.queue(error)
       this.traceRefusal('GET', error)
       throw this.asRefusal(error)
     }

@@ -1,3 +1,4 @@
+import { classifyFailure } from '@/api/failures'
 import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
@@ -9,7 +10,7 @@ import { mergeBaseOf } from '../mergeBase/ancestry'
 import type { Ancestry } from '../mergeBase/ancestryRecords'
 import { recallSharedMergeBase, rememberText } from '../mergeBase/mergeBases'
 import { enqueueOfflineWrite } from '../queue/coalesce'
-import { isNoteInaccessible, isServerAway, readNoteFromServer } from '../reading/serverNote'
+import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { asComplete, getNote, putCompleteNoteUnlessOlder } from '../store/notes'
 import { traceStep } from '../trace'
 import {
@@ -65,7 +66,7 @@ async function deliverLeftNotes(): Promise<void> {
       if (isStored || (await fallBackToFullSave(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
       console.warn('[offline] words still wait:', noteId, error)
-      if (isServerAway(error)) return
+      if (classifyFailure(error) !== 'rejected') return
     } finally {
       await closeSharedNote(provider)
     }

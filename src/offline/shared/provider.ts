@@ -1,6 +1,7 @@
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import {
   base64ToBytes,
   bytesToBase64,
@@ -13,7 +14,6 @@ import type { Note } from '@/api/records'
 import { randomUuid } from '@/lib/randomUuid'
 import { awarenessUserColor } from '@/lib/userColor'
 import { pageId } from '../device/page'
-import { isServerAway } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
@@ -220,7 +220,7 @@ export class YjsNoteProvider {
         if (isWhole || tries === maxExchanges) return note
       }
     } catch (error) {
-      if (isServerAway(error)) throw error
+      if (classifyFailure(error) !== 'rejected') throw error
       console.warn('[yjs-provider] exchange refused:', error)
     }
     return null

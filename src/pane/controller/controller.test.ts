@@ -288,7 +288,7 @@ describe('changes made elsewhere', () => {
     expect(pane.state.syncStatus).toBe('offline')
     server.requests.length = 0
     await pass(600_000)
-    expect(server.requests.length).toBeLessThan(20)
+    expect(server.requests.length).toBeLessThan(25)
     server.isDown = false
     await pass(60_000)
     expect(pane.editor.content).toBe('from afar')

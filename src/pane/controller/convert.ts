@@ -1,9 +1,10 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import type { SornaEvents } from '@/lib/events'
 import { wait } from '@/lib/wait'
-import { isServerAway, isVersionConflict, readNoteFromServer } from '@/offline'
+import { isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
 import { recallCaret, waitForImeComposition } from './caret'
@@ -62,7 +63,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return
     reportSyncStatus(session, 'error')
-    if (isAsked && isServerAway(error)) void tellLater(session, target)
+    if (isAsked && classifyFailure(error) !== 'rejected') void tellLater(session, target)
     else toast.error(t('pane.convertFailed'))
   } finally {
     session.setFlags({ isConverting: false })
@@ -79,7 +80,7 @@ async function tellLater(session: NoteSession, target: TargetFormat): Promise<vo
       tellConverted(target)
       return
     } catch (error) {
-      if (!isServerAway(error)) break
+      if (classifyFailure(error) === 'rejected') break
     }
   }
   if (session.isShown) toast.error(t('pane.convertFailed'))

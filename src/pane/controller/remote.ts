@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import type { NoteListPatch } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
@@ -19,7 +20,6 @@ import {
   hasUnresolvedLocalEdits,
   isFeatureDisabledItem,
   isOtherFormat,
-  isServerAway,
   isTextQueued,
   loadOfflineQueue,
   mergeNoteTitle,
@@ -140,7 +140,7 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
     followListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
-    if (isServerAway(error)) lookAgain(session)
+    if (classifyFailure(error) !== 'rejected') lookAgain(session)
     else if (reason === 'rights' && statusOf(error) === 404) leaveLostNote(session)
   }
 }
@@ -226,7 +226,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
     stopVersionRetries(session)
   } catch (error) {
     console.warn('[EditorPane] auto apply remote note failed:', error)
-    if (!isServerAway(error)) return
+    if (classifyFailure(error) === 'rejected') return
     session.isBehind = true
     lookAgain(session)
   } finally {

@@ -5,6 +5,7 @@ import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpd
 import { titleMergeBase } from '@/editor/titleDraft'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
+import { retryDelay } from '@/lib/retryBackoff'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import {
   ancestryOf,
@@ -50,7 +51,6 @@ import {
  */
 
 const toastDelay = 30_000
-const retryDelay = 10_000
 /** How long a save may take before the pane says that nothing else holds its text. */
 const saveTimeout = 2000
 
@@ -269,7 +269,7 @@ function checkKept(session: NoteSession): void {
 
 function retryLater(session: NoteSession): void {
   clearTimeout(session.retryTimer)
-  session.retryTimer = setTimeout(() => void saveAgain(session), retryDelay)
+  session.retryTimer = setTimeout(() => void saveAgain(session), retryDelay(session.failures))
 }
 
 /** Sends what is unsaved once more, unless that is under way or the queue's task. */

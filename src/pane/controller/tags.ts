@@ -1,7 +1,7 @@
 import { api } from '@/api'
+import { classifyFailure } from '@/api/failures'
 import { followList } from '@/api/followList'
 import { personalWorkspace } from '@/api/session'
-import { isServerAway } from '@/offline'
 import { showFields } from './remote'
 import type { NoteSession } from './state'
 
@@ -14,7 +14,7 @@ export function followTags(session: NoteSession): () => void {
       if (session.isShown && !isSame) showFields(session, { tags })
       return true
     } catch (error) {
-      return !isServerAway(error)
+      return classifyFailure(error) === 'rejected'
     }
   }
 

@@ -1,9 +1,7 @@
 import { useLayoutEffect } from 'react'
+import { createRetryBackoff } from '@/lib/retryBackoff'
 import { hasUnsentSharedText } from '@/offline'
 import type { NoteSession } from './state'
-
-const minRetryDelay = 500
-const maxRetryDelay = 5000
 
 /**
  * Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use,
@@ -15,23 +13,23 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     if (!session || !isEnabled) return
     let isCurrent = true
     let stop = () => {}
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const begin = (retryDelay: number) =>
+    const tries = createRetryBackoff()
+    const begin = () =>
       import('./startCollaboration').then(
         ({ startCollaboration }) => {
           if (isCurrent) stop = startCollaboration(session)
         },
         (error) => {
           console.warn('[EditorPane] writing together is not available yet:', error)
-          if (isCurrent) timer = setTimeout(() => begin(Math.min(retryDelay * 2, maxRetryDelay)), retryDelay)
+          if (isCurrent) tries.tryLater(begin)
         },
       )
     // Nobody writes in the note before the words of an earlier visit stand in it. Only this code can read them.
     session.setFlags({ isReadingCopy: hasUnsentSharedText(session.noteId) })
-    void begin(minRetryDelay)
+    void begin()
     return () => {
       isCurrent = false
-      clearTimeout(timer)
+      tries.end()
       stop()
       session.setFlags({ isReadingCopy: false })
     }

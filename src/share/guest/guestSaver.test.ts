@@ -86,7 +86,7 @@ it('asks a server that is away less and less often, however much is typed, and a
   expect([await passes(14_000), await passes(1000)]).toEqual([5, 6])
   await sent[5]?.answer(2)
   await sent[6]?.answer(away)
-  expect([await passes(1000), await passes(1000)]).toEqual([7, 8])
+  expect([await passes(900), await passes(100)]).toEqual([7, 8])
   await sent[7]?.answer(away)
   type('far too long')
   await sent[8]?.answer(refusal('TOO_LARGE', 413))

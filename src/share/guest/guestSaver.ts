@@ -1,6 +1,7 @@
+import { classifyFailure } from '@/api/failures'
 import type { SharedNoteSaveResult, SharedNoteUpdate } from '@/api/routes/sharing'
 import { codeOf, statusOf } from '@/lib/errors'
-import { isServerAway } from '@/offline'
+import { retryDelay } from '@/lib/retryBackoff'
 import type { GuestDraft } from './guestDrafts'
 
 type GuestText = Pick<SharedNoteUpdate, 'title' | 'content' | 'contentText'>
@@ -17,9 +18,6 @@ export interface GuestSaverHost {
   onFailed(error: unknown, isAway: boolean): void
 }
 
-const firstDelay = 2000
-const maxDelay = 15_000
-
 /**
  * Sends a guest's text, one save at a time and always the newest. A server that is away is tried again; after a refusal
  * the text waits for `resume`, or for the next key.
@@ -31,7 +29,7 @@ export class GuestSaver {
   private isSending = false
   private isConflicting = false
   private isOver = false
-  private pause = firstDelay
+  private failures = 0
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
@@ -89,7 +87,7 @@ export class GuestSaver {
       this.isSending = false
       if (this.isOver) return
       this.doubtful = null
-      this.pause = firstDelay
+      this.failures = 0
       this.version = answer.version
       if (this.waiting === text) this.waiting = null
       this.host.keep(this.draft())
@@ -102,8 +100,8 @@ export class GuestSaver {
       this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
       this.doubtful = isAway ? text : null
       if (isAway) {
-        this.timer = setTimeout(() => void this.run(), this.pause)
-        this.pause = Math.min(this.pause * 2, maxDelay)
+        this.timer = setTimeout(() => void this.run(), retryDelay(this.failures))
+        this.failures += 1
       }
       this.host.onFailed(error, isAway)
     }
@@ -111,4 +109,4 @@ export class GuestSaver {
 }
 
 /** That they may not see the note is an answer: the link has another password. */
-export const isAwayForGuest = (error: unknown) => isServerAway(error) && statusOf(error) !== 401
+export const isAwayForGuest = (error: unknown) => classifyFailure(error) !== 'rejected' && statusOf(error) !== 401

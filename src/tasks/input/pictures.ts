@@ -1,5 +1,6 @@
 import { api } from '@/api'
-import { isOfflineError, retryUntilConfirmed } from '@/api/retryUntilConfirmed'
+import { classifyFailure } from '@/api/failures'
+import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { uploadTimeout } from '@/api/upload'
 import { t } from '@/i18n'
@@ -24,7 +25,8 @@ export async function uploadTaskPictures(
 ): Promise<void> {
   // One that goes away meanwhile may be back soon. Who knows that already is told at once, all others after half a minute.
   const patientUntil = isServerOffline.get() ? 0 : Date.now() + firstTimeout
-  const isInVain = (error: unknown) => !!signal?.aborted || (isOfflineError(error) && Date.now() > patientUntil)
+  const isInVain = (error: unknown) =>
+    !!signal?.aborted || (classifyFailure(error) === 'offline' && Date.now() > patientUntil)
   for (const file of files) {
     if (signal?.aborted) return
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))

@@ -1,8 +1,9 @@
+import { classifyFailure } from '@/api/failures'
 import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { getOfflineScope, isServerAway, openUnsentStore, rejectIfServerOffline, type UnsentRecord } from '@/offline'
+import { getOfflineScope, openUnsentStore, rejectIfServerOffline, type UnsentRecord } from '@/offline'
 import { notifyTasksMoved } from './notifyTasksMoved'
 import { isLocalEntityId } from './state'
 
@@ -39,7 +40,7 @@ export async function readPlanning<T>(path: string): Promise<Planned<T>> {
     }
     return { answer, isNow: true }
   } catch (error) {
-    if (!isServerAway(error)) throw error
+    if (classifyFailure(error) === 'rejected') throw error
     const copy = readCopies(key).find(([known]) => known === path)
     return { answer: copy ? (copy[1] as T) : null, isNow: false }
   }
@@ -98,7 +99,7 @@ export async function sendWaitingPlans(
       madeId = task?.id
       if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))
     } catch (error) {
-      if (isServerAway(error)) return
+      if (classifyFailure(error) !== 'rejected') return
       console.error('[task-offline] a plan was refused', error)
       // Only a captured task is words that exist nowhere else.
       if (change.method === 'POST') {

@@ -1,11 +1,11 @@
 import type { Api } from '@/api/client'
+import { classifyFailure } from '@/api/failures'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask } from '@/api/routes/tasks'
 import { isSessionOver, personalWorkspace } from '@/api/session'
 import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
-import { isServerAway } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
@@ -114,7 +114,7 @@ async function replaySpace(
         mark(op.id, { sending: false })
         return undefined
       }
-      if (isServerAway(error)) {
+      if (classifyFailure(error) !== 'rejected') {
         // Only answers count: a server that is away says nothing about the change.
         const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
         mark(op.id, {

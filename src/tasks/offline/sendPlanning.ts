@@ -1,6 +1,7 @@
+import { classifyFailure } from '@/api/failures'
 import { sendPlanChange } from '@/api/routes/taskPlans'
 import { t } from '@/i18n'
-import { isServerAway, pageId } from '@/offline'
+import { pageId } from '@/offline'
 import { taskOffline } from './install'
 import { holdsLocalIds, type WaitingPlan, waitingPlans } from './planning'
 import '../texts'
@@ -26,7 +27,7 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
       return answer
     }
   } catch (error) {
-    if (!isServerAway(error)) {
+    if (classifyFailure(error) === 'rejected') {
       waitingPlans().drop(id)
       throw error
     }

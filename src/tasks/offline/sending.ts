@@ -1,6 +1,8 @@
+import { classifyFailure } from '@/api/failures'
 import { personalWorkspace, runInWorkspace } from '@/api/session'
+import { retryDelay } from '@/lib/retryBackoff'
 import { wait } from '@/lib/wait'
-import { areOthersOpen, getOfflineScope, isServerAway, rejectIfServerOffline, withWindowLock } from '@/offline'
+import { areOthersOpen, getOfflineScope, rejectIfServerOffline, withWindowLock } from '@/offline'
 import { withoutMergeMetadata } from '../model/fields'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withPendingOps } from './changes'
 import { isClosedFor, moveToOwnSpace } from './closedSpaces'
@@ -31,8 +33,6 @@ export interface TaskOfflineOptions {
 
 /** A read doesn't wait longer for what is on its way. */
 const flushTimeout = 3000
-const firstRetryDelay = 1000
-const maxRetryDelay = 20_000
 /** An address holds no more keys. */
 const maxAskedFor = 100
 
@@ -109,7 +109,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
       isRetrying = false
       void flush()
     }
-    setTimeout(retry, Math.min(maxRetryDelay, firstRetryDelay * 2 ** failures))
+    setTimeout(retry, retryDelay(failures))
   }
 
   /** The server's ids of what this page has made while answers to other questions were on their way. */
@@ -150,7 +150,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return shown?.(state, answer) ?? answer
       } catch (error) {
-        if (!isServerAway(error) && !isNotAboutTheChange(error)) {
+        if (classifyFailure(error) === 'rejected' && !isNotAboutTheChange(error)) {
           if (op.kind === 'task.update' && (await isClosedFor(server, scope, op, error))) {
             // It goes on in its writer's own space, with what was typed since.
             change(scope, (state) => ({ ...state, queue: [...without(state).queue, waiting] }), true)
@@ -230,7 +230,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         change(scope, (state) => afterDeletion(state, kind, id).state)
         return answer ?? { success: true }
       } catch (error) {
-        if (!isServerAway(error)) throw error
+        if (classifyFailure(error) === 'rejected') throw error
       }
     }
     change(
