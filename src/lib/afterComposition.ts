@@ -1,7 +1,7 @@
-/** Editors take in what an input method has written a moment after it has ended. */
+/** Milliseconds after `compositionend` until editors have read the composed text. */
 const settlingDelay = 60
 
-/** Text that changes under an input method loses what it holds: then this waits until the word is there. */
+/** Runs `run` now, or after the current IME composition: changing the text during one would lose the composed characters. */
 export function afterComposition(
   view: { readonly composing: boolean; readonly dom: HTMLElement },
   run: () => void,

@@ -1,23 +1,23 @@
-/** Nobody mixes letters of Latin, Greek, Cyrillic, Hebrew and Arabic in one name, or uses the odd ones among them. */
+/** File names use the common letters of a single alphabet. Anything else hints at a wrong encoding. */
 const alphabets = new RegExp(
   ['À-žƠơƯưǍ-ǜȘ-ț', 'Ά-ώ', 'Ѐ-џҐ-ӿ', '֐-׿', '؀-ۿ']
     .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
     .join('|'),
 )
 
-/** Accents belong to a letter. */
+/** A combining accent without a letter before it. */
 const looseAccent = /(?<![\p{L}\p{M}])\p{M}/u
 
-/** What a Western Windows writes from byte 128 on. */
+/** Code page 850 from byte 128 on, as Western Windows writes archive names. */
 const westernSigns =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0'
-/** Letters with accents stand alone among plain ones, or in twos. Chinese has signs in those places that no word has. */
+/** One or two accented letters between plain ones, as in Western words. Chinese bytes read this way leave other characters. */
 const westernLetters =
   /(?<![^\0-\x7f])(?:[ÄÅÉÆÖÜØÑÃÕÁÂÀ]|[üéâäàåçêëèïîìæôöòûùÿøáíóúñ]?[üéâäàåçêëèïîìæôöòûùÿøáíóúñßãõªº](?![A-Z]))(?![^\0-\x7f])/g
 
 /**
- * Reads the names of an archive that don't say how they are written: UTF-8, or the signs of a Chinese or Western Windows.
- * They are judged together, since a short Chinese name may look like proper UTF-8 by chance.
+ * Decodes archive names without an encoding flag: UTF-8, GB 18030 or code page 850. All names are judged together, since a
+ * short GB 18030 name may be valid UTF-8 by chance.
  */
 export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
   const foreign: string[] = []
@@ -46,5 +46,5 @@ function readUtf8(name: Uint8Array): string | undefined {
   }
 }
 
-/** What macOS packs beside people's own files, in whichever folder. */
+/** Metadata that macOS adds to archives (`._name`, `.DS_Store`). */
 export const isMacMetadataFile = (name: string) => /(?:^|\/)(?:\._[^/]*|\.DS_Store)$/.test(name)

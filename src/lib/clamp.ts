@@ -1,2 +1,2 @@
-/** The value, or the bound that it lies beyond. Where there is no room between them, the lower one holds. */
+/** `least` wins if the bounds contradict each other. */
 export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))

@@ -2,14 +2,14 @@ import { useSyncExternalStore } from 'react'
 import { toLocalDateTime } from './dateKeys'
 import { createListeners } from './listeners'
 
-/* One clock for all: whatever shows days or how long ago something was turns with it, also after a night's sleep. */
+/* One timer for all components that show days or ages. It also ticks when the page wakes up or gets the focus. */
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
 let listening: AbortController | null = null
 const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 
-/** What `read` says, asked again with each minute. It has to give a plain value, such as a text. */
+/** The result of `read`, updated every minute. Components render again only when it changes. */
 export const useClock = <T extends string | number | boolean>(read: () => T): T => useSyncExternalStore(subscribe, read)
 
 function subscribe(listener: () => void): () => void {
@@ -34,8 +34,8 @@ function tick(): void {
   listeners.tell()
 }
 
-/** "2024-05-06T09:30", drawn anew with each minute. */
+/** "2024-05-06T09:30" */
 export const useNow = () => useClock(() => toLocalDateTime())
 
-/** "2024-05-06", drawn anew with each day. */
+/** "2024-05-06" */
 export const useToday = () => useClock(() => toLocalDateTime().slice(0, 10))

@@ -1,4 +1,4 @@
-/** Piece by piece, by the number that each begins with: -1 when `a` is the lower one, 1 when it is the higher. */
+/** Compares the numbers of two versions: -1 if `a` is lower, 1 if it is higher. */
 export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   const [ours, theirs] = [a, b].map((version) => version.split(/[.+-]/).map((piece) => Number.parseInt(piece, 10) || 0))
   for (let index = 0; index < Math.max(ours?.length ?? 0, theirs?.length ?? 0); index += 1) {

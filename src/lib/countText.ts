@@ -4,9 +4,9 @@ export interface TextCounts {
   words: number
 }
 
-/** Every sign of these is a word. */
+/** Scripts in which every character counts as a word. */
 const signs = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}'
-/** Words without anything between them: only a dictionary knows where they end. */
+/** Scripts without spaces between words: `Intl.Segmenter` finds them by its dictionary. */
 const unparted = '\\p{Script=Thai}\\p{Script=Lao}\\p{Script=Khmer}\\p{Script=Myanmar}'
 const letters = `(?:(?![${signs}${unparted}])[\\p{L}\\p{M}\\p{N}_\\u200c\\u200d])+`
 const words = new RegExp(`[${signs}]|[${unparted}]+|${letters}(?:['’.,-]${letters})*`, 'gu')

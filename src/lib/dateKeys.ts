@@ -1,11 +1,11 @@
 /*
- * A day of this device's calendar as text: "2024-05-06". Keys sort as text. Days are counted at noon, so that a clock
- * change never leads to a neighbouring day.
+ * A date key is a local day as text: "2024-05-06". Keys sort as text. Calculations use noon, so that daylight saving time
+ * never leads to a neighbouring day.
  */
 
 const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
 
-/** Keys of later days would not sort, so that whatever counts on ends here: no day comes after it. */
+/** The last valid key: five-digit years would not sort. */
 export const lastDay = '9999-12-31'
 
 export function toDateKey(date: Date): string {
@@ -21,13 +21,12 @@ export function parseLocalDateKey(key: string): Date {
   throw new Error(`${dateKey.test(key) ? 'Invalid calendar date' : 'Invalid local date key'}: ${key}`)
 }
 
-/** Lists ask it of every time they show, so nothing is thrown. */
 export const isDateKey = (text: string) => findDay(text) !== undefined
 
-/** Asked of every day that people, programs or files bring. Half a typed year is none, and no calendar reaches it. */
+/** For days from users and files. Excludes years below 1000, which are half typed. */
 export const isDayWithinReach = (text: string) => isDateKey(text) && text >= '1000'
 
-/** The same for moments, in milliseconds since the epoch; NaN is none. */
+/** The same range in milliseconds since the epoch. false for NaN. */
 export const isTimeWithinReach = (time: number) => time >= Date.UTC(1000, 0, 1) && time < Date.UTC(10_000, 0, 1)
 
 function findDay(key: string): Date | undefined {
@@ -43,7 +42,7 @@ export function dateKeyFromToday(days = 0, now = new Date()): string {
   return toDateKey(noon(now.getFullYear(), now.getMonth(), now.getDate() + days))
 }
 
-/** A minute by the clocks of this device: "2024-05-06T09:30". */
+/** Local time: "2024-05-06T09:30". */
 export const toLocalDateTime = (now = new Date()) => `${toDateKey(now)}T${clockOf(now)}`
 
 /** "09:30" */
@@ -54,26 +53,26 @@ export function addDaysToDateKey(key: string, days: number): string {
   return toDateKey(noon(date.getFullYear(), date.getMonth(), date.getDate() + days))
 }
 
-/** The same day of another month, or its last one. */
+/** The same day of another month, or the last day of a shorter one. */
 export function addMonthsToDateKey(key: string, months: number): string {
   const date = parseLocalDateKey(key)
   const length = noon(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
   return toDateKey(noon(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), length)))
 }
 
-/** Whole days from one to the other, whatever clocks did meanwhile. */
+/** Calendar days between two keys. */
 export function daysBetween(from: string, to: string): number {
   return Math.round((parseLocalDateKey(to).getTime() - parseLocalDateKey(from).getTime()) / 86_400_000)
 }
 
-/** Six weeks around a month, given by any of its days; they begin on Monday. Only the very last month has fewer. */
+/** The 42 days of a month's calendar, Monday first. `key`: any day of the month. December 9999 has fewer. */
 export function monthCells(key: string): string[] {
   const first = `${key.slice(0, 8)}01`
   const before = (parseLocalDateKey(first).getDay() + 6) % 7
   return [...new Set(Array.from({ length: 42 }, (_, index) => addDaysToDateKey(first, index - before)))]
 }
 
-/** `new Date(99, …)` means 1999. What lies outside the years of the keys becomes their first or last day. */
+/** Clamped to the years 0 to 9999. Uses `setFullYear`, since `new Date(99, …)` means 1999. */
 function noon(year: number, month: number, day: number): Date {
   const date = new Date(2000, 0, 1, 12)
   date.setFullYear(year, month, day)

@@ -15,7 +15,7 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   } catch {
     const encoding = isNearlyUtf8(bytes) ? 'utf-8' : namedEncoding(bytes)
     if (encoding) return new TextDecoder(encoding).decode(bytes, { stream: isPart })
-    // Node knows quotes and dashes only in a stream.
+    // Without `stream`, Node decodes windows-1252 as Latin-1, which lacks curly quotes and dashes.
     const western = new TextDecoder('windows-1252').decode(bytes, { stream: true })
     if (isWestern(western)) return western
     const chinese = new TextDecoder('gb18030').decode(bytes, { stream: isPart })
@@ -42,13 +42,13 @@ function namedEncoding(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** More than a bad spot or two: another encoding. */
+/** More than 5 % of the characters beyond ASCII are invalid: the text has another encoding. */
 function isDamaged(text: string): boolean {
   const signs = text.slice(0, sampleLength).replace(/[\0-\x7f]+/g, '')
   return (signs.match(/\ufffd/g)?.length ?? 0) * 20 > signs.length
 }
 
-/** Western letters with accents, and curly quotes, stand alone or in twos among plain ones; Chinese has few of those. */
+/** Most characters beyond ASCII stand alone or in pairs between plain letters, as accents and quotes do. */
 function isWestern(text: string): boolean {
   const start = text.search(/[^\0-\x7f]/)
   const sample = text.slice(Math.max(0, start - 1), start + sampleLength)

@@ -8,8 +8,8 @@ export interface QueuedDialog<Question, Answer> {
 }
 
 /**
- * Questions of code without a screen of its own. They are answered one after the other by whatever screen subscribes,
- * and wait as long as nobody does.
+ * Lets code without a component ask the user something. The component that subscribes shows one question at a time; without
+ * one, questions wait.
  */
 export function createDialogQueue<Question, Answer>() {
   let count = 0
@@ -26,9 +26,9 @@ export function createDialogQueue<Question, Answer>() {
         open.set([...open.get(), { id, question, answer }])
       })
     },
-    /** For `useSyncExternalStore`, together with the next one. */
+    /** For `useSyncExternalStore`, with `first` as the snapshot. */
     subscribe: open.subscribe,
-    /** The question whose turn it is. */
+    /** The question to show now. */
     first: () => open.get()[0],
   }
 }

@@ -1,2 +1,2 @@
-/** Word documents, as browsers and archives name them. */
+/** MIME type of Word documents. */
 export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'

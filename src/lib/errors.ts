@@ -1,6 +1,6 @@
-/* What is caught can be anything. */
+/* Typed access to fields of caught values, which can be anything. */
 
-/** What an error says of itself, else `otherwise`. */
+/** `otherwise`: for values without a message. */
 export function messageOf(error: unknown, otherwise = String(error)): string {
   return (error instanceof Error && error.message) || otherwise
 }
@@ -9,5 +9,5 @@ export const nameOf = (error: unknown) => (error as { name?: string } | null | u
 
 export const codeOf = (error: unknown) => (error as { code?: string } | null | undefined)?.code
 
-/** The HTTP status of a refusal; none when no answer came. */
+/** The HTTP status of a failed request. undefined if there was no response. */
 export const statusOf = (error: unknown) => (error as { status?: number } | null | undefined)?.status

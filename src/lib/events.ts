@@ -1,17 +1,16 @@
 /**
- * Every event that features send one another through the page's window, with its detail. `undefined`: it says all by itself.
- * A new event gets its line here; `announce` and `on` know no others. Some are announced or heard here alone: their other
- * side is a shell, or an extension in the same page.
+ * All window events between features, with the type of their `detail`. Add new ones here: `announce` and `on` accept no
+ * others. Some are only sent or only received here, since the other side is a shell or a script around the page.
  */
 export interface SornaEvents {
-  // Who is signed in, where, in which workspace
-  /** Here, by somebody who wants to, while the page can't be loaded anew. */
+  // Session, server and workspace
+  /** The user has signed out, and the page could not be reloaded. */
   'sorna:signed-out': undefined
   'sorna:token-changed': undefined
   'sorna:server-url-changed': { serverUrl: string }
-  /** An account was added to this device's list, taken off it, or has to sign in again. */
+  /** The saved accounts of this device have changed, or one of them has to sign in again. */
   'sorna:account-history-changed': undefined
-  /** A sign-in waits for its second factor, or no longer does. */
+  /** The pending second-factor challenge has begun or ended. */
   'sorna:two-factor-login-challenge': undefined
   'sorna:cloud-degraded': { reason: string; serverUrl: string }
   'sorna:open-mindmap': { id?: string }
@@ -20,11 +19,11 @@ export interface SornaEvents {
   'sorna:workspace-features-changed': { workspaceId: string; features: Record<string, boolean> }
 
   // Notes and folders
-  /** The open note is about to go: its editor hands over what it still holds, before this returns. */
+  /** The open note is about to be replaced. The editor hands over unsaved text synchronously. */
   'sorna:before-note-switch': undefined
   'sorna:new-note': undefined
   'sorna:open-file': { name: string; content: string }
-  /** Fields of a note, but never its text, as they stand now. */
+  /** New values of a note's fields, never its text. */
   'sorna:note-changed': {
     id: string
     title?: string
@@ -36,48 +35,46 @@ export interface SornaEvents {
     tags?: { id: string; name: string; color: string }[]
   }
   'sorna:open-note': { noteId: string }
-  /** Notes were written past the lists, which load again. */
+  /** Notes were changed without updating the lists: these reload. */
   'sorna:notes-changed': { noteId: string } | undefined
-  /** A Word document of the note has a new version. For scripts around the page. */
+  /** A Word document of the note has a new version. Only for scripts around the page. */
   'sorna:note-updated': { noteId: string }
-  /** The note list comes to the screen and takes the keyboard. */
+  /** Shows the note list and moves the focus there. */
   'sorna:focus-note-list': undefined
   'sorna:open-note-link': {
     noteId: string
     blockId: string | null
-    /** The link as it was opened. */
     href: string
-    /** The server has sent the link on to another place. */
+    /** The server redirected the link to another target. */
     redirected: boolean
   }
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
-  /** The dialog of the note's share links opens. */
+  /** Opens the dialog of the note's share links. */
   'sorna:share-note': { noteId: string; noteTitle: string }
-  /** The dialog of the notebook's members, links and publication opens. */
+  /** Opens the dialog of the notebook's members, links and publication. */
   'sorna:share-notebook': { id: string; name: string; icon: string; workspaceId: string | null }
-  /** The dialog that makes pictures of a note opens. */
+  /** Opens the image export. */
   'sorna:note-image-export-request': { requestId: string; note: object; options: object }
-  /** Links of notes were made, changed or deleted. */
+  /** Share links of notes were created, changed or deleted. */
   'sorna:note-shares-changed': undefined
-  /** The pane that shows the note opens one of its panels (`src/pane/NotePanels.tsx`). */
+  /** Opens a panel in the pane that shows the note (`src/pane/NotePanels.tsx`). */
   'sorna:open-note-panel': { noteId: string; panel: string }
   'sorna:request-note-format-conversion': { noteId: string; targetFormat: 'markdown' | 'tiptap-json' }
   'sorna:notebooks-invalidated': { reason: string }
-  /** What was copied or moved between spaces. */
+  /** Notes were copied or moved between workspaces. */
   'sorna:note-transfer-complete': object | undefined
   'sorna:open-note-transfer': undefined
-  /** A package has come in; its history opens on it. */
+  /** A package import has finished. */
   'sorna:roundtrip-import-completed': { batchId: string }
   'sorna:open-roundtrip-import-history': { batchId?: string }
   'sorna:storage-changed': { reason: string }
-  /** Something was to open whose code can't be had, as the server is away. */
+  /** A dynamic import failed because the server is offline. */
   'sorna:code-missing': undefined
-  /** The note as the server has it, and what this page had written: records of the room that announces them. */
-  /** What a conflict copy says beyond its note is wanted there, too. */
+  /** A conflict was merged. `note`: the server's version, `resolvedLocal`: the text of this page, `copy`: a conflict copy. */
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }
 
   // The knowledge tree
-  /** Every view of the tree loads again, whatever the reason; a note's new title comes with it. */
+  /** All views of the tree reload. Carries the new title after a rename. */
   'sorna:knowledge-tree-changed': {
     reason: string
     workspaceId?: string
@@ -87,9 +84,9 @@ export interface SornaEvents {
     updatedAt?: string
     at?: number
   }
-  /** The current space was refreshed: lists and trees on the page are as the server has them. */
+  /** The current workspace was reloaded from the server. */
   'sorna:workspace-refresh-applied': { reason: string; at: number }
-  /** The visible tree puts `query`, if there is one, into its filter box and takes the keyboard. */
+  /** Moves the focus to the tree's filter box, and fills in `query`. */
   'sorna:focus-knowledge-tree': { query: string } | undefined
   'sorna:open-knowledge-tree': undefined
   'sorna:knowledge-tree-sort-changed': { mode: string }
@@ -102,13 +99,13 @@ export interface SornaEvents {
     folderIds: string[]
   }
 
-  /** The panel of comments opens on this note. `anchor`: the passage that the next remark is about. */
+  /** Opens the note's comments. `anchor`: the passage for a new comment. */
   'sorna:inline-comments:open': { noteId: string; noteTitle?: string; anchor?: object; onClose?(): void }
   'sorna:inline-comments:close': undefined
 
-  // Without the server
+  // Offline
   'sorna:offline-queued': undefined
-  /** Another window has taken this write out of the queue, as it was then: it has arrived, or become another one. */
+  /** Another window removed this write from the queue: it was sent or replaced. `payload`: its content at that time. */
   'sorna:offline-write-ended': { id: string; payload: string }
   'sorna:note-sync-pending': { noteId: string; queued: true }
   'sorna:offline-note-snapshot': {
@@ -119,35 +116,35 @@ export interface SornaEvents {
     contentFingerprint: string | undefined
   }
   'sorna:offline-attachments-removed': { ids: string[] }
-  /** This device holds the server's lists of the current space, or with `offlineWorkspace` the notes of all that it keeps. */
+  /** The local store is up to date: the lists of the current workspace, or with `offlineWorkspace` all downloaded notes. */
   'sorna:sync-snapshot-applied': { lastSyncAt: number } & (
     | { notesPulled: true; notebooksPulled: true; tagsPulled: true }
     | { offlineWorkspace: true }
   )
 
   // Editors
-  /** Of two editors on the page, the one focused last answers. */
+  /** Formats the selection in the editor that was focused last. */
   'sorna:format': {
     mark?: 'bold' | 'italic' | 'underline' | 'strike' | 'code'
     node?: 'paragraph' | 'heading'
     level?: 1 | 2 | 3 | 4 | 5 | 6
   }
-  /** Opens the search of the editor focused last. */
+  /** Opens the search of the editor that was focused last. */
   'sorna:open-search': undefined
   'sorna:editor-runtime-change': { noteId: string | null; decision: object }
-  /** One "start" for every upload, then one "success" or one "error". */
+  /** Each upload sends "start", then "success" or "error". */
   'sorna:media-upload-lifecycle': {
     phase: 'start' | 'success' | 'error'
-    /** The very object being uploaded: listeners know their uploads by it. */
+    /** The uploaded object itself: listeners identify their uploads by reference. */
     file: File
     filename: string
     mediaType: 'image' | 'video'
     result?: object
     error?: string
   }
-  /** Sent before the split closes: the pane that shows the note hands over its latest text. */
+  /** Sent before the split view closes. The note's pane hands over its latest text. */
   'sorna:prepare-editor-split-close': { noteId: string | undefined }
-  /** A second view of the open note asks for its current text; the main editor answers with the next event. */
+  /** A second view of the open note requests its current text. The main editor responds with the next event. */
   'sorna:request-editor-split-mirror': { noteId: string }
   'sorna:update-editor-split-mirror': {
     noteId: string
@@ -155,12 +152,11 @@ export interface SornaEvents {
   }
 
   // The assistant
-  /** A provider was entered, changed, removed or chosen. */
   'sorna:ai-profiles-changed': { activeProfileId: string | null }
   'sorna:ai-settings-changed': undefined
   'sorna:ai-manual-enabled-changed': { enabled: boolean }
 
-  // Settings, each with its new value
+  // Settings, with their new value
   'sorna:editor-mode-change': 'tiptap' | 'md'
   'sorna:codeblock-theme-change': string
   'sorna:note-list-title-only-change': boolean
@@ -170,7 +166,7 @@ export interface SornaEvents {
   'sorna:shortcut-overrides-changed': undefined
   'sorna:open-settings': undefined
   'sorna:close-settings': undefined
-  /** The program is about to end: what is being typed is saved. */
+  /** The desktop program is about to restart. Unsaved text has to be saved now. */
   'sorna:before-desktop-update': { reason: string }
 
   // Search
@@ -181,13 +177,13 @@ export interface SornaEvents {
   'sorna:sidebar-search-sync': { value: string }
 
   // Daily records
-  /** The composer takes the text in. */
+  /** Inserts the text into the composer. */
   'sorna:diary-use-report': { content: string }
-  /** That text area is about to receive text, and leaves its preview. */
+  /** The text area leaves its preview, since text is about to be inserted. */
   'sorna:diary-force-write': { textarea: HTMLTextAreaElement }
 
   // Tasks
-  /** The quick-capture dialog opens with what is given. */
+  /** Opens the quick-capture dialog. */
   'sorna:open-task-capture': {
     text?: string
     /** "note", "diary", "selection", "share", "global", "manual", or what an element of the page declares. */
@@ -211,7 +207,7 @@ export function announce<T extends SornaEvent>(name: T, ...[detail]: DetailOf<T>
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
-/** Gives the way to stop. Shells and scripts of the page send events too, not always with their detail. */
+/** Returns the function that removes the listener. `detail` may be missing: shells and scripts send events, too. */
 export function on<T extends SornaEvent>(
   name: T,
   listener: (detail: SornaEvents[T] | undefined) => void,

@@ -1,7 +1,7 @@
 import { docxType } from './docxType'
 import { words } from './words'
 
-/* What a file is, by its name and its declared type. */
+/* Classifies files by name and MIME type. */
 
 const languagesByType: Record<string, string> = {
   'application/json': 'json',
@@ -63,7 +63,7 @@ const languages: Record<string, string> = Object.fromEntries(
   }).flatMap(([language, extensions]) => words(extensions).map((extension) => [extension, language])),
 )
 
-/** In lower case; empty without a dot, or behind the last one. */
+/** In lower case, without the dot. '' if there is none. */
 export function getFileExtension(filename: string): string {
   const dot = filename.lastIndexOf('.')
   return dot === -1 ? '' : filename.slice(dot + 1).toLowerCase()
@@ -86,13 +86,13 @@ export function detectAttachmentKind(mimeType: string | undefined, filename: str
   return 'unsupported'
 }
 
-/** Whether browsers play it, as far as one can tell. */
+/** Whether browsers usually play it. */
 export function isPlayableMedia(mimeType: string | undefined, filename: string, kind: 'video' | 'audio'): boolean {
   const { types, extensions } = playable[kind]
   return types.includes((mimeType ?? '').toLowerCase()) || extensions.includes(getFileExtension(filename))
 }
 
-/** The highlighter's name of the language; empty for plain text. */
+/** The highlighter's name of the language. '' for plain text. */
 export function detectCodeLanguage(filename: string, mimeType = ''): string {
   return languages[getFileExtension(filename)] ?? languagesByType[mimeType] ?? ''
 }

@@ -1,24 +1,24 @@
-/** Latin letters with accents, and accents that stand behind their letter. */
+/** Accented Latin letters and combining accents. */
 const accented = /[^\0-\u00bf\u0250-\u02ff\u0370-\u1dff\u1f00-\uffff]/
-/** By their numbers; 0 where nobody has asked yet. */
+/** Cache: the plain letter of each accented one, by character code. 0: not computed yet. */
 const plainLetters = new Uint16Array(0x1f00)
 const letters = new TextDecoder('utf-16le', { ignoreBOM: true })
 
 interface Folded {
-  /** Each letter and its accent as one sign; some devices write them as two. */
+  /** Normalized to NFC. */
   text: string
-  /** The same without accents, letter for letter. */
+  /** `text` without accents. Both have the same length, so that positions match. */
   plain: string
 }
 
-/** A text as search compares it: "café" is "cafe". */
+/** For searches in which "cafe" finds "café". */
 export function foldAccents(text: string): Folded {
   if (!accented.test(text)) return { text, plain: text }
   const composed = text.normalize('NFC')
   return { text: composed, plain: withPlainLetters(composed) }
 }
 
-/** A long text may have millions of them: to replace each in the text itself would take seconds. */
+/** Works on character codes: `replace` would take seconds for texts with millions of accents. */
 function withPlainLetters(text: string): string {
   const codes = new Uint16Array(text.length)
   for (let at = 0; at < text.length; at += 1) codes[at] = plainLetter(text.charCodeAt(at))

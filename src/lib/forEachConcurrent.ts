@@ -1,4 +1,4 @@
-/** Works through a list a few at a time: requests that wait in the browser already use up their time limit. */
+/** Runs `work` for all items, `atOnce` at a time: requests that queue in the browser would use up their timeouts. */
 export async function forEachConcurrent<T>(
   items: readonly T[],
   work: (item: T) => Promise<unknown>,

@@ -1,14 +1,14 @@
 const units = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 
 interface Style {
-  /** Behind the point, for anything above bytes. */
+  /** Digits after the decimal point. Bytes have none. */
   decimals?: number
-  /** From this value on, the decimals go. */
+  /** Values from here on have no decimals. */
   wholeFrom?: number
   largestUnit?: (typeof units)[number]
 }
 
-/** "1.5 KB". What is no size, or none at all, is "0 B". */
+/** "1.5 KB". "0 B" for missing and invalid sizes. */
 export function formatBytes(
   bytes: number | null | undefined,
   { decimals = 1, wholeFrom = Number.POSITIVE_INFINITY, largestUnit = 'TB' }: Style = {},

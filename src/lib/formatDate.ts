@@ -2,11 +2,11 @@ import { isDateKey, parseLocalDateKey } from './dateKeys'
 import { parseServerDate } from './serverTime'
 
 /*
- * Every date that people read, in the language of the texts around it. A screen takes one of the first four forms; the
- * others belong to the few places that are named beside them.
+ * All date formats of the interface, in its language. Use one of the first four; the others belong to the places named
+ * beside them.
  */
 
-/** A time as the server writes it, a day (YYYY-MM-DD), or an instant. What is no time is shown as "". */
+/** A server timestamp, a date key (YYYY-MM-DD) or an instant. Invalid values are formatted as "". */
 export type Moment = string | number | Date | null | undefined
 export type Age = 'justNow' | 'minutesAgo' | 'hoursAgo' | 'daysAgo'
 
@@ -21,9 +21,7 @@ const numericTime = { month: 'numeric', day: 'numeric', ...twoDigits } as const
 const numbers = new Intl.NumberFormat('en')
 let language: string | undefined
 
-/**
- * "5 minutes ago" for `days` days; "" for all that is older, and takes another form then. `say` has the words.
- */
+/** "5 minutes ago". Returns "" for times older than `days` days: use another format then. `say` returns the text. */
 export function formatRelative(
   moment: Moment,
   say: (age: Age, count?: number) => string,
@@ -40,33 +38,33 @@ export function formatRelative(
   return hours < days * 24 ? say('daysAgo', Math.floor(hours / 24)) : ''
 }
 
-/** Beside a word that says what it is the time of: saved, written. */
+/** "7:42 AM", for "Saved at …". */
 export const formatClock = form({ timeStyle: 'short' })
-/** Where the very second tells one save from another. */
+/** With seconds, to tell versions apart. */
 export const formatToTheSecond = form({ dateStyle: 'medium', timeStyle: 'medium' })
-/** Lines of a log. */
+/** Log lines. */
 export const formatClockSeconds = form({ timeStyle: 'medium' })
-/** Versions and comments that are too old to say how old they are. */
+/** Versions and comments, once `formatRelative` returns "". */
 export const formatRecentTime = form({ month: 'short', day: 'numeric', ...twoDigits })
-/** What guests have said. */
+/** Guests' comments. */
 export const formatRecentClock = form({ month: 'short', day: 'numeric', ...twoDigits, hourCycle: 'h23' })
-/** Messages of the assistant, the last look for updates. */
+/** Messages of the assistant, the last check for updates. */
 export const formatNumericTime = form({ month: '2-digit', day: '2-digit', ...twoDigits })
-/** Columns of a chart. */
+/** Chart labels. */
 export const formatNumericDay = form({ month: 'numeric', day: 'numeric' })
-/** The end of a share, in every language. */
+/** Expiry of a share link, the same in both languages. */
 export const formatExpiry = form(
   { year: 'numeric', month: '2-digit', day: '2-digit', ...twoDigits, hourCycle: 'h23' },
   'zh-CN',
 )
 
-/** When a task was made, in every language: 2026-12-24 07:42 */
+/** Creation time of a task, the same in both languages: 2026-12-24 07:42 */
 export const formatSortableTime = form({ dateStyle: 'short', timeStyle: 'short' }, 'sv-SE')
-/** Days of imported memos, in every language: 2026/12/24 */
+/** Days of imported memos, the same in both languages: 2026/12/24 */
 export const formatSortableDay = form({ year: 'numeric', month: '2-digit', day: '2-digit' }, 'zh-CN')
-/** The journal's head. */
+/** Journal header. */
 export const formatFullDay = form({ dateStyle: 'full' })
-/** Calendar and timeline of the tasks. */
+/** Task calendar and timeline. */
 export const formatWeekday = form({ weekday: 'short' })
 export const formatWholeWeekday = form({ weekday: 'long' })
 export const formatDayOfMonth = form({ day: 'numeric' })
@@ -75,19 +73,19 @@ export const formatShortDay = form({ month: 'short', day: 'numeric' })
 export const formatLongDay = form({ month: 'long', day: 'numeric' })
 export const formatShortDayOfWeek = form({ month: 'short', day: 'numeric', weekday: 'long' })
 export const formatLongDayOfWeek = form({ month: 'long', day: 'numeric', weekday: 'long' })
-/** A plan's day. */
+/** Day plans. */
 export const formatPlannedDay = form({ month: 'short', day: 'numeric', weekday: 'short' })
 export const formatMyDay = form({ month: 'long', day: 'numeric', weekday: 'short' })
 const thisYear = form(numericTime)
 const otherYear = form({ year: 'numeric', ...numericTime })
 
-/** Rows of the tree: with the year when it is another one. */
+/** Rows of the tree. Includes the year unless it is the current one. */
 export function formatUpdateTime(moment: Moment, now = new Date()): string {
   const isOtherYear = dateOf(moment)?.getFullYear() !== now.getFullYear()
   return isOtherYear ? otherYear(moment) : thisYear(moment)
 }
 
-/** Tasks of the inbox: `justNow`, "5 minutes ago", "2 hours ago", "in 3 hours". */
+/** Inbox tasks: `justNow`, "5 minutes ago", "in 3 hours". */
 export function formatRelativeHours(moment: Moment, justNow: string, now = Date.now()): string {
   const date = dateOf(moment)
   if (!date) return ''
@@ -101,7 +99,7 @@ export function formatRelativeHours(moment: Moment, justNow: string, now = Date.
 /** 12,345 */
 export const formatNumber = (value: number) => numbers.format(value)
 
-/** For `i18n` alone, which knows the language of the texts. */
+/** Only called by `src/i18n`. */
 export function setDateLanguage(code: string): void {
   language = code
 }

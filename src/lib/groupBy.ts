@@ -1,4 +1,4 @@
-/** Under each key its items, all in their order. Those without a key, `undefined`, are left out. */
+/** Groups keep the order of the items. Items whose key is undefined are left out. */
 export function groupBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key | undefined): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>()
   for (const item of items) {

@@ -1,13 +1,13 @@
 /**
- * Whether browsers only show or play such a file. What else people attach may be a page, and pages of our own origin
- * act in the reader's name.
+ * Whether a file of this type is safe to open on our origin: images, media, PDF and plain text. HTML and SVG could run
+ * scripts with the reader's session.
  */
 export function isInertType(mimeType: string): boolean {
   const type = mimeType.split(';')[0] ?? ''
   return /^(image|audio|video)\/(?!svg)|^(application\/pdf|text\/plain)$/.test(type) && !type.endsWith('xml')
 }
 
-/** For object addresses, which belong to our own origin, too: what isn't inert is only good for saving. */
+/** Use for object URLs, which have our origin, too: files of other types can only be downloaded. */
 export function asInertBlob(blob: Blob): Blob {
   return isInertType(blob.type) ? blob : new Blob([blob], { type: 'application/octet-stream' })
 }

@@ -1,6 +1,6 @@
 /**
- * Drops what comes too late. Each call begins anew and answers whether nothing was asked for since:
- * `const isLatest = ask()`, and behind the `await`, `if (!isLatest()) return`. A bare `ask()` gives up what is under way.
+ * Ignores responses that a newer request has replaced. With `const begin = latest()`, call `const isLatest = begin()` before
+ * the request, and `if (!isLatest()) return` behind its `await`. `begin()` alone cancels the request under way.
  */
 export function latest(): () => () => boolean {
   let last = 0

@@ -1,6 +1,5 @@
-/** Who wants to hear of something, and whoever tells them. */
 export interface Listeners<T extends unknown[] = []> {
-  /** Listens until the answer is called. */
+  /** Returns the function that removes the listener. */
   add(listener: (...told: T) => void): () => void
   tell(...told: T): void
   readonly size: number
@@ -20,7 +19,7 @@ export function createListeners<T extends unknown[] = []>(): Listeners<T> {
         try {
           listener(...told)
         } catch (error) {
-          // The others still hear of it.
+          // The others are still called.
           console.error('[lib] a listener failed:', error)
         }
       }

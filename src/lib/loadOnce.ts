@@ -1,4 +1,4 @@
-/** Loads once for all callers; after a failure, the next caller tries again. */
+/** All callers share one result. After a failure, the next call loads again. */
 export function loadOnce<T>(load: () => Promise<T>): () => Promise<T> {
   let loaded: Promise<T> | undefined
   return () => {

@@ -1,4 +1,4 @@
-/** What was chosen on this device. Browsers may refuse to store it: then a choice lasts as long as the page. */
+/** `localStorage` throws if the browser blocks it or it is full. These functions never do. */
 export function readLocalStorage(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -7,7 +7,7 @@ export function readLocalStorage(key: string): string | null {
   }
 }
 
-/** false when the browser stores nothing. */
+/** false: not stored. */
 export function writeLocalStorage(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value)
@@ -21,6 +21,6 @@ export function removeFromLocalStorage(key: string): void {
   try {
     localStorage.removeItem(key)
   } catch {
-    // Then nothing was stored either.
+    // Storage is blocked, so there is nothing to remove.
   }
 }

@@ -1,4 +1,4 @@
-/** The most pairs whose second numbers rise. */
+/** The longest subsequence of `pairs` whose second numbers increase. */
 export function longestIncreasingSubsequence<T extends readonly [number, number]>(pairs: readonly T[]): T[] {
   const ends: number[] = []
   const previous: (number | undefined)[] = []

@@ -4,13 +4,13 @@ import { mergeTexts } from './threeWayMerge'
 type Fields = Readonly<Record<string, unknown>>
 
 /*
- * A form sends all that it shows, also what it has read an hour ago. Beside it stands `base`, what the same form would have
- * sent untouched, so that a save changes only what its writer has changed.
+ * Forms send all their fields, and some of these may have been loaded an hour ago. `base` holds the fields as they were
+ * loaded, so that a save only changes what the user has changed.
  */
 
 /**
- * What is left of a save: the fields that its writer has changed. `now` names the texts and lists that several write in, as
- * they stand; of all others, the writer's value counts. Without a `base`, all of it was meant.
+ * The fields that the user has changed since `base`; all fields if there is none. Texts and lists in `now`, the stored record,
+ * are merged. In other fields the user's value wins.
  */
 export function mergeChange({ base, ...sent }: Fields, now: Fields = {}): Record<string, unknown> {
   if (typeof base !== 'object' || base === null) return sent
@@ -29,7 +29,7 @@ function joinValue(base: unknown, own: unknown, now: unknown): unknown {
   return own
 }
 
-/** What only one of them has added, changed or taken out. New ones stand behind the neighbour that they were put behind. */
+/** Applies the changes of both sides. If both changed the same item, `own` wins. New items keep the neighbour before them. */
 export function mergeLists<T>(base: readonly T[], own: readonly T[], now: readonly T[]): T[] {
   const [before, mine, theirs] = [byKey(base), byKey(own), byKey(now)]
   const joined = new Map<string, T>()
@@ -45,12 +45,12 @@ export function mergeLists<T>(base: readonly T[], own: readonly T[], now: readon
 
 const byKey = <T>(list: readonly T[]) => new Map(list.map((one) => [keyOf(one), one]))
 
-/** Things are known by their ids, rights by the folder or person that they are about, and all else by itself. */
+/** Identifies records by id, permissions by folder or user, and plain values by themselves. */
 function keyOf(one: unknown): string {
   if (typeof one === 'string') return one
   const { id, notebookId, userId } = (one ?? {}) as Fields
   return String(id ?? notebookId ?? userId ?? JSON.stringify(one))
 }
 
-/** A missing value is as good as null. */
+/** By value. undefined equals null. */
 export const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null)

@@ -3,12 +3,12 @@ import { type TextChange, textChanges } from './textChanges'
 import { mergeTextPieces } from './threeWayMerge'
 
 /**
- * What leads from the text on screen to the incoming one, with everything kept that was typed since `base`. `sent` was on
- * screen meanwhile, and may be in the incoming one.
+ * Changes that turn the text on screen into the incoming one, and keep what was typed since `base`. `sent`: earlier texts of
+ * this editor, which the incoming one may contain.
  */
 export function mergeIncoming(base: string, shown: string, incoming: string, sent: readonly string[] = []): ChangeSet {
   if (shown === base || shown === incoming) return ChangeSet.of(textChanges(shown, incoming), shown.length)
-  // What was typed here has been saved up to some letter, and went on since.
+  // A saved word may be the beginning of one that the user has typed on since.
   const { pieces } = mergeTextPieces(base, shown, incoming, { sent, isTyped: (word, own) => own.startsWith(word) })
   const changes: TextChange[] = []
   let at = 0

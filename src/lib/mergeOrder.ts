@@ -4,13 +4,13 @@ interface Writer {
   moved: ReadonlySet<string>
 }
 
-/** Before the first of them. */
+/** Stands for "before the first name". */
 const start = '\0'
 
 /**
- * The order of siblings after two writers have changed it, each for themselves. `belongs` tells which names stand here in
- * the end. What one writer added or moved follows whatever they put it behind, also where the other has moved that. In lists
- * that people arrange, it keeps to its place among those that stay (`keepsTo`).
+ * Merges two new orders of the list `base`. `belongs`: which names are in the result. `weightOf`: names with a low weight are
+ * rather taken for moved than others. `keepsTo`: added and moved names follow the name that they were put behind, even if the
+ * other side has moved it ("neighbours"), or stay at their place among the names that didn't move ("places").
  */
 export function mergeOrder(
   base: readonly string[],
@@ -26,7 +26,7 @@ export function mergeOrder(
     const moved = findMoved(places, names, weightOf)
     return { names, moved, at: new Map(names.map((name, index) => [name, index])) }
   }) as [Writer, Writer]
-  /** Names that two writers put behind each other keep the place they had. */
+  /** Names that the two sides put behind each other (a cycle). They keep their place in `base`. */
   const pinned = new Set<string>()
   for (;;) {
     const order = arrange(base, places, writers, pinned, belongs, keepsTo)
@@ -42,7 +42,7 @@ function isSameList(one: readonly string[], other: readonly string[]): boolean {
   return one.length === other.length && one.every((name, index) => name === other[index])
 }
 
-/** The names whose moving explains the order, and weighs least. */
+/** The lightest set of names that has to be moved to get from `places` to the order of `names`. */
 function findMoved(
   places: ReadonlyMap<string, number>,
   names: readonly string[],
@@ -52,8 +52,8 @@ function findMoved(
   const place = (name: string | undefined) => places.get(name as string) as number
   const moved = new Set<string>()
   if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
-  // The heaviest row of names that kept their order. `rows[at]` is the best that ends in the stretch before place `at`
-  // whose length is the lowest bit of `at`.
+  // The heaviest increasing subsequence stays, all others were moved. `rows` is a Fenwick tree of the best subsequences by
+  // the place of their last name.
   interface Row {
     weight: number
     last?: string
@@ -101,7 +101,7 @@ function arrange(
   }
 
   const followers = new Map<string, string[]>()
-  /** What was moved together with the name before it stays behind it, and behind all that somebody put between them. */
+  /** Names that were moved together with the one before them. They come after names that the other side put in between. */
   const along = new Map<string, string>()
   for (const writer of writers) {
     const opposite = writer === own ? other : own

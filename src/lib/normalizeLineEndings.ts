@@ -1,2 +1,2 @@
-/** Lines end as they do in notes, whatever system they come from. */
+/** CR LF and CR become LF. */
 export const normalizeLineEndings = (text: string) => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text)

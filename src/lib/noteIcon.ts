@@ -1,4 +1,4 @@
-/* An icon is a short text, most often one emoji, or a small picture as a data address. */
+/* An icon is a short text, usually one emoji, or a small picture as a data URL. */
 
 const picture =
   /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i
@@ -17,7 +17,7 @@ interface TextPart {
   value: string
 }
 
-/** Cuts a text at the pictures in it. */
+/** Splits a text into plain parts and data URLs of pictures. */
 export function splitDataImageText(text: string): TextPart[] {
   if (!/data:image\//i.test(text)) return [{ type: 'text', value: text }]
   return text

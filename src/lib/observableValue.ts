@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react'
 import { createListeners } from './listeners'
 
-/** One piece of state that lives outside the components: commands and plug-ins write it, components follow it. */
+/** State outside of components. Components read it with `useObservableValue`. */
 export interface ObservableValue<T> {
   get(): T
-  /** Tells the followers only when the value differs. */
+  /** Notifies subscribers if the value has changed. */
   set(next: T): void
-  /** Of an object, what is named. */
+  /** Sets some fields of an object. */
   change(fields: Partial<T>): void
   subscribe(listener: () => void): () => void
 }
@@ -29,7 +29,6 @@ export function createObservableValue<T>(initial: T): ObservableValue<T> {
   }
 }
 
-/** Whatever can be asked and followed. */
 export function useObservableValue<T>(value: Pick<ObservableValue<T>, 'get' | 'subscribe'>): T {
   return useSyncExternalStore(value.subscribe, value.get)
 }

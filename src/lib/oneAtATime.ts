@@ -1,4 +1,4 @@
-/** Impatient people press twice: while the work is under way, another call does nothing. */
+/** Ignores calls while `work` is running, such as a second click. */
 export function oneAtATime(work: () => Promise<void>): () => Promise<void> {
   let isFree = true
   return async () => {

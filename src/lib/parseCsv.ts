@@ -1,4 +1,4 @@
-/** The filled rows of a CSV text, or of one with another sign between its cells. undefined: a quote is never closed. */
+/** The rows of a CSV text, without empty ones. undefined: a quote is never closed. */
 export function parseCsv(text: string, separator = ','): string[][] | undefined {
   const records: string[][] = []
   let record: string[] = []

@@ -1,6 +1,6 @@
 /*
- * Pictures that stand in a text as data, found part by part: a single pattern for all of one may run out of stack, since the
- * engine saves memory by marking each character as soon as a process holds many patterns.
+ * Finds pictures that a text contains as data URLs. The data is matched in parts of 50,000 characters: a single pattern for
+ * all of it can overflow the stack of the regular-expression engine.
  */
 
 const beginning = /data:image\/[\w.+-]+;base64,/gi
@@ -29,7 +29,7 @@ export function listPictureData(text: string): PictureData[] {
   return found
 }
 
-/** `replace` gives what stands there instead; undefined leaves the picture. */
+/** `replace` returns the new text, or undefined to keep the picture. */
 export function replacePictureData(
   text: string,
   replace: (picture: PictureData, index: number) => string | undefined,
@@ -44,5 +44,5 @@ export function replacePictureData(
   return result + text.slice(at)
 }
 
-/** What is left to read for people. */
+/** For word counts and search: pictures shrink to "data:". */
 export const withoutPictureData = (text: string) => replacePictureData(text, () => 'data:')

@@ -1,4 +1,4 @@
-/** A version-4 UUID. Pages served over plain http have no `randomUUID`, but random bytes they do have. */
+/** A version-4 UUID. Browsers offer `crypto.randomUUID` only on HTTPS pages, `getRandomValues` everywhere. */
 export function randomUuid(): string {
   return typeof crypto.randomUUID === 'function' ? crypto.randomUUID() : uuidFromRandomBytes()
 }

@@ -1,4 +1,3 @@
-/** An address that holds the whole file. */
 export function readAsDataUrl(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()

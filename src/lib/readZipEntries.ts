@@ -3,9 +3,9 @@ import { crc32 } from './crc32'
 
 export interface ZipEntry {
   path: string
-  /** Bytes, as the archive declares them. */
+  /** Declared size in bytes, unpacked. */
   size: number
-  /** Never more than was declared; throws for what is damaged. */
+  /** Throws if the entry is damaged or larger than declared. */
   read(): Uint8Array
 }
 
@@ -13,7 +13,7 @@ const endMark = 0x06054b50
 const entryMark = 0x02014b50
 const longestEnd = 22 + 0xffff
 const step = 2 ** 11
-/** So few bytes can't grow into much, and most notes have no more. */
+/** Entries up to this packed size, in bytes, are unpacked at once. */
 const fewBytes = 2 ** 14
 
 export class ZipError extends Error {}
@@ -26,10 +26,10 @@ interface ZipLimits {
   totalBytes?: number
 }
 
-/** One entry as the archive's list declares it. */
+/** An entry of the central directory. */
 interface PackedEntry {
   path: string
-  /** Where its own head begins. */
+  /** Offset of its local header. */
   start: number
   packed: number
   size: number
@@ -39,8 +39,8 @@ interface PackedEntry {
 }
 
 /**
- * Opens an archive without unpacking it. Its own claims are checked against the limits first, and hold afterwards: a
- * small file can't grow into gigabytes.
+ * Lists the entries of an archive without unpacking them. The declared sizes are checked against the limits here, and
+ * enforced when an entry is read: zip bombs are refused.
  */
 export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<string, ZipEntry> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -70,7 +70,7 @@ export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<s
   return entries
 }
 
-/** Never more than was declared; throws for what is damaged. */
+/** Throws if the entry is damaged or larger than declared. */
 export function unpackEntry(
   bytes: Uint8Array,
   { path, start, packed, size, method, checksum }: PackedEntry,
@@ -89,14 +89,14 @@ export function unpackEntry(
   return content
 }
 
-/** Ends as soon as an entry holds more than its claim, however much would follow. */
+/** Stops as soon as the unpacked data exceeds `size`. */
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {
   const content = new Uint8Array(size)
-  // Buffers for a stream cost more than the unpacking.
+  // For small entries, the buffers of a stream cost more than the unpacking.
   if (data.length <= fewBytes) return inflateSync(data, { out: content })
   let end = 0
   const inflate = new Inflate((piece) => {
-    // Throws when there is no room left.
+    // Throws when the buffer is full.
     content.set(piece, end)
     end += piece.length
   })
@@ -112,7 +112,7 @@ function findEnd(view: DataView): number {
   throw new ZipError('no archive')
 }
 
-/** Names without the flag are often UTF-8 all the same, or of a Chinese Windows. */
+/** Names without the UTF-8 flag are often UTF-8 nevertheless, or GB 18030. */
 function decodeName(bytes: Uint8Array, isUtf8: boolean): string {
   if (isUtf8) return new TextDecoder().decode(bytes)
   try {

@@ -1,4 +1,4 @@
 import { createObservableValue } from './observableValue'
 
-/** What the page says of the server. An answer that comes all the same knows better. */
+/** Whether the page considers the server unreachable. The next response resets it. */
 export const isServerOffline = createObservableValue(false)

@@ -1,4 +1,4 @@
-/** A time as the server writes it: UTC where the text names no zone. */
+/** Parses a server timestamp. Without a time zone it is UTC. */
 export function parseServerDate(value: unknown): Date | null {
   const text = typeof value === 'string' ? value.trim() : ''
   if (!text) return null
@@ -6,8 +6,8 @@ export function parseServerDate(value: unknown): Date | null {
   return Number.isNaN(date.getTime()) ? null : date
 }
 
-/** Milliseconds since the epoch; 0 for what is no time. */
+/** Milliseconds since the epoch. 0 if invalid. */
 export const parseServerTimestamp = (value: unknown) => parseServerDate(value)?.getTime() ?? 0
 
-/** The same time as other programs read it. */
+/** ISO 8601, for exports. */
 export const isoServerTime = (time: string) => `${time.replace(' ', 'T')}Z`

@@ -1,4 +1,4 @@
-/** `slice` for texts that people read: an emoji cut in two is left out. */
+/** `slice` without half emoji at the ends. */
 export function sliceText(text: string, start: number, end: number): string {
   return text.slice(start, end).replace(/^[\udc00-\udfff]|[\ud800-\udbff]$/g, '')
 }

@@ -1,5 +1,5 @@
 import type { ChangeObject } from 'diff'
-// All of the package would come with the page's first load.
+// Imported by its path: the package's index would add all of it to the first load.
 import { diffArrays } from 'diff/lib/diff/array.js'
 import { replacedRange } from './replacedRange'
 import { readWords, type Word } from './textWords'
@@ -11,21 +11,21 @@ export interface TextChange {
 }
 
 /**
- * Texts that have little in common are not worth more work than this, in all their parts together. It is counted in comparisons
- * and not in time, so that every device comes to the same result, however busy it is.
+ * Upper bound for the work of a comparison. It counts comparisons, not time, so that every device gets the same result. Pass
+ * one budget to all parts of a merge.
  */
 export interface DiffBudget {
   left: number
 }
 
 const isSpent = Symbol('spent')
-/** In characters, of both texts. */
+/** Longer texts, counted in characters of both, are reduced to their changed lines first. */
 const maxWhole = 400_000
-/** The same of changed lines. */
+/** Beyond this length of the changed lines, lines aren't compared at all. */
 const maxByLine = 2_000_000
 const usualEffort = (): DiffBudget => ({ left: 4_000_000 })
 
-/** undefined: it takes more than is left. */
+/** undefined: the budget is spent. */
 function within<T, R>(
   effort: DiffBudget,
   isSame: (one: T, next: T) => boolean,
@@ -43,7 +43,7 @@ function within<T, R>(
   }
 }
 
-/** In long texts, lines that are the same around all changes are left out at once: most often they are nearly everything. */
+/** The line diff of two texts. Long texts are compared only between their first and last change. */
 function linesOf(before: string, after: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
   const { start, end } = before.length + after.length > maxWhole ? changedLines(before, after) : { start: 0, end: 0 }
   const old = before.slice(start, before.length - end)
@@ -54,7 +54,7 @@ function linesOf(before: string, after: string, effort: DiffBudget): ChangeObjec
 }
 
 function compareLines(old: string, now: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
-  // To one text alone, each line would be another step.
+  // One of them is empty: no need to compare.
   if (!old !== !now) return [partOf(old + now, { added: !old, removed: !now })]
   const parts = within(
     effort,
@@ -66,7 +66,7 @@ function compareLines(old: string, now: string, effort: DiffBudget): ChangeObjec
 
 const partOf = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
 
-/** How much before and behind all changes is the same, in whole lines. */
+/** The length of the whole lines that are equal at the start and at the end. */
 function changedLines(before: string, after: string): { start: number; end: number } {
   const { from, to } = replacedRange(before, after)
   const nextLine = before.indexOf('\n', to)
@@ -79,8 +79,8 @@ function changedLines(before: string, after: string): { start: number; end: numb
 const splitLines = (text: string) => text.split(/(?<=\n)/)
 
 /**
- * What leads from one text to another, line by line and the last change first: what others write into the lines between
- * stays where they wrote it.
+ * The changes between two texts, by line and in reverse order, so that they can be applied one by one. Unchanged lines are left
+ * alone: what others type there stays.
  */
 export function textChanges(before: string, after: string): TextChange[] {
   const parts = linesOf(before, after, usualEffort())
@@ -89,8 +89,8 @@ export function textChanges(before: string, after: string): TextChange[] {
 }
 
 /**
- * The same word by word and from the start, to compare what two writers have made of one text. Of changed lines that are
- * longer than `maxLength`, together with what they were, it gives the stretch in which they differ.
+ * The changes between two texts by word, in order, for merges. Changed lines longer than `maxLength` (before and after, in
+ * characters) give one change each.
  */
 export function wordChanges(
   before: string,
@@ -144,7 +144,7 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
   })
 }
 
-/** Spaces belong to what stands between two words that have stayed: alone, they would hold together what has nothing in common. */
+/** Compares words without the spaces between them: equal spaces would match in texts that have nothing in common. */
 function changesWithin(before: string, after: string, effort: DiffBudget): TextChange[] {
   const [old, now] = [readWords(before), readWords(after)]
   const kept = findCommonSubsequence(old, now, effort, (one, next) => one.text === next.text)
@@ -165,7 +165,7 @@ function changesWithin(before: string, after: string, effort: DiffBudget): TextC
   return changes
 }
 
-/** What two lists have in common, in the order of both. null: they have too little in common. */
+/** The longest common subsequence, as pairs of items. null: the budget is spent. */
 export function findCommonSubsequence<T>(
   old: readonly T[],
   now: readonly T[],
@@ -183,7 +183,7 @@ export function findCommonSubsequence<T>(
   })
 }
 
-/** Of two texts between the same words, what differs. Their space comes before what was written, and so does a line's break. */
+/** The change between two texts that stand between the same words, without the spaces that both have. */
 function withoutSpaces(before: string, after: string): TextChange | null {
   if (before === after) return null
   const shorter = Math.min(before.length, after.length)
@@ -195,8 +195,8 @@ function withoutSpaces(before: string, after: string): TextChange | null {
 }
 
 /**
- * Where the same signs stand on both sides, a word may seem to have come or gone with those before it or behind it: it is
- * those behind it.
+ * Moves an insertion or deletion that could stand in two places, so that it begins at a word: "b c " inserted behind "a "
+ * instead of " b c" behind "a".
  */
 function atWords(before: string, change: TextChange, room: Pick<TextChange, 'from' | 'to'>): TextChange {
   const { from, to, insert } = change

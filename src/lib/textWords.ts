@@ -1,10 +1,10 @@
-/** Scripts without spaces between their words: each sign counts as one. */
+/** Scripts without spaces between words: each character counts as a word. */
 const singles = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 'Myanmar']
   .map((script) => `\\p{Script=${script}}`)
   .join('')
 const word = `[${singles}]\\p{M}*|(?:(?![${singles}])[\\p{L}\\p{M}\\p{N}_])+`
 const wordsAndSigns = new RegExp(`${word}|\\S`, 'gu')
-/** With the space before them, and the signs behind. */
+/** Words with the space before and the punctuation behind them. */
 export const spacedWords = new RegExp(`\\s*(?:(?:${word})[^\\s\\p{L}\\p{M}\\p{N}_]*|\\S)|\\s+$`, 'gu')
 const startsWord = new RegExp(`^(?![${singles}])[\\p{L}\\p{N}]`, 'u')
 const endsWord = new RegExp(`(?![${singles}])[^\\s]$`, 'u')
@@ -15,14 +15,14 @@ export interface Word {
   to: number
 }
 
-/** The words and signs of a text, without the space between them. */
+/** Words and punctuation, without spaces. */
 export const readWords = (text: string): Word[] =>
   Array.from(text.matchAll(wordsAndSigns), ({ 0: text, index }) => ({ text, from: index, to: index + text.length }))
 
-/** What comes between two texts that become one. */
+/** The separator needed between two joined texts: ' ' between words, else ''. */
 export const gapBetween = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
 
-/** Where the words begin in the text, in one piece. */
+/** The position of `words` in the text, as whole words. -1 if they aren't there. */
 function findWords(text: string, words: string): number {
   for (let at = text.indexOf(words); at !== -1; at = text.indexOf(words, at + 1)) {
     const [before, after] = [text.slice(0, at), text.slice(at + words.length)]
@@ -41,8 +41,8 @@ export function withoutWords(text: string, words: string): string {
 export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? []
 
 /**
- * All words of the first text stand in the second, in their order. The last one may still have been typed, where `isBegun`
- * doesn't know better.
+ * Whether `later` contains all words of `text` in their order. The last word may be incomplete in `text`, unless `isBegun`
+ * denies it.
  */
 export function isWordSubsequence(
   text: readonly string[],
@@ -59,7 +59,7 @@ export function isWordSubsequence(
   })
 }
 
-/** Nothing of the old name is left. */
+/** The new title shares no word with the old one. */
 export function isCompletelyRenamed(before: string, title: string): boolean {
   const known = new Set(wordsIn(title))
   return before !== title && !wordsIn(before).some((word) => /[\p{L}\p{N}]/u.test(word) && known.has(word))

@@ -3,23 +3,22 @@ import { type DiffBudget, findCommonSubsequence, type TextChange, wordChanges } 
 import { gapBetween, spacedWords, wordsIn } from './textWords'
 
 /*
- * What two people have made of one text, as one text: a title, a description or Markdown. What only one of them has changed is
- * taken from them. What they have written in the same place stands there one behind the other, and what both have written,
- * once.
+ * Merges two edits of one plain text: a title, a description or Markdown. Changes in different places are both applied. Text
+ * that both inserted at the same place is put one behind the other; text that both wrote is kept once.
  */
 
-/** What is known of who has written what. */
+/** What the caller knows about the authors of the two texts. */
 export interface MergeHints {
-  /** Texts that this writer has sent on the way to the present one, and which may have arrived. */
+  /** Earlier versions of `own` that were sent to the server, and which `other` may contain. */
   sent?: readonly string[]
   /**
-   * Whether a word of the other text, which begins like one of the own or goes on from it, was typed by this writer, too:
-   * then one of them is half of the other. Somebody else's is another word.
+   * Whether `word` of the other text is an earlier or later state of `own`, typed by the same user. If so, only the longer one
+   * is kept. Otherwise they are two words.
    */
   isTyped?(word: string, own: string): boolean
 }
 
-/** A stretch of the joined text, and where it begins in each of the texts that have it. */
+/** A part of the merged text, with its position in each source that contains it. */
 export interface MergedPiece {
   text: string
   base?: number
@@ -29,14 +28,14 @@ export interface MergedPiece {
 
 export interface TextMerge {
   pieces: MergedPiece[]
-  /** Where both have written something else in the same place: what stood there, most often nothing. */
+  /** The base text, often empty, of each place where both sides wrote something different. */
   clashes: string[]
 }
 
-/** Of changed lines and of comparisons: beyond either, looking at each word would hold up everybody else. */
+/** Bounds for the comparison by word, which would block the server beyond them: length of a changed line, comparisons. */
 const maxByWordLength = 60_000
 const maxComparisons = 600_000
-/** Where two have written more than this in the same place, in characters, each has written one long word. */
+/** Longer insertions at the same place, in characters of both, aren't compared: each is kept as a whole. */
 const maxInPlace = 500_000
 const inOnePiece = /[\s\S]+/g
 
@@ -46,36 +45,36 @@ export const mergeTexts = (base: string, own: string, other: string, writing?: M
 export const getMergedText = ({ pieces }: TextMerge) => pieces.map(({ text }) => text).join('')
 
 export function mergeTextPieces(base: string, own: string, other: string, writing: MergeHints = {}): TextMerge {
-  // Of several, the one that says most: where a word was taken back, the shorter one seems to be there, too.
+  // The longest version that has arrived is the real merge base.
   const arrived = writing.sent?.filter((text) => hasArrived(text, base, other, writing)) ?? []
   const start = arrived.reduce((most, text) => (text.length >= most.length ? text : most), arrived[0] ?? base)
   const effort: DiffBudget = { left: maxComparisons }
   const [mine, theirs] = apart(start, changesOf(start, own, effort), changesOf(start, other, effort))
-  const joined: TextMerge = { pieces: [], clashes: [] }
+  const merged: TextMerge = { pieces: [], clashes: [] }
   const at = { base: 0, own: 0, other: 0 }
   while (mine.length + theirs.length > 0) {
-    const stretch = takeStretch(start, mine, theirs)
-    const kept = start.slice(at.base, stretch.from)
-    joined.pieces.push({ text: kept, ...at })
+    const range = takeChangedRange(start, mine, theirs)
+    const kept = start.slice(at.base, range.from)
+    merged.pieces.push({ text: kept, ...at })
     at.own += kept.length
     at.other += kept.length
-    const before = start.slice(stretch.from, stretch.to)
+    const before = start.slice(range.from, range.to)
     const written = {
-      own: own.slice(at.own, at.own + before.length + stretch.grown.own),
-      other: other.slice(at.other, at.other + before.length + stretch.grown.other),
+      own: own.slice(at.own, at.own + before.length + range.grown.own),
+      other: other.slice(at.other, at.other + before.length + range.grown.other),
     }
-    const place = { ...at, base: stretch.from }
-    if (stretch.isSpared) joined.pieces.push({ text: before, ...(written.own ? { own: at.own } : { other: at.other }) })
-    else joinStretch(joined, before, { ...written, at: place, writing, effort })
-    at.base = stretch.to
+    const place = { ...at, base: range.from }
+    if (range.isSpared) merged.pieces.push({ text: before, ...(written.own ? { own: at.own } : { other: at.other }) })
+    else mergeRange(merged, before, { ...written, at: place, writing, effort })
+    at.base = range.to
     at.own += written.own.length
     at.other += written.other.length
   }
-  joined.pieces.push({ text: start.slice(at.base), ...at })
-  return { ...joined, pieces: inRow(joined.pieces.filter(({ text }) => text)) }
+  merged.pieces.push({ text: start.slice(at.base), ...at })
+  return { ...merged, pieces: inRow(merged.pieces.filter(({ text }) => text)) }
 }
 
-/** All words of a text stand in the other one, in their order, and not all of them did before. */
+/** `other` contains all words of `text` in their order, and `base` doesn't. */
 function hasArrived(text: string, base: string, other: string, { isTyped }: MergeHints): boolean {
   const words = wordsIn(text)
   function isIn(later: string, isBegun: (word: string, own: string) => boolean): boolean {
@@ -96,11 +95,11 @@ function changesOf(base: string, text: string, effort: DiffBudget): TextChange[]
 }
 
 interface Change extends TextChange {
-  /** A space that one of them has taken out, and the other writes beside: it stays. */
+  /** A space that one side removed and the other typed next to. It stays. */
   isSpared?: boolean
 }
 
-/** Letters that both have put into one word leave its others alone. */
+/** If both sides inserted letters into the same word at different places, reduces the two changes to these letters. */
 function apart(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
   function spare(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
     return changes.map((change) => {
@@ -122,7 +121,7 @@ function apart(base: string, mine: readonly TextChange[], theirs: readonly TextC
   return [own, other]
 }
 
-/** Digits are no letters: with those of two people, a number says what neither has written. */
+/** null unless the change only inserts letters into a word. Merging the digits of two numbers would give a third one. */
 function lettersIn(base: string, { from, to, insert }: TextChange): TextChange | null {
   const word = base.slice(from, to)
   const inWord = replacedRange(word, insert)
@@ -130,49 +129,54 @@ function lettersIn(base: string, { from, to, insert }: TextChange): TextChange |
   return { from: from + inWord.from, to: from + inWord.to, insert: inWord.insert }
 }
 
-interface Stretch {
+interface ChangedRange {
   from: number
   to: number
-  /** By how much each of the texts is longer there. */
+  /** Length that each text gained in this range. */
   grown: { own: number; other: number }
   isSpared: boolean
 }
 
-/** The next stretch that one of them has changed, with all that the other has changed in it. */
-function takeStretch(base: string, mine: Change[], theirs: Change[]): Stretch {
+/** Removes the next changed range from `mine` and `theirs`, together with all changes that overlap it. */
+function takeChangedRange(base: string, mine: Change[], theirs: Change[]): ChangedRange {
   const isBefore = (a: TextChange, b: TextChange) => a.from < b.from || (a.from === b.from && a.to <= b.to)
   const first = [mine[0], theirs[0]].reduce((a, b) => (!b || (a && isBefore(a, b)) ? a : b)) as Change
-  const stretch: Stretch = { from: first.from, to: first.to, grown: { own: 0, other: 0 }, isSpared: !!first.isSpared }
-  // Whoever writes on in the last line writes in it, though it is gone.
-  let reach = stretch.to
+  const range: ChangedRange = {
+    from: first.from,
+    to: first.to,
+    grown: { own: 0, other: 0 },
+    isSpared: !!first.isSpared,
+  }
+  // Text added to the last line overlaps the removal of that line.
+  let reach = range.to
 
   function take(changes: Change[], whose: 'own' | 'other'): boolean {
     const next = changes[0]
-    const isHere = next && (next.from < reach || (next.from === stretch.from && next.to === stretch.from))
+    const isHere = next && (next.from < reach || (next.from === range.from && next.to === range.from))
     if (!isHere) return false
     changes.shift()
-    if (next !== first) stretch.isSpared = false
-    stretch.to = Math.max(stretch.to, next.to)
-    stretch.grown[whose] += next.insert.length - (next.to - next.from)
+    if (next !== first) range.isSpared = false
+    range.to = Math.max(range.to, next.to)
+    range.grown[whose] += next.insert.length - (next.to - next.from)
     const isLastLine = !next.insert && next.to === base.length && base[next.from] === '\n'
     reach = Math.max(reach, next.to + (isLastLine ? 1 : 0))
     return true
   }
 
   while (take(mine, 'own') || take(theirs, 'other'));
-  return stretch
+  return range
 }
 
 interface Written {
   own: string
   other: string
-  /** Where they begin. */
+  /** Where the range begins in each text. */
   at: { base: number; own: number; other: number }
   writing: MergeHints
   effort: DiffBudget
 }
 
-function joinStretch({ pieces, clashes }: TextMerge, before: string, written: Written): void {
+function mergeRange({ pieces, clashes }: TextMerge, before: string, written: Written): void {
   const { own, other, at } = written
   const [mine, theirs] = [
     { text: own, own: at.own },
@@ -181,16 +185,16 @@ function joinStretch({ pieces, clashes }: TextMerge, before: string, written: Wr
   if (own === other) pieces.push(...changedIn(before, own, at, ['own', 'other']))
   else if (own === before) pieces.push(...changedIn(before, other, at, ['other']))
   else if (other === before) pieces.push(...changedIn(before, own, at, ['own']))
-  // One removed what the other went on with.
+  // One side removed what the other edited: the edit wins.
   else if (!own.trim() || !other.trim()) pieces.push(other.trim() ? theirs : mine)
   else {
-    const together = joinWritten(written)
+    const together = mergeInsertions(written)
     if (together.isClash) clashes.push(before)
     for (const piece of together.pieces) pieces.push(piece)
   }
 }
 
-/** There is one text, and it may have left some letters alone. */
+/** Only one text has changed here, or both in the same way. Unchanged characters at both ends keep their base position. */
 function changedIn(
   before: string,
   after: string,
@@ -207,23 +211,21 @@ function changedIn(
   return [{ text: before.slice(0, from), ...at }, written, { text: before.slice(to), ...behind }]
 }
 
-/** A word or sign with the space before it; where somebody has written several lines, one of them. */
+/** A word with the space before it, or a whole line if the insertion has several. */
 interface Part extends MergedPiece {
   said: string
-  /** The same without the signs at its end, if there is anything else. */
+  /** `said` without punctuation at its end. */
   words: string
-  /** Its place among the parts of its text. */
   index: number
-  /** Nothing follows: it may be half a word. */
+  /** The last part of its text, which may be an incomplete word. */
   isLast: boolean
 }
 
 /**
- * Where most of what one has written is in both, it is the same text, which has gone on: most often this writer's own, sent
- * before the page was loaded anew, or by another window. Else one's comes behind the other's, each in one piece, though both
- * may have begun with the same words. Of several lines, those that both have stand there once.
+ * Merges two insertions at the same place. If they share most of their words, they are two states of one text, often sent by the
+ * same user from another window, and are merged word by word. Otherwise one follows the other as a whole.
  */
-function joinWritten({ own, other, at, writing, effort }: Written): { pieces: MergedPiece[]; isClash: boolean } {
+function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces: MergedPiece[]; isClash: boolean } {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
   const usualParts = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n+/g : /\n*[^\n]+|\n+$/g) : spacedWords
   const parts = own.length + other.length > maxInPlace ? inOnePiece : usualParts
@@ -232,7 +234,7 @@ function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Me
     return Array.from(written.matchAll(parts), ({ 0: text, index: from }, index) => {
       const isLast = from + text.trimEnd().length >= end
       const said = text.trim()
-      return { text, said, words: said.replace(signsAtEnd, ''), isLast, index, [whose]: at[whose] + from }
+      return { text, said, words: said.replace(trailingPunctuation, ''), isLast, index, [whose]: at[whose] + from }
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
@@ -245,38 +247,38 @@ function joinWritten({ own, other, at, writing, effort }: Written): { pieces: Me
     if (!paired.has(part)) elsewhere.set(part.words, (elsewhere.get(part.words) ?? 0) + 1)
   }
   const isTheirsAlone = [...elsewhere.keys()].some(Boolean)
-  /** What is in both counts once, in whatever order. */
+  /** Words that both texts have are kept once, in whatever order. */
   function isNew({ words }: Part): boolean {
     const count = isOneText ? elsewhere.get(words) : 0
     if (count) elsewhere.set(words, count - 1)
     return !count
   }
   const added = new Set(mine.filter((part) => !paired.has(part) && isNew(part)))
-  const joined: Part[][] = []
+  const merged: Part[][] = []
   let [index, stand] = [0, 0]
   for (const [one, next] of [...common, []]) {
     const [end, stop] = [one?.index ?? mine.length, next?.index ?? theirs.length]
-    joined.push(
+    merged.push(
       inOrder(
         mine.slice(index, end).filter((part) => added.has(part)),
         theirs.slice(stand, stop),
       ),
     )
     if (one && next)
-      joined.push([one.text === next.text ? { ...one, ...next } : one.said.length > next.said.length ? one : next])
+      merged.push([one.text === next.text ? { ...one, ...next } : one.said.length > next.said.length ? one : next])
     ;[index, stand] = [end + 1, stop + 1]
   }
   return {
-    pieces: joined.flat().map(({ text, own, other }) => ({ text, own, other })),
+    pieces: merged.flat().map(({ text, own, other }) => ({ text, own, other })),
     isClash: isTheirsAlone && [...added].some(({ said }) => said),
   }
 }
 
-const signsAtEnd = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
+const trailingPunctuation = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
 
 /**
- * Most of what one has written is in both. Where each goes on in another way behind the same words, two people have begun
- * alike, but for whole lines.
+ * Whether two insertions are states of one text: at least half of the shorter one is in both. Single lines that begin alike and
+ * then go different ways are two texts.
  */
 function isSameText(
   { own, other }: Pick<Written, 'own' | 'other'>,
@@ -296,14 +298,14 @@ function isSameText(
   return isHalf && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
 }
 
-/** Who writes on in a word comes before who writes another one, and both before who begins a new line. */
+/** Continued words come first, then new words, then new lines. */
 function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
   const rankOf = ([first]: readonly Part[]) =>
     /^\n/.exec(first?.text ?? '') ? 2 : /^\s/.test(first?.text ?? '') ? 1 : 0
   return rankOf(own) < rankOf(other) ? [...own, ...other] : [...other, ...own]
 }
 
-/** One of them may have gone on from the other: behind a whole word, or in one that the same writer had begun. */
+/** Equal, or one continues the other: with punctuation, or as the same user's incomplete word. */
 function isSame(own: Part, other: Part, { isTyped }: MergeHints): boolean {
   if (own.words === other.words) return true
   const [half, whole] = own.said.length < other.said.length ? [own, other] : [other, own]
@@ -315,7 +317,7 @@ function isSame(own: Part, other: Part, { isTyped }: MergeHints): boolean {
   return isTyped(wordIn(other), wordIn(own))
 }
 
-/** Words that didn't stand beside one another need a space between them. */
+/** Adds spaces between words that didn't stand next to each other in either text. */
 function inRow(pieces: readonly MergedPiece[]): MergedPiece[] {
   let last: MergedPiece | undefined
   return pieces.flatMap((piece) => {

@@ -1,4 +1,4 @@
-/** How far an import, an export or a backup has come. Each names its own phases. */
+/** Progress of an import, export or backup. Each has its own phases. */
 export interface TransferProgress {
   phase: string
   current: number

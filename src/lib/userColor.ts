@@ -1,4 +1,4 @@
-/** The colour of somebody's cursor in a shared note, the same on every screen; see-through for what they have selected. */
+/** The colour of a user's cursor in shared notes, the same on every device. `opacity`: for selections. */
 export function awarenessUserColor(userId: string, opacity?: number): string {
   let hash = 2166136261
   for (let index = 0; index < userId.length; index += 1) {

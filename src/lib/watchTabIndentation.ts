@@ -3,14 +3,14 @@ import { isComposing } from './isComposing'
 const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
 
 /**
- * Who walks through a page by Tab also has to get out of a text in which Tab indents. It does so only for those who are at
- * work there: once something was typed or clicked in the text, and until Escape. `tell` hears of each change. Tab after
- * Escape leaves the text with all its ticks and buttons; who came by Tab walks through them.
+ * Decides whether Tab indents or moves the focus, so that keyboard users don't get trapped in an editor. Tab indents after
+ * typing or clicking in the text, until Escape. Tab after Escape jumps behind the editor, past its checkboxes and buttons.
+ * `tell` receives each change.
  */
 export function watchTabIndentation(text: HTMLElement, tell: (isIndenting: boolean) => void): () => void {
   const page = text.ownerDocument
   let isIndenting = false
-  /** The last thing that happened on the page was this key. */
+  /** The last input on the page was Tab: the focus came by keyboard. */
   let isWalking = false
   let hasEscaped = false
 
@@ -37,7 +37,7 @@ export function watchTabIndentation(text: HTMLElement, tell: (isIndenting: boole
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
   }
 
-  // The text may keep its events from everybody who comes later.
+  // In the capture phase, since the editor may stop propagation.
   const listening = new AbortController()
   const first = { capture: true, signal: listening.signal }
   page.addEventListener('keydown', watch, first)
@@ -50,7 +50,7 @@ export function watchTabIndentation(text: HTMLElement, tell: (isIndenting: boole
   return () => listening.abort()
 }
 
-/** The browser goes on from there, once the key is through. */
+/** Puts the focus on a temporary element behind the text. The browser's own Tab then moves on from there. */
 function standBehind(text: HTMLElement): void {
   const place = text.ownerDocument.createElement('span')
   place.tabIndex = -1

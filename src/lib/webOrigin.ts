@@ -1,6 +1,6 @@
 /**
- * The scheme, host, port and path prefix that links for outsiders begin with, without a slash at the end. Empty for
- * whatever can't be one: the server refuses exactly what the client would pass over.
+ * The origin and path prefix of share links, without a trailing slash. '' if invalid. Client and server both use this
+ * check.
  */
 export function normalizePublicOrigin(value: string | null | undefined): string {
   const text = (value ?? '').trim().replace(/\/+$/, '')
@@ -10,10 +10,10 @@ export function normalizePublicOrigin(value: string | null | undefined): string 
   return /^https?:$/.test(url.protocol) && isPlain ? url.origin + url.pathname.replace(/\/+$/, '') : ''
 }
 
-/** By it one server's addresses are known as the same. */
+/** Compare server addresses by this key. */
 export const addressKey = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
-/** The host alone, in small letters; an IPv6 address without its brackets. */
+/** The host in lower case; IPv6 addresses without brackets. */
 export function publicOriginHost(value: string | null | undefined): string {
   const origin = normalizePublicOrigin(value)
   return origin ? new URL(origin).hostname.toLowerCase().replace(/^\[|\]$/g, '') : ''

@@ -1,6 +1,6 @@
 /**
- * Does something while nothing else is to be done, and after `longestWait` milliseconds all the same. Not every
- * browser can tell; there it comes after `otherwise`. Gives what calls it off.
+ * Runs `work` when the browser is idle, at the latest after `longestWait` milliseconds. Browsers without
+ * `requestIdleCallback` wait `otherwise` milliseconds. Returns the function that cancels it.
  */
 export function whenIdle(work: () => void, longestWait: number, otherwise = longestWait): () => void {
   if (!window.requestIdleCallback) {

@@ -1,2 +1,2 @@
-/** A long list, written as a text. */
+/** Splits at white space, for long lists in the code. */
 export const words = (text: string) => text.trim().split(/\s+/)

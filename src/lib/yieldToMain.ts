@@ -1,9 +1,12 @@
 import { wait } from './wait'
 
-/** Newer browsers go on right after the click; others make one wait a few milliseconds. */
+/** `scheduler.yield` resumes without the delay of a timer. Not all browsers have it. */
 const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }
 
-/** For long work on the page's one thread: to be awaited between its steps, so that clicks get their answer. */
+/**
+ * Await the returned function between the steps of long work on the main thread. It lets the browser handle input once
+ * `longestStretch` milliseconds have passed.
+ */
 export function createYieldToMain(longestStretch = 25): () => Promise<void> {
   let since = performance.now()
   return async () => {

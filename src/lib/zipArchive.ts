@@ -4,21 +4,19 @@ import { messageOf } from './errors'
 import { unpackEntry } from './readZipEntries'
 import { createYieldToMain } from './yieldToMain'
 
-/** One file of an archive that somebody has picked. */
 export interface ArchivedFile {
   path: string
-  /** Bytes, as declared. It never unpacks to more. */
+  /** Declared size in bytes. Unpacking fails if there is more. */
   size: number
   /** Milliseconds since 1970. */
   modified: number
   unpack(): Promise<Blob>
-  /** All of it at once, as for a text. */
   read(): Promise<Uint8Array>
 }
 
 type FaultOfArchive = 'noArchive' | 'damaged' | 'locked' | 'foreign'
 
-/** Why an archive can't be read. Whoever shows it has the words. */
+/** `reason` is for the caller's message. */
 export class BrokenArchiveError extends Error {
   constructor(
     readonly reason: FaultOfArchive,
@@ -28,23 +26,23 @@ export class BrokenArchiveError extends Error {
   }
 }
 
-/** Stored as it is, or packed as nearly every program does. The others would need code of their own. */
+/** Compression methods: stored, Deflate, Deflate64. */
 const readableMethods: ReadonlySet<number> = new Set([0, 8, 9])
-/** An archive up to this size is read as a whole: each way to the disk takes longer than a note's text. */
+/** Archives up to this size are read into memory, which is faster than one disk access for each entry. */
 const maxHeld = 64 * 2 ** 20
-/** A file up to this size is unpacked at once, without a stream of its own. */
+/** Entries up to this size are unpacked without a stream. */
 const maxAtOnce = 2 ** 20
-/** A file's name stands before it once more, and beside it what its program wanted to add. */
+/** The longest local header: fixed part, name and extra field. */
 const longestHead = 30 + 2 * 0xffff
 
 /**
- * Reads the list of files, and a large archive no further; each file is unpacked when it is asked for. Each name has its
- * accents as keyboards write them, whichever system has packed it, and may lead outside the archive.
+ * Lists the files of an archive; each is unpacked on demand. Names are normalized to NFC, and may contain "..": check them
+ * before you use them as paths.
  */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, ERR_SPLIT_ZIP_FILE, Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
   const held = file.size <= maxHeld ? new Uint8Array(await file.arrayBuffer()) : undefined
-  // Archives made piece by piece, as by a page, often tell more in their list than before each file: the list holds.
+  // The local headers of streamed archives are often incomplete: only the central directory counts.
   const options = { useWebWorkers: false, checkLocalDirectory: false }
   const reader = new ZipReader(held ? new Uint8ArrayReader(held) : new BlobReader(file), options)
   const all = await reader.getEntries({ filenameValidation: 'tolerant' }).catch(async (error: unknown) => {
@@ -67,7 +65,7 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   })
 }
 
-/** `readBytes` gives those of the archive. */
+/** `readBytes` reads a range of the archive. */
 function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8Array>) {
   const pause = createYieldToMain()
   let turn = Promise.resolve()
@@ -75,7 +73,7 @@ function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8A
   async function unpackAtOnce(entry: FileEntry): Promise<Uint8Array> {
     const { filename: path, offset, compressedSize: packed, uncompressedSize: size, crc32: checksum = 0 } = entry
     const bytes = await readBytes(offset, offset + longestHead + packed)
-    // Many may be asked for in one moment.
+    // Concurrent calls take turns, and yield to the main thread between them.
     turn = turn.then(pause)
     await turn
     return unpackEntry(bytes, { path, start: 0, packed, size, method: entry.compressionMethod, checksum })
@@ -109,21 +107,21 @@ function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8A
   }
 }
 
-/** Why this file can't be had, however whole it is. */
+/** Why this entry can't be read although it is intact. */
 function faultOf({ encrypted, compressionMethod, symlink }: FileEntry): FaultOfArchive | undefined {
   if (encrypted) return 'locked'
-  // A link holds the path of another file in place of its text.
+  // The content of a symbolic link is the path of another file.
   return readableMethods.has(compressionMethod) && !symlink ? undefined : 'foreign'
 }
 
-/** Says itself how its name is written. */
+/** The entry declares the encoding of its name. */
 const isMarked = ({ bitFlag, extraFieldUnicodePath }: FileEntry) =>
   bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
 
-/** A file that has gone meanwhile, or may not be read, is no fault of the archive's. */
+/** `DOMException`: the file itself is gone or may not be read, so the archive isn't to blame. */
 function toFault(reason: FaultOfArchive, error: unknown): unknown {
   return error instanceof DOMException ? error : new BrokenArchiveError(reason, error)
 }
 
-/** How every archive begins, an empty one included. */
+/** All archives begin with "PK", empty ones included. */
 const beginsAsArchive = async (file: Blob) => (await file.slice(0, 2).text()) === 'PK'

@@ -2,7 +2,7 @@ import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
 import { createYieldToMain } from './yieldToMain'
 
 interface ZipFileOptions {
-  /** What is packed already, such as photos, goes in as it is. */
+  /** Store without compression, for photos and other compressed files. */
   isPacked?: boolean
   onPercent?(percent: number): void
 }
@@ -10,13 +10,13 @@ interface ZipFileOptions {
 const slice = 2 ** 18
 const maxHeld = 2 ** 23
 /**
- * What the archive says of each file. Without the sign of this system, some programs read names in an old encoding of
- * Windows; it wants rights for each file. The flag says that sizes stand behind the files: the library would leave it out
- * of the list at the end, and other programs would call the archive damaged.
+ * Header fields of each entry. `os: 3` (Unix) keeps Windows programs from reading names in an old code page, and needs file
+ * permissions in `attrs`. `flag` marks sizes that follow the data: the library omits it in the central directory, and some
+ * programs then call the archive damaged.
  */
 const signs = { os: 3, attrs: 0o100644 << 16, flag: 8 >> 1 }
 
-/** An archive that grows file by file, one after the other. What is in it leaves this page's memory soon. */
+/** Writes an archive file by file. Finished parts are moved into blobs, which browsers keep on disk. Add one file at a time. */
 export function createZipWriter() {
   const done: Blob[] = []
   let fresh: Uint8Array<ArrayBuffer>[] = []
@@ -44,7 +44,7 @@ export function createZipWriter() {
 
   return {
     getSize: () => size,
-    /** In pieces, so that the page stays quick. */
+    /** Packs in slices, and yields to the main thread between them. */
     async add(path: string, bytes: Uint8Array, { isPacked, onPercent }: ZipFileOptions = {}): Promise<void> {
       const file = isPacked ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
       zip.add(Object.assign(file, signs))
