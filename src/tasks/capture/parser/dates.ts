@@ -1,9 +1,9 @@
 import {
   boundary,
-  boundaryOrTime,
   type Context,
+  chineseEnding,
+  dayWithPeriod,
   englishEnding,
-  halfDayEnding,
   type Matcher,
   type TimeOfDay,
   until,
@@ -18,12 +18,11 @@ interface Day {
 export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 
-/** The nearest words: each key asks for each date, however long the text is. */
-const nearby = 12
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */
 const by = '(?:\\b(?:on|by|due)\\s+)?'
-const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
+const year = '(?:,?\\s*(\\d{4})(?!\\w))?'
+const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
@@ -69,7 +68,7 @@ export function thisWeekday(weekday: number, context: Context): Date {
 
 export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
 
-export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
+const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
 export function weekdayOf(name = ''): number {
@@ -78,58 +77,54 @@ export function weekdayOf(name = ''): number {
 
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
-const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
+/** What follows a number that is no date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
+const unit =
+  /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
+/** What precedes one: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
+const counter = /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
 
-const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
+function isNumber({ text }: Context, { start, end }: TextRange): boolean {
+  unit.lastIndex = end
+  counter.lastIndex = start
+  return unit.test(text) || counter.test(text)
+}
 
 export const dates: readonly Matcher<Day>[] = [
   {
-    pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(\d{1,2})月(\d{1,2})[日号](?:[之以]前|前(?![台面门厅排锋后]))?/g,
-    read: ([, written, month, day], context, range) =>
-      isRange(context, range) ? undefined : namedDay(Number(month), day, writtenYear(written, context), context),
+    pattern: new RegExp(`(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${until}?`, 'g'),
+    read: ([, year, month, day], context) => namedDay(Number(month), day, writtenYear(year, context), context),
   },
   {
-    pattern: /(?:\b(?:on|by|due)\s+)?(?<![\w./-])(\d{4})([-/.])(\d{1,2})\2(\d{1,2})(?![\w/:-]|\.\d)/g,
-    read: ([, written, , month, day], context, range) =>
-      isRange(context, range) ? undefined : namedDay(Number(month), day, written, context),
+    pattern: new RegExp(`${by}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
+    read: ([, year, , month, day], context) => namedDay(Number(month), day, year, context),
   },
   {
-    // "3/15" with nothing around it; "3/5" may be a fraction, "3.15" and "3-15" anything.
-    pattern: /(?<![\w.:/~-])(?<!\S)(?:(?:on|by|due)\s+)?(\d{1,2})\/(\d{1,2})(?=$|[\s,，。;；])/g,
-    read([all, month, day], context, range) {
-      const isAtEdge = /^[a-z]/i.test(all) || !before(context, range).trim() || !behind(context, range).trim()
-      if (Number(day) <= 12 || !isAtEdge || isRange(context, range)) return undefined
-      return asDay(nextMonthAndDay(Number(month), Number(day), context))
-    },
+    pattern: new RegExp(`${by}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${until}?`, 'gi'),
+    read: ([, month, day], context, range) =>
+      isNumber(context, range) ? undefined : namedDay(Number(month), day, undefined, context),
   },
   {
     pattern: new RegExp(`${by}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${year}`, 'gi'),
-    after: englishEnding,
-    read: ([all, name = '', day, written], context, range) =>
-      isRange(context, range) ||
-      (name === 'may' && !written && !/^(?:on|by|due)\s/i.test(all) && /^\s+[a-z]/i.test(behind(context, range)))
-        ? undefined
-        : namedDay(monthOf(name), day, written, context),
+    ending: englishEnding,
+    read: ([, month, day, year], context) => namedDay(monthOf(month), day, year, context),
   },
   {
     pattern: new RegExp(`${by}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${year}`, 'gi'),
-    after: englishEnding,
-    read: ([, day, month, written], context, range) =>
-      isRange(context, range) ? undefined : namedDay(monthOf(month), day, written, context),
+    ending: englishEnding,
+    read: ([, day, month, year], context) => namedDay(monthOf(month), day, year, context),
   },
   ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
   {
-    pattern: /[今明](?=[晚早])/g,
-    after: halfDayEnding,
-    read: ([word = ''], context) => inDays(chineseDays.indexOf(word), context),
+    pattern: dayWithPeriod('今明'),
+    read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|day\s+after\s+tomorrow)\b(?!['’-])/gi,
-    read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day after/i.test(word) ? 2 : 1, context),
+    pattern: new RegExp(`${by}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
+    read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
-  // "问一下周三 …" says this week's.
+  // "问一下周三 …" names this week's Wednesday, "上周三" none that is ahead.
   ...ending(
-    '((?<!一)下{1,2}个?|这个?|本)?(?<![上每]个?)(?:周|星期)([一二三四五六日天])',
+    '((?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)([一二三四五六日天])',
     ([, which = '', sign = ''], context) => {
       const weekday = chineseWeekday(sign)
       const weeks = which.split('下').length - 1
@@ -137,29 +132,42 @@ export const dates: readonly Matcher<Day>[] = [
     },
   ),
   {
-    pattern: new RegExp(`${by}\\b(?:(next|this)\\s+)?(${weekdayNames})\\b\\.?`, 'gi'),
-    after: englishEnding,
-    read([all, which, name = ''], context, range) {
-      // They sat in the sun: alone, these are no days.
-      const isWord = /^(?:sun|sat|wed)$/i.test(name) && !which && !/^(?:on|by|due)\s/i.test(all)
-      if (isWord && !/^\s+(?:at\s+)?\d/i.test(behind(context, range))) return undefined
-      if (isRange(context, range) || /\b(?:every|last|each)\s+$/i.test(before(context, range))) return undefined
-      if (/^\s+the\s+\d/i.test(behind(context, range))) return undefined
-      return { date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context) }
-    },
+    // Neither "last friday" nor "the sun" and "sun cream".
+    pattern: new RegExp(
+      `${by}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
+      'gi',
+    ),
+    ending: englishEnding,
+    read: ([, which, name], context) => ({
+      date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context),
+    }),
   },
   {
-    pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(?<![\d第])(\d{1,2})月(?!\s*\d{1,2}[日号])/g,
-    after: boundary,
-    read([, written, month], context, range) {
-      if (/每\s*$/.test(before(context, range)) || isRange(context, range)) return undefined
-      return namedDay(Number(month), '1', writtenYear(written, context), context)
-    },
+    pattern: new RegExp(`(?:${chineseYear}\\s*)?(?<!\\d|第|每\\s*)(\\d{1,2})月(?!\\s*\\d{1,2}[日号])`, 'g'),
+    ending: boundary,
+    read: ([, year, month], context) => namedDay(Number(month), '1', writtenYear(year, context), context),
   },
   {
     pattern: new RegExp(`\\bin\\s+(${monthNames})\\b\\.?`, 'gi'),
-    after: englishEnding,
-    read: ([, month], context) => asDay(nextMonthAndDay(monthOf(month), 1, context)),
+    ending: englishEnding,
+    read: ([, month], context) => namedDay(monthOf(month), '1', undefined, context),
+  },
+]
+
+/** Days that can't be read. A time beside one of them is not a time of today. */
+export const unreadableDays: readonly Matcher<object>[] = [
+  {
+    pattern:
+      /(?<!\d)\d{1,2}[号日](?![线楼门院])|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底/g,
+    ending: chineseEnding,
+    read: () => ({}),
+  },
+  {
+    pattern: new RegExp(
+      `\\b(?:(?:next|last|this|every)\\s+(?:week|month|year)|last\\s+(?:${weekdayNames})|weekend|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
+      'gi',
+    ),
+    read: () => ({}),
   },
 ]
 
@@ -183,35 +191,23 @@ function monthOf(name = ''): number {
   )
 }
 
+/** Without a year, the next such day. */
 function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
-  if (!year) return asDay(nextMonthAndDay(month, Number(day), context))
-  const date = new Date(Number(year), month - 1, Number(day))
-  return Number(year) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
+  const date = year ? new Date(Number(year), month - 1, Number(day)) : nextMonthAndDay(month, Number(day), context)
+  return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }
 
-const asDay = (date: Date | undefined): Day | undefined => date && { date }
-
-/** "2026年", "明年", "2026-": a year that is written counts. */
+/** "2026年", "明年" */
 function writtenYear(text: string | undefined, { now }: Context): string | undefined {
   if (!text) return undefined
   const away = ['今年', '明年', '后年'].indexOf(text)
   return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
 }
 
-/** "周五 交" and "周五前交", but not "周五的会". */
-function ending(day: string, read: (match: RegExpExecArray, context: Context) => Day): Matcher<Day>[] {
-  const unlessRange: Matcher<Day>['read'] = (match, context, range) =>
-    isRange(context, range) ? undefined : read(match, context)
+/** "周五 交" and "周五前交报告", but not "周五的会". */
+function ending(day: string, read: Matcher<Day>['read']): Matcher<Day>[] {
   return [
-    { pattern: new RegExp(`${day}${until}`, 'g'), read: unlessRange },
-    { pattern: new RegExp(day, 'g'), after: boundaryOrTime, read: unlessRange },
+    { pattern: new RegExp(`${day}${until}`, 'g'), read },
+    { pattern: new RegExp(day, 'g'), ending: chineseEnding, read },
   ]
-}
-
-/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
-function isRange(context: Context, range: TextRange): boolean {
-  return (
-    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
-  )
 }

@@ -1,6 +1,6 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey, toLocalDateTime } from '@/lib/dateKeys'
-import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, weekdayNames } from './dates'
+import { addDays, addMonths, at, dates, isAhead, startOfDay, unreadableDays, weekdayNames } from './dates'
 import {
   atPeriod,
   byLength,
@@ -9,9 +9,7 @@ import {
   type Context,
   choose,
   collect,
-  dayParts,
   type Found,
-  inWakingHours,
   reminderOffsets,
   remindMe,
   times,
@@ -22,7 +20,7 @@ import { repeatRules } from './repeats'
 export { splitRecognizedSegments, type TextRange } from './ranges'
 
 interface QuickCaptureParse {
-  /** The text without what was understood. */
+  /** The text without the recognized parts. */
   cleanTitle: string
   taskPatch: Partial<Pick<Task, 'dueDate' | 'dueAt' | 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>>
   /** Minutes before the task is due. */
@@ -30,28 +28,27 @@ interface QuickCaptureParse {
   recognizedRanges: TextRange[]
 }
 
-/** Whatever is understood has one of these in it. Most lines have none, and need not be asked for each date. */
-const mayTellTime = new RegExp(
-  `[\\d晨早午晚天周期每]|day|daily|weekly|every|morrow|night|morning|noon|evening|\\b(?:${weekdayNames}|${monthNames})`,
-  'i',
-)
-
-/** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key. */
+/** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key press. */
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
-  if (!mayTellTime.test(text)) {
-    return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
-  }
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
-  const written = choose(collect(times, context), byPriority, byStart, byLength)
-  const half = written?.isOpen ? choose(collect(dayParts, context), byStart) : undefined
-  const time = written && {
-    ...written,
-    ...(half ? atPeriod(half.half, written.hour, written.minute) : written.isOpen && inWakingHours(written)),
-  }
+  const candidates = collect(times, context)
+  let time = choose(candidates, byPriority, byStart, byLength)
+  // "Tomorrow evening at 7:30": another word names the half of the day.
+  const period = time?.isOpen
+    ? choose(
+        candidates.filter((candidate) => candidate.period),
+        byStart,
+      )
+    : undefined
+  if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
   const found = choose(collect(dates, context), byStart, byLength)
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
+  // "15号上午10点" is not today at 10: a wrong day is worse than none.
+  if (time && !date && !repeat && collect(unreadableDays, context).length > 0) {
+    return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
+  }
 
   const consumed: TextRange[] = []
 
@@ -59,8 +56,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
     for (const part of parts) if (part) consumed.push(part.range)
   }
 
-  // "3点到5点": what a task can't hold is left in its title, the whole of it.
-  if (!time?.staysInTitle) consume(repeat, date, time, half)
+  consume(repeat, date, time, period)
 
   const taskPatch: QuickCaptureParse['taskPatch'] = {}
   const today = startOfDay(now)
@@ -131,26 +127,35 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   return choose(candidates, byStart, byPriority, byLength)
 }
 
-/** Somebody's own commas stay; only those go that stood around what was understood. */
-function cleanTitle(text: string, consumed: readonly TextRange[]): string {
-  const signs = '[\\s,，。；;:：|]|[-–—](?=\\s)'
-  const before = new RegExp(`^(?:${signs})+`)
-  const behind = /(?:[\s,，。；;:：|]|\s[-–—])+$/
-  const parts = [0, ...consumed.map(({ end }) => end)].map((start, index) => text.slice(start, consumed[index]?.start))
-  let title = ''
-  let isApart = false
-  parts.forEach((part, index) => {
-    const opened = index === 0 ? part.trimStart() : part.replace(before, '')
-    const kept = index === parts.length - 1 ? opened.trimEnd() : opened.replace(behind, '')
-    isApart ||= index > 0 && opened !== part
-    if (!kept) {
-      isApart ||= part !== ''
-      return
-    }
-    title += title && isApart ? ` ${kept}` : kept
-    isApart = opened !== kept
-  })
-  return title
+/** Text that goes on behind a recognized part: "8点的会议", "10:30-11:30", "today's paper". */
+const goesOn = new RegExp(
+  `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames})\\b)`,
+  'iy',
+)
+/** The second half of "3-5点". */
+const goesOnFrom = /(?<=\d[-–—~～到至])./y
+
+const gap = '[\\s,，。；;:：|\\0]'
+const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
+const gaps = new RegExp(`(?<!${gap})(?:${gap}|${dash})+`, 'g')
+
+/** Cuts out the recognized parts with the punctuation around them, unless the text goes on from them. */
+function cleanTitle(text: string, recognized: readonly TextRange[]): string {
+  let marked = ''
+  let position = 0
+  for (const { start, end } of recognized) {
+    goesOn.lastIndex = end
+    goesOnFrom.lastIndex = start
+    if (goesOn.test(text) || goesOnFrom.test(text)) continue
+    marked += `${text.slice(position, start)}\0`
+    position = end
+  }
+  return (marked + text.slice(position))
+    .replace(gaps, (run, index: number, whole: string) => {
+      if (!run.includes('\0')) return run
+      return /^\0+$/.test(run) || /[.!?！？]/.test(whole[index + run.length] ?? '') ? '' : ' '
+    })
+    .trim()
 }
 
 /** What a new task takes from the typed line. */

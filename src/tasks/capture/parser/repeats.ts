@@ -12,7 +12,7 @@ import {
   weekdayNames,
   weekdayOf,
 } from './dates'
-import { boundaryOrClock, boundaryOrTime, type Context, type collect, englishEnding, halfDayEnding } from './matchers'
+import { type Context, chineseEnding, type collect, dayWithPeriod, englishEnding } from './matchers'
 
 interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
@@ -22,9 +22,6 @@ interface Repeat {
 
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
 type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
-
-/** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
-const unlessMore = /(?!\s*(?:[的到至或和及~～—–-]|[、,，]\s*\d))/y
 
 /** "每3天": from today, or one interval later when today's time has passed. */
 function everyN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
@@ -49,7 +46,7 @@ const intervals = (
   {
     pattern: new RegExp(`每\\s*(\\d+)\\s*${zh}`, 'g'),
     priority,
-    after: boundaryOrTime,
+    ending: chineseEnding,
     read: ([, count], context) => everyN(rule, count, context),
   },
   {
@@ -67,41 +64,37 @@ export const repeatRules: readonly RepeatMatcher[] = [
   },
   { pattern: /每周末重复|\bevery\s+weekend\b/gi, priority: 2, read: (_, context) => onWeekdays([0, 6], context) },
   {
-    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号]/g,
+    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号](?!的)/g,
     priority: 3,
-    after: unlessMore,
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
     pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
-    after: boundaryOrTime,
+    ending: chineseEnding,
     read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
   },
   {
-    pattern: /每月第\s*(\d{1,2})\s*天|每个?月\s*(\d{1,2})\s*[日号]/g,
+    pattern: /每月第\s*(\d{1,2})\s*天(?!的)|每个?月\s*(\d{1,2})\s*[日号](?!的)/g,
     priority: 5,
-    after: unlessMore,
     read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
   ...intervals,
   {
-    // "每天的数据" and "daily paper" say what kind of a thing it is.
-    pattern: /每天(?![的都])|\bevery\s+day\b(?!['’])|\bdaily\b(?=\s*$|[,.;]|\s+(?:at\s+)?\d)/gi,
+    pattern: /每天|\bevery\s+day\b|\bdaily\b/gi,
     priority: 9,
     read: (_, context) => everyN('daily', '1', context),
   },
   {
-    pattern: /每(?=[晚早])/g,
+    pattern: dayWithPeriod('每'),
     priority: 9,
-    after: halfDayEnding,
     read: (_, context) => everyN('daily', '1', context),
   },
   {
     pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
     priority: 9,
-    after: boundaryOrClock,
+    ending: chineseEnding,
     read: ([, signs = ''], context) =>
       onWeekdays(
         [...new Set([...signs.matchAll(/[一二三四五六日天]/g)].map(([sign]) => chineseWeekday(sign)))].sort(),
@@ -111,7 +104,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:\\s*(?:,|and|&)\\s*(?:${weekdayNames})\\b)*)`, 'gi'),
     priority: 9,
-    after: englishEnding,
+    ending: englishEnding,
     read([, first = '', more = ''], context) {
       const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
       if (others.length === 0) return every('weekly', 1, thisWeekday(weekdayOf(first), context))
@@ -121,17 +114,17 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
-    after: boundaryOrTime,
+    ending: chineseEnding,
     read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
   },
   {
-    pattern: /每周(?!末)/g,
+    pattern: /每周(?![末一二三四五六日天两几])/g,
     priority: 10,
-    after: boundaryOrClock,
+    ending: chineseEnding,
     read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
   },
   {
-    pattern: /\bweekly\b(?=\s*$|[,.;]|\s+(?:at\s+)?\d)|\bevery\s+week\b(?!['’])/gi,
+    pattern: /\bweekly\b|\bevery\s+week\b/gi,
     priority: 10,
     read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
   },
