@@ -175,11 +175,6 @@ it('lists the notes of a folder with all below it for whoever may take them alon
   expect(await titles(owner, folder)).toEqual(['one', 'two', '0'])
   expect(await titles(reader, folder)).toBe(404)
 
-  const [{ id = '' } = {}] = (await owner.ask<ExportedNote[]>(`/export/notes${folder}`)).body
-  const { body: tag } = await post<{ id: string }>(owner, '/tags', { name: 'ripe' })
-  await post(owner, `/tags/note/${id}/tag/${tag.id}`, {})
-  expect((await owner.ask<ExportedNote[]>(`/export/notes${folder}`)).body[0]?.marks).toEqual(['tags'])
-
   const body = { newPassword: 'a-long-password' }
   await owner.ask(`/knowledge-tree/nodes/notebook:${inner.id}/password`, { method: 'PUT', body })
   expect(await titles(owner, folder)).toEqual(['one', '1'])

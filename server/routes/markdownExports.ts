@@ -21,11 +21,6 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
        contentFormat, content, contentText
      FROM notes LEFT JOIN notebooks ON notebooks.id = notes.notebookId WHERE notes.id = ? AND isTrashed = 0`,
   )
-  const findMarks = db.prepare(
-    `SELECT EXISTS (SELECT 1 FROM note_tags WHERE noteId = notes.id) AS tags, isFavorite AS favorites, isPinned AS pins,
-       coalesce(notebooks.icon, '') != '' OR EXISTS (SELECT 1 FROM note_icons WHERE noteId = notes.id AND userId = ?) AS icons
-     FROM notes LEFT JOIN notebooks ON notebooks.id = notes.notebookId WHERE notes.id = ?`,
-  )
   const findSizes = db.prepare(
     `SELECT id, size FROM file_uses JOIN attachments ON attachments.id = attachmentId WHERE file_uses.noteId = ?`,
   )
@@ -74,7 +69,6 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         const note = findText.get(id) as { notebookId: string | null } | undefined
         if (!note) return undefined
         const sizes = findSizes.all(id) as { id: string; size: number }[]
-        const marks = Object.entries(findMarks.get(user.id, id) as object).flatMap(([name, is]) => (is ? name : []))
         const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
         return JSON.stringify({
           ...note,
@@ -82,7 +76,6 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
           ...(note.notebookId && !held(notebookKey(note.notebookId)) && { notebookName: null }),
           notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
           ...(sizes.length > 0 && { attachmentSizes }),
-          ...(marks.length > 0 && { marks }),
         })
       }
 

@@ -1,6 +1,5 @@
 import { adaptForeignHtml } from './foreignHtml'
 import { codeToFrontMatter, frontMatterLanguage } from './frontMatter'
-import { isLetteredListType } from './listLetters'
 import {
   isBlockElement,
   isElement,
@@ -17,13 +16,8 @@ import { videoElementHtml, videoToMarkdownHtml } from './schema/video'
 const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
-/** What Markdown has no signs for, and files therefore leave out. */
-export type LeftOut = 'letters'
-
 interface MarkdownForm {
   isForFiles?: boolean
-  /** For files: gathers what was left out. */
-  leftOut?: Set<LeftOut>
   /** For files: the blocks that links lead to, which keep their ids. */
   linkedBlocks?: ReadonlySet<string>
 }
@@ -32,17 +26,14 @@ interface MarkdownForm {
  * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `isForFiles`: what leaves the system is read by
  * people and other programs, so it has few backslashes, and no ids of blocks that nothing leads to.
  */
-export function htmlToMarkdown(
-  html: string,
-  { isForFiles = false, leftOut = new Set(), linkedBlocks }: MarkdownForm = {},
-): string {
+export function htmlToMarkdown(html: string, { isForFiles = false, linkedBlocks }: MarkdownForm = {}): string {
   if (!html.trim()) return ''
   const body = adaptForeignHtml(parseInertHtml(html))
   for (const video of body.querySelectorAll('video')) keepVideo(video)
   partCode(body)
   markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
-  dropLayout(body, leftOut, linkedBlocks)
+  dropLayout(body, linkedBlocks)
   return writeForFiles(() => joinBlocks(writeBlocks(body)))
 }
 
@@ -56,15 +47,11 @@ function keepVideo(video: HTMLVideoElement): void {
   video.remove()
 }
 
-function dropLayout(body: HTMLElement, leftOut: Set<LeftOut>, linkedBlocks?: ReadonlySet<string>): void {
+function dropLayout(body: HTMLElement, linkedBlocks?: ReadonlySet<string>): void {
   for (const element of body.querySelectorAll('[data-block-id]')) {
     if (!linkedBlocks?.has(element.getAttribute('data-block-id') ?? '')) element.removeAttribute('data-block-id')
   }
   for (const table of body.querySelectorAll('table')) alignColumns(table)
-  for (const list of body.querySelectorAll('ol[type]')) {
-    // A table with a list in it stays HTML.
-    if (isLetteredListType(list.getAttribute('type')) && !list.closest('table')) leftOut.add('letters')
-  }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
     // On its side and without a frame, it would cover the lines beside it.
     if (parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')

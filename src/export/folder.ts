@@ -1,6 +1,5 @@
 import { api } from '@/api'
 import type { ExportedNote } from '@/api/routes/transfer'
-import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
@@ -38,8 +37,6 @@ export interface MarkdownOptions {
 }
 
 interface PackOptions extends MarkdownOptions {
-  /** Gathers what Markdown can't hold. */
-  leftOut?: Set<LeftOut>
   /** Of this note. */
   linkedBlocks?: ReadonlySet<string>
 }
@@ -78,7 +75,6 @@ export async function exportNotebook(
     const folders = createArchiveFolders()
     const archive = createPageArchive()
     const images = noImagesYet()
-    const leftOut = new Set<LeftOut>()
     const formats = formatCounter()
     // All have their names before the first is written: they name one another.
     const places = notes.map(({ id, title, notebookId, notebookName: own }): ArchivedPlace => {
@@ -100,7 +96,6 @@ export async function exportNotebook(
         const folder = folders.open(note.notebookName || notebookName)
         const links = await packNote(archive, { folder, path: place.file, beside }, note, images, {
           ...options,
-          leftOut,
           linkedBlocks: linkedBlocks.get(note.id),
         })
         if (links) place.links = links
@@ -122,12 +117,7 @@ export async function exportNotebook(
       onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
-    onProgress({
-      phase: 'done',
-      current: total,
-      total,
-      message: describeExportResult(leftOut, { waiting: missing, locked: lockedCount, notes }),
-    })
+    onProgress({ phase: 'done', current: total, total, message: describeExportResult(missing, lockedCount) })
     return true
   } catch (error) {
     console.error('导出笔记本失败:', error)
@@ -178,14 +168,14 @@ export async function packNote(
   { folder, path, beside }: NotePlace,
   note: DatedNote,
   images: ExportImageStats,
-  { inlineImages, leftOut, linkedBlocks }: PackOptions,
+  { inlineImages, linkedBlocks }: PackOptions,
 ): Promise<string> {
   const place = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
-  if (inlineImages) text = await withPicturesInside(note, images, leftOut)
+  if (inlineImages) text = await withPicturesInside(note, images)
   else {
-    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, leftOut, linkedBlocks)
+    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, linkedBlocks)
     for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
     const kept: Promise<void>[] = []
     text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
@@ -199,17 +189,13 @@ export async function packNote(
 }
 
 /** One file alone, which other servers and programs can show. */
-export async function withPicturesInside(
-  note: DatedNote,
-  images: ExportImageStats,
-  leftOut?: Set<LeftOut>,
-): Promise<string> {
+export async function withPicturesInside(note: DatedNote, images: ExportImageStats): Promise<string> {
   const context = { noteId: note.id, noteTitle: note.title }
   if (note.contentFormat === 'markdown') {
     return inlineRemoteImages(note.content || note.contentText || '', images, context, { isMarkdown: true })
   }
   const html = richTextContentToHtml(note.content, note.contentText)
-  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context), leftOut)
+  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context))
 }
 
 /** Pasted pictures may hold line breaks, or be cut off: what can be read of them is kept. */

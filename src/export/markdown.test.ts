@@ -1,5 +1,4 @@
 import { expect, it, vi } from 'vitest'
-import type { LeftOut } from '@/content/htmlToMarkdown'
 import { noImagesYet } from './archiveForm'
 import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
 import { inlineRemoteImages } from './assets'
@@ -34,22 +33,16 @@ it.each([
   expect(htmlToExportMarkdown(html)).toBe(markdown)
 })
 
-it('keeps the alignment of columns, and says what a file is without', () => {
+it('keeps the alignment of columns', () => {
   const cell = (tag: string, side: string, text: string) =>
     `<${tag}><p${side && ` style="text-align:${side}"`}>${text}</p></${tag}>`
   const row = (tag: string, ...cells: [side: string, text: string][]) =>
     `<tr>${cells.map(([side, text]) => cell(tag, side, text)).join('')}</tr>`
   const table = `<table>${row('th', ['', 'Item'], ['', 'Cost'], ['', 'Why'])}${row('td', ['', 'Tea'], ['right', '3'], ['center', 'a'])}${row('td', ['', 'Nuts'], ['right', '12'], ['center', ''])}</table>`
-  const leftOut = new Set<LeftOut>()
-  const markdown = htmlToExportMarkdown(table, leftOut)
+  const markdown = htmlToExportMarkdown(table)
   expect(markdown.split('\n')[1]).toBe('| --- | ---: | :---: |')
-  expect(leftOut.size).toBe(0)
   const mixed = `<table>${row('th', ['', 'a'])}${row('td', ['right', '1'])}${row('td', ['', '2'])}</table>`
   expect(htmlToExportMarkdown(mixed)).toContain('<td><p style="text-align:right">1</p></td>')
-  htmlToExportMarkdown('<ol><li>a</li></ol><table><tr><td><ol type="a"><li>b</li></ol></td></tr></table>', leftOut)
-  expect(leftOut).not.toContain('letters')
-  htmlToExportMarkdown('<ol type="A"><li>a</li></ol>', leftOut)
-  expect(leftOut).toContain('letters')
 })
 
 it('keeps the words of a text that is no document any more', () => {

@@ -2,7 +2,6 @@ import { api } from '@/api'
 import { classifyFailure } from '@/api/failures'
 import type { Note } from '@/api/records'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
-import type { LeftOut } from '@/content/htmlToMarkdown'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -14,7 +13,7 @@ import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
 import { createPageArchive } from './pageArchive'
-import { describeExportResult, describeMissingImages, reportExportFailure } from './progress'
+import { describeMissingImages, reportExportFailure } from './progress'
 
 interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
@@ -34,14 +33,13 @@ export async function exportSingleNote(
     const whenEmpty = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
     const name = sanitizeFileName(note.title, whenEmpty)
     const images = noImagesYet()
-    const leftOut = new Set<LeftOut>()
     if (inlineImages) {
-      isSaved = await saveText(name, note, await withPicturesInside(note, images, leftOut))
+      isSaved = await saveText(name, note, await withPicturesInside(note, images))
       if (images.failed > 0) {
         console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
       }
     } else {
-      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name), leftOut)
+      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name))
       const text = withBareAddresses(markdown)
       if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) {
         isSaved = await saveText(name, note, markdown)
@@ -56,7 +54,7 @@ export async function exportSingleNote(
         message: describeMissingImages(images),
       })
     }
-    onProgress({ phase: 'done', current: 1, total: 1, message: describeExportResult(leftOut) })
+    onProgress({ phase: 'done', current: 1, total: 1, message: t('export.exportComplete') })
     return true
   } catch (error) {
     console.error('[export] failed:', error)

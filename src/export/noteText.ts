@@ -5,7 +5,7 @@ import { withDerivedIds } from '@/content/derivedIds'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { detectFormat, type RichTextDocument } from '@/content/formats'
 import { getReadingSchema } from '@/content/headlessExtensions'
-import { htmlToMarkdown, type LeftOut } from '@/content/htmlToMarkdown'
+import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { richTextToHtml } from '@/content/richTextHtml'
 import type { ArchiveFolder } from './archiveNames'
@@ -52,13 +52,12 @@ export function noteContentToExportHtml(
 
 /**
  * A note's Markdown, as it leaves the system. Markdown notes go out as stored. Pasted pictures of the others become files
- * of `folder`, unless they shall stay in the text. `leftOut` gathers what Markdown can't hold. `linkedBlocks` are those of
- * this note that others of its archive lead to.
+ * of `folder`, unless they shall stay in the text. `linkedBlocks` are those of this note that others of its archive
+ * lead to.
  */
 export function noteToExportMarkdown(
   { id = '', content, contentText, contentFormat }: NoteText,
   folder: ArchiveFolder | null,
-  leftOut?: Set<LeftOut>,
   linkedBlocks?: ReadonlySet<string>,
 ): { markdown: string; images: ExportAsset[] } {
   if (contentFormat === 'markdown') return { markdown: content || contentText || '', images: [] }
@@ -66,13 +65,13 @@ export function noteToExportMarkdown(
     linkedBlocks ? withDerivedIds(id, document) : document,
   )
   const { html, images } = folder ? extractDataUriImages(whole, folder) : { html: whole, images: [] }
-  return { markdown: htmlToExportMarkdown(html, leftOut, linkedBlocks), images }
+  return { markdown: htmlToExportMarkdown(html, linkedBlocks), images }
 }
 
-export function htmlToExportMarkdown(html: string, leftOut?: Set<LeftOut>, linkedBlocks?: ReadonlySet<string>): string {
+export function htmlToExportMarkdown(html: string, linkedBlocks?: ReadonlySet<string>): string {
   // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
   const page = html.replaceAll('</code></pre>', '\n</code></pre>')
-  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, leftOut, linkedBlocks }))
+  return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, linkedBlocks }))
 }
 
 /** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */

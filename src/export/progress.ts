@@ -1,13 +1,9 @@
-import type { ExportedNote } from '@/api/routes/transfer'
-import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { describeMissingFile, type ExportImageStats } from './archiveForm'
 import type { FailedResource } from './pictures'
 import './texts'
-
-type Marked = Pick<ExportedNote, 'marks'>
 
 const maxNamed = 3
 
@@ -26,20 +22,15 @@ function nameFirst(failures: readonly Parameters<typeof describeMissingFile>[0][
   return failures.slice(0, maxNamed).map(describeMissingFile).join('\n') + more
 }
 
-/** The last message says what is not in the file. */
-export function describeExportResult(
-  leftOut: ReadonlySet<LeftOut>,
-  { waiting = 0, locked = 0, notes = [] }: { waiting?: number; locked?: number; notes?: readonly Marked[] } = {},
-): string {
-  const marks = new Set(notes.flatMap(({ marks = [] }) => marks))
-  const named = (['tags', 'favorites', 'pins', 'icons'] as const).filter((mark) => marks.has(mark))
-  const list = named.map((mark) => t(`export.marks.${mark}`)).join(t('export.between'))
+/**
+ * The last message of an export. Names the notes whose latest text the server doesn't have yet, and those that are left out
+ * because their folder is locked.
+ */
+export function describeExportResult(unsentCount: number, lockedCount = 0): string {
   return [
     t('export.exportComplete'),
-    waiting > 0 && t('export.waiting', { count: waiting }),
-    locked > 0 && t('export.locked', { count: locked }),
-    ...[...leftOut].sort().map((what) => t(`export.leftOut.${what}`)),
-    named.length > 0 && t('export.withoutMarks', { marks: list }),
+    unsentCount > 0 && t('export.waiting', { count: unsentCount }),
+    lockedCount > 0 && t('export.locked', { count: lockedCount }),
   ]
     .filter(Boolean)
     .join(' ')

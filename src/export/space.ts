@@ -1,7 +1,6 @@
 import { api } from '@/api'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { personalWorkspace } from '@/api/session'
-import type { LeftOut } from '@/content/htmlToMarkdown'
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
@@ -41,10 +40,7 @@ export async function exportAllNotes(
     }
     const missing = notes.filter(({ id }) => waiting.has(id)).length
     const folders = createArchiveFolders()
-    // The notes themselves go one by one.
-    const marks = notes.flatMap(({ marks }) => (marks ? { marks } : []))
     const linkedBlocks = await findLinkedBlocks(notes)
-    const leftOut = new Set<LeftOut>()
     const pause = createYieldToMain()
     const blank = { title: '\0' }
     const converted = blank as (typeof notes)[number]
@@ -61,12 +57,7 @@ export async function exportAllNotes(
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })
       const folder = folders.open(note.notebookName || uncategorized)
-      const { markdown, images } = noteToExportMarkdown(
-        note,
-        inlineImages ? null : folder,
-        leftOut,
-        linkedBlocks.get(note.id),
-      )
+      const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder, linkedBlocks.get(note.id))
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
       const record: ExportNoteRecord = {
         id,
@@ -103,10 +94,7 @@ export async function exportAllNotes(
     await api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // The last message stays on the screen, so it says once more which files are missing.
-    const told = [
-      describeExportResult(leftOut, { waiting: missing, locked: lockedCount, notes: marks }),
-      ...(warnings && message ? [message] : []),
-    ].join('\n')
+    const told = [describeExportResult(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
     onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {
