@@ -26,6 +26,7 @@
  *
  * A route's options say who else may come: `{ config: { open: true } }` lets in visitors without a session, and
  * `{ config: { scope: 'notes:read' } }` access tokens of that scope. Without them, only somebody signed in gets through.
+ * How its POST may be repeated: `runsAgain` and `removes` (`requests/idempotency.ts`).
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'

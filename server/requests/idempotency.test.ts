@@ -3,8 +3,9 @@ import { rename } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import type { Attachment, Notebook } from '@/api/records'
+import type { Attachment, Note, Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
+import { anyFile, formWith } from '../tests/posts/post'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
@@ -88,6 +89,28 @@ it('does nothing twice because somebody saves or deletes something else', async 
   await ann.ask(`/notes/${notes[1]?.id}`, { method: 'DELETE' })
   expect(await bring()).toEqual(notes)
 })
+
+it('imports again what was deleted since the import has ended', async () => {
+  const headers = { 'X-Request-Key': randomUUID() }
+  async function importFile(): Promise<string> {
+    const answer = await ann.fetch('/api/ai/import-to-knowledge', {
+      method: 'POST',
+      body: formWith(anyFile()),
+      headers,
+    })
+    const { job } = (await answer.json()) as { job: { id: string } }
+    await vi.waitFor(async () => expect((await ann.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 30_000)
+    return job.id
+  }
+  const imported = async () => (await ann.ask<Note[]>('/notes')).body.filter(({ title }) => title === 'words')
+  const first = await importFile()
+  expect(await importFile()).toBe(first)
+  const [note, ...others] = await imported()
+  expect(others).toEqual([])
+  await ann.ask(`/notes/${note?.id}`, { method: 'DELETE' })
+  await importFile()
+  expect(await imported()).toHaveLength(1)
+}, 60_000)
 
 it('stores a file once, and waits for no upload that was cut off', async () => {
   const key = randomUUID()

@@ -20,11 +20,11 @@ import { parseStoredJson } from './json'
 import { createFingerprintReader, type ResourceFingerprint } from './resourceFingerprints'
 
 /*
- * An answer may get lost after its work was done: then browsers send the request again, or people do. Each POST carries a key
- * (`src/api/idempotencyKeys.ts`), and each key is done once: whoever sends it again gets the first answer, as long as it is true.
- * What was deleted or renamed since, by anybody and on whatever road, is made anew, and so is what the asker has changed, and
- * must have seen. Refusals are no work done, and streams can't be kept. All this happens around the handlers of all routes,
- * which know nothing of it.
+ * A response may get lost after the work was done: then the browser sends the request again, or the user does. Each POST
+ * carries an idempotency key (`src/api/idempotencyKeys.ts`), and each key runs once: a repeated request gets the stored
+ * response, as long as it is true. It runs again if what it made was deleted or renamed since, or changed by the same user,
+ * who must have seen it. Refusals and streams aren't stored. This wraps the handlers of all routes. A route whose POST may be
+ * repeated in another way says so in its `config`.
  */
 
 declare module 'fastify' {

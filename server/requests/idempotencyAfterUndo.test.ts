@@ -160,6 +160,40 @@ it.each(Object.entries(cases))('%s is answered only while it is there', async (_
   expect(count()).toBe(isRefused ? before : made)
 })
 
+it('gives a role again that was replaced since', async () => {
+  const { id } = await folder()
+  const path = `/notebooks/${id}/members`
+  const choose = (role: string, key: string) =>
+    ann.ask(path, { method: 'POST', body: { userId: cleoId, role }, headers: { 'X-Request-Key': key } })
+  const key = randomUUID()
+  await choose('viewer', key)
+  await choose('editor', randomUUID())
+  await choose('viewer', key)
+  const role = db.prepare('SELECT right FROM node_grants WHERE node = ? AND userId = ?').pluck()
+  expect(role.get(`notebook:${id}`, cleoId)).toBe('read')
+})
+
+it('repeats no change of an account, but changes back what was changed since', async () => {
+  const dan = await server.register('dan')
+  const change = (fields: object, key: string) => {
+    const body = { currentPassword: 'secret-password', ...fields }
+    return dan.ask<{ token?: string }>('/auth/change-password', {
+      method: 'POST',
+      body,
+      headers: { 'X-Request-Key': key },
+    })
+  }
+  const key = randomUUID()
+  await change({ newEmail: 'dan@home.test' }, key)
+  await change({ newEmail: 'dan@work.test' }, randomUUID())
+  await change({ newEmail: 'dan@home.test' }, key)
+  expect((await dan.ask<User>('/me')).body.email).toBe('dan@home.test')
+  const [first, again] = [randomUUID(), 'another-password']
+  const { token } = (await change({ newPassword: again }, first)).body
+  expect(token).toBeTruthy()
+  expect((await change({ newPassword: again }, first)).body.token).toBe(token)
+})
+
 it('answers with the latest address of a calendar', async () => {
   const ask = (path: string, key: string) =>
     ann.ask(`/task-calendar/feed${path}`, { method: 'POST', body: {}, headers: { 'X-Request-Key': key } })

@@ -165,7 +165,8 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return { sudoToken: auth.grantSudo(user) }
   })
 
-  app.post('/auth/change-password', small, async (request) => {
+  // Each change undoes the one before: that may be wanted again.
+  app.post('/auth/change-password', { ...small, config: { removes: true } }, async (request) => {
     const session = auth.requireSession(request)
     const input = mergeChange(inputOf(request.body))
     const newUsername = textOf(input, 'newUsername')

@@ -91,25 +91,6 @@ it('sends the same key for the same thing while nobody has heard of the first on
   expect(new Set([first, third, last]).size).toBe(3)
 })
 
-it('says anew how something shall be: an answer that got lost stands for no later choice', async () => {
-  const keys: (string | undefined)[] = []
-  let isBroken = true
-  async function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
-    keys.push(headers?.['X-Request-Key'])
-    if (isBroken) throw new TypeError('Failed to fetch')
-    return new Response('{}')
-  }
-  const choose = (role: string) =>
-    callServer('/api/notebooks/1/members', { token: null, send, method: 'POST', body: role }, () => {})
-  isServerOffline.set(true)
-  await expect(choose('viewer')).rejects.toThrow()
-  isServerOffline.set(false)
-  isBroken = false
-  await choose('editor')
-  await choose('viewer')
-  expect(new Set(keys).size).toBe(3)
-})
-
 it('calls nothing failed that may have arrived', async () => {
   const send = () => Promise.reject(new DOMException('aborted', 'AbortError'))
   const asked = (method: string) => callServer('/api/tokens', { token: null, method, send }, (response) => response)

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { isServerOffline } from '@/lib/serverOffline'
 import { wait } from '@/lib/wait'
-import { forgetIdempotencyKeys, takeIdempotencyKey } from './idempotencyKeys'
+import { takeIdempotencyKey } from './idempotencyKeys'
 import { realtimeClient } from './realtime'
 import { getAuthToken } from './session'
 import { isMarkedUnconfirmed, markUnconfirmed, notifyUnconfirmedWrite } from './unconfirmedWrites'
@@ -84,6 +84,7 @@ export async function callServer<T>(
       ...(token && { Authorization: `Bearer ${token}` }),
       ...(once && { 'X-Request-Key': once.key }),
       ...timeZoneHeader(),
+      // They may bring a key of their own (`newIdempotencyKey`).
       ...headers,
     }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
@@ -95,7 +96,6 @@ export async function callServer<T>(
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)
     isAnswered ||= response.ok
-    if (method === 'DELETE') forgetIdempotencyKeys()
     return answer
   } catch (error) {
     if (signal?.aborted) throw error

@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import { callServer, type ServerCall, toReadableError } from './callServer'
 import type { JsonCall, UpdateBody } from './changed'
 import { folderUnlockHeaders } from './folderUnlock'
+import { newIdempotencyKey } from './idempotencyKeys'
 import type { SpaceListing } from './listingRecords'
 import { isQueuedResponse } from './offlineWrites'
 import type { Note } from './records'
@@ -92,6 +93,12 @@ export function sendJson<T>(method: 'PUT' | 'PATCH', path: string, body?: Update
 export function sendJson<T>(method: string, path: string, body?: object, sudoToken?: string): Promise<T> {
   return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
 }
+
+/**
+ * A POST that acts on the current state, such as a backup: each call runs, even if the last equal one got no response.
+ */
+export const postEachTime = <T>(path: string, body?: object, sudoToken?: string): Promise<T> =>
+  apiRequest<T>(path, { method: 'POST', body: body && JSON.stringify(body), sudoToken, headers: newIdempotencyKey() })
 
 /** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
 export function readNetworkFirst<T>(

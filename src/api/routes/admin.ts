@@ -7,6 +7,7 @@ import {
   always,
   getJson,
   getList,
+  postEachTime,
   readErrorResponse,
   route,
   sendForm,
@@ -251,7 +252,7 @@ export const adminRoutes = {
     status: () => getJson<BackupStatus>('/backups/status'),
     list: () => getList<BackupEntry>('/backups'),
     create: async (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
-      waitForJob(await sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken)),
+      waitForJob(await postEachTime<BackupEntry>('/backups', { type, description }, sudoToken)),
     upload: async (file: File, sudoToken: string, description?: string) =>
       waitForJob(
         await sendForm<BackupEntry>(
@@ -306,7 +307,7 @@ export const adminRoutes = {
       createNew: 'current' | BackupType = 'current',
     ) =>
       waitForJob(
-        await sendJson<SentBackup>('POST', route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
+        await postEachTime<SentBackup>(route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
       ),
     /** A stored backup, to this device: it holds everybody's data, so it never takes the way of staged downloads. */
     download: (filename: string, sudoToken: string) =>

@@ -151,6 +151,26 @@ it('tells the knowledge tree about journals, except those that only others write
   ])
 })
 
+it.each<[string, () => Promise<unknown>]>([
+  ['a backup', () => adminRoutes.backup.create('full')],
+  ['a backup by e-mail', () => adminRoutes.backup.sendEmail('a.bak', 'ann@home.test', '', '', 'full')],
+  ['the restoration of a version', () => sharingRoutes.restoreNoteVersion('n', 'v')],
+  ['the import of a synced file', () => transferRoutes.folderSync.importFile({ contentText: 'Roses' } as never)],
+])('sends a new idempotency key for each call of %s, even after a lost response', async (_, call) => {
+  vi.useFakeTimers()
+  server.mockRejectedValue(new TypeError('Failed to fetch'))
+  const failed = expect(call()).rejects.toThrow()
+  await vi.runAllTimersAsync()
+  await failed
+  answer({})
+  await call()
+  vi.useRealTimers()
+  const keys = server.mock.calls.map(([, init]) => new Headers(init?.headers).get('X-Request-Key'))
+  expect(keys.length).toBeGreaterThan(2)
+  expect(new Set(keys.slice(0, -1)).size).toBe(1)
+  expect(keys.at(-1)).not.toBe(keys[0])
+})
+
 it('goes on under the new token after a change of the account', async () => {
   localStorage.setItem('sorna-token', 'old')
   await accountRoutes.updateSecurity({ currentPassword: 'p' })

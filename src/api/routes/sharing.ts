@@ -11,6 +11,7 @@ import {
   getJsonWithFolderUnlock,
   getList,
   guestRequest,
+  postEachTime,
   requestFailed,
   route,
   sendJson,
@@ -277,7 +278,7 @@ export const sharingRoutes = {
     return version
   },
   restoreNoteVersion: async (noteId: string, versionId: string) =>
-    cacheNoteAnswer(await sendJson<Note>('POST', route`/shares/note/${noteId}/versions/${versionId}/restore`)),
+    cacheNoteAnswer(await postEachTime<Note>(route`/shares/note/${noteId}/versions/${versionId}/restore`)),
   clearNoteVersions: (noteId: string) => sendJson<{ count: number }>('DELETE', route`/shares/note/${noteId}/versions`),
 
   getNoteComments: (noteId: string) => getList<NoteComment>(route`/shares/note/${noteId}/comments`),

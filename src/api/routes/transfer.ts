@@ -4,6 +4,7 @@ import type { TransferProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
 import { folderUnlockHeaders, lockAllFolders } from '../folderUnlock'
+import { newIdempotencyKey } from '../idempotencyKeys'
 import {
   type ImportBatchAnswer,
   type ImportBatchResult,
@@ -339,7 +340,13 @@ export const transferRoutes = {
   folderSync: {
     /** As long as it takes, and never kept for later: the next run sends what is missing. */
     importFile: (file: FolderSyncSource & { contentText: string }) =>
-      directJson<FolderSyncImportResult>('/folder-sync/import-file', { method: 'POST', body: file, ...folderSyncCall }),
+      directJson<FolderSyncImportResult>('/folder-sync/import-file', {
+        method: 'POST',
+        body: file,
+        // A file may get an earlier text back.
+        headers: newIdempotencyKey(),
+        ...folderSyncCall,
+      }),
     importAttachment: ({ file, extractText, ...source }: FolderSyncSource & { file: File; extractText: boolean }) =>
       sendForm<FolderSyncImportResult>(
         '/folder-sync/import-attachment',
