@@ -35,6 +35,8 @@ export interface SornaEvents {
     tags?: { id: string; name: string; color: string }[]
   }
   'sorna:open-note': { noteId: string }
+  /** Another window has emptied the stored copy of the note's shared document. */
+  'sorna:shared-copy-emptied': { noteId: string }
   /** Notes were changed without updating the lists: these reload. */
   'sorna:notes-changed': { noteId: string } | undefined
   /** A Word document of the note has a new version. Only for scripts around the page. */

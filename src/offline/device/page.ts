@@ -36,6 +36,11 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }
 
+/** Sends a window event to all other windows of this browser. */
+export function dispatchToOtherPages(name: SornaEvent, detail: unknown): void {
+  for (const page of others) dispatchToPage(page, name, detail)
+}
+
 /** Settles once the pages are known that were there before. */
 export function discoverOtherPages(): Promise<void> {
   joining ??= join()

@@ -92,7 +92,9 @@ export class LocalCopy {
 
   /** Only this closes a gap: what comes after a change that found no room may find some. */
   private async writeWhole(): Promise<void> {
-    if (await this.write(Y.encodeStateAsUpdate(this.doc))) this.isBehind = false
+    if (!(await this.write(Y.encodeStateAsUpdate(this.doc)))) return
+    this.isBehind = false
+    await this.writeDescription()
   }
 
   /** Takes in what other windows have written here since. `null`: it can't be read. Else whether there was any. */
@@ -152,6 +154,12 @@ export class LocalCopy {
     if (!this.db || (version === this.version && title === this.title)) return
     this.version = version
     this.title = title
+    await this.writeDescription()
+  }
+
+  private async writeDescription(): Promise<void> {
+    if (!this.db) return
+    const { version, title } = this
     const { store, done } = this.db.transaction('custom', 'readwrite')
     await Promise.all([store.put(version, 'version'), store.put(title, 'title'), done]).catch(() => {})
   }
@@ -163,7 +171,7 @@ export class LocalCopy {
     this.db = null
   }
 
-  /** Everything in it has found another place. */
+  /** Empties the database. Call once this document's text is stored elsewhere; other windows have to write theirs again. */
   async discard(): Promise<void> {
     const { db } = this
     this.doc.off('update', this.keep)

@@ -11,9 +11,10 @@ import {
   type YjsSyncMessage,
 } from '@/api/realtime'
 import type { Note } from '@/api/records'
+import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { awarenessUserColor } from '@/lib/userColor'
-import { pageId } from '../device/page'
+import { dispatchToOtherPages, pageId } from '../device/page'
 import { traceStep } from '../trace'
 import { createDurabilityTracker, type DurabilitySnapshot } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
@@ -244,7 +245,15 @@ export class YjsNoteProvider {
     this.isDiscarded = true
     this.setMark('none')
     this.forgetEarlierPages()
-    return this.copy.discard()
+    const emptied = this.copy.discard()
+    dispatchToOtherPages('sorna:shared-copy-emptied', { noteId: this.noteId })
+    return emptied
+  }
+
+  /** The database also held this window's document: writes it again as a whole, at once if it has unsent changes. */
+  private copyEmptied(): void {
+    this.copy.isBehind = true
+    if (this.getDurabilityState().dirty) void this.copy.tryAgain()
   }
 
   // ---- joining ----
@@ -285,6 +294,7 @@ export class YjsNoteProvider {
         'error',
         own((message) => this.takeError(message)),
       ),
+      on('sorna:shared-copy-emptied', (copy) => copy?.noteId === this.noteId && this.copyEmptied()),
       realtimeClient.on('open', () => this.sendJoinAndSync()),
       realtimeClient.on('close', () => this.lineClosed()),
     )

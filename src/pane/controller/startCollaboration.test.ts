@@ -102,6 +102,34 @@ it('goes on in the document where words wait in it, though the server answers wi
   expect([next.loadOfflineQueue(), server.texts()]).toEqual([[], ['Others: last line']])
 })
 
+it('keeps unsent words of another window on this device when a version is restored without the live line', async () => {
+  const { server, documents, write } = await openSharedNote()
+  const restoring = await openPage()
+  const { openPane } = await import('./testPane')
+  const { realtimeClient } = await import('@/api/realtime')
+  const pane = await openPane(await restoring.api.getNote('n1'))
+  pane.editor.joinText = () => true
+  realtimeClient.connect()
+  await act(() => vi.waitUntil(() => restoring.isSharedHere('n1')))
+  documents.isDown = true
+  documents.cutLines()
+  await write(', and more')
+  server.change('n1', { content: 'first line' })
+  await act(async () => pane.controller.showRewritten(server.notes.get('n1')!, 'restored'))
+  await pane.settled()
+  cleanup()
+  server.crashBrowser()
+
+  documents.isDown = false
+  const next = await openPage()
+  const { realtimeClient: line } = await import('@/api/realtime')
+  line.connect()
+  const { deliverSharedNotes } = await import('@/offline/shared/deliver')
+  await deliverSharedNotes()
+  await vi.waitUntil(() => documents.text('n1') === 'last line, and more')
+  expect(next.loadOfflineQueue()).toEqual([])
+})
+
 it('knows what the server had under words that were typed right before the page went', async () => {
   const { documents, write } = await openSharedNote()
   documents.isDown = true
