@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
+import { useIsPhone } from '@/ui/useIsPhone'
 import { useLatestRelease } from '../useLatestRelease'
 import { withCurrentShortcuts } from './newsShortcuts'
 import { PageText } from './PageText'
@@ -76,6 +77,7 @@ interface ChangelogEntry {
 
 function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: ChangelogEntry; isNew: boolean }) {
   const { t, i18n } = useTranslation()
+  const isPhone = useIsPhone()
   const text = i18n.resolvedLanguage === 'en' ? (bodyEn ?? body) : body
   return (
     <section
@@ -86,7 +88,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
         {isNew && <Badge tone="accent">{t('whatsNew.newBadge')}</Badge>}
         {date && <time className="ml-auto text-quaternary text-sm">{date}</time>}
       </h3>
-      <PageText>{withCurrentShortcuts(text)}</PageText>
+      <PageText>{withCurrentShortcuts(text, isPhone)}</PageText>
     </section>
   )
 }

@@ -16,6 +16,7 @@ it('newcomers read their own keys, and on phones none', () => {
     for (const keys of ['Alt+M', 'Ctrl+K', 'Ctrl+Shift+/']) expect(text).toContain(`\`${keys}\``)
     expect(text).not.toMatch(/[{}]/)
   }
+  for (const body of bodies) expect(withCurrentShortcuts(body, true)).not.toMatch(/[{}]|Ctrl|Alt/)
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Mozilla/5.0 (Linux; Android 15; Phone)')
   for (const body of bodies) expect(withCurrentShortcuts(body)).not.toMatch(/[{}]|Ctrl|Alt/)
 })

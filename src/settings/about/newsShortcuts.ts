@@ -3,13 +3,13 @@ import { getShortcutLabel } from '@/shell/shortcuts'
 const namedCommand = /`\{([\w-]+)\}`/g
 
 /**
- * News name commands, as in `{new-note}`; people read the keys that these have here and now. A line about keys that there
- * aren't, as on phones, is left out.
+ * Replaces commands such as `{new-note}` with their current shortcuts. Lines about shortcuts that don't exist here are left
+ * out, on phones all of them.
  */
-export function withCurrentShortcuts(news: string): string {
+export function withCurrentShortcuts(news: string, isPhone = false): string {
   return news
     .split('\n')
-    .filter((line) => Array.from(line.matchAll(namedCommand)).every(([, id = '']) => getShortcutLabel(id)))
+    .filter((line) => Array.from(line.matchAll(namedCommand)).every(([, id = '']) => !isPhone && getShortcutLabel(id)))
     .map((line) => line.replace(namedCommand, (_, id: string) => `\`${getShortcutLabel(id)}\``))
     .join('\n')
 }
