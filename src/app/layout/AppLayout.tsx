@@ -26,7 +26,6 @@ import { useEdgeSwipe } from './useEdgeSwipe'
 import { useFullscreenEditorInLandscape } from './useFullscreenEditorInLandscape'
 import { usePreventFileDrops } from './usePreventFileDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
-import { useTreeColumn } from './useTreeColumn'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
@@ -39,17 +38,13 @@ export function AppLayout() {
   const isPhone = useIsPhone()
   const [railMode] = useRailMode()
   const fallback = useLayoutFallback()
-  const tree = useTreeColumn()
-  const view = useAppValue(({ viewMode, editorFullscreen, noteListCollapsed }) => ({
+  const view = useAppValue(({ viewMode, editorFullscreen, sidebarCollapsed, noteListCollapsed }) => ({
     viewMode,
     editorFullscreen,
+    sidebarCollapsed,
     noteListCollapsed: isNoteListFolded({ viewMode, noteListCollapsed, fallback }),
   }))
-  const panels = resolvePanelVisibility({
-    ...view,
-    sidebarCollapsed: tree.isFolded,
-    railVisible: railMode !== 'hidden' || tree.isFolded,
-  })
+  const panels = resolvePanelVisibility({ ...view, railVisible: railMode !== 'hidden' || view.sidebarCollapsed })
 
   const { setEditorFullscreen } = useAppActions()
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
@@ -57,7 +52,7 @@ export function AppLayout() {
   useSaveBeforeLeaving()
   usePreventFileDrops()
   useFullscreenEditorInLandscape()
-  useDesktopMenuBridge(isPhone, tree.toggle)
+  useDesktopMenuBridge(isPhone)
   useWindowTitle()
   useLoadingAhead()
 
@@ -69,7 +64,7 @@ export function AppLayout() {
       {!isPhone && panels.isRailShown && (
         <NamedSection id="NavRail">
           <ErrorBoundary>
-            <NavRail tree={tree} />
+            <NavRail variant="desktop" />
           </ErrorBoundary>
         </NamedSection>
       )}

@@ -54,7 +54,7 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
           isLeaving ? 'animate-slide-out-left' : 'animate-slide-in-left',
         )}
       >
-        <NavRail />
+        <NavRail variant="mobile" />
         <div className="flex min-w-0 flex-1 flex-col">
           <ErrorBoundary>
             <Sidebar />

@@ -1,17 +1,13 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect } from 'react'
 import { announce } from '@/lib/events'
 import { onDesktopEvent, onDesktopFormatMenu } from '@/platform/desktopBridge'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { deliverOpenedFiles } from './openedFiles'
 
 /** Hands on what the desktop shell's menus, its dock and opened files ask for. */
-export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void): void {
-  const { setMobileSidebar } = useAppActions()
+export function useDesktopMenuBridge(hasDrawer: boolean): void {
+  const { toggleSidebar, setMobileSidebar } = useAppActions()
   const getState = useAppSnapshot()
-  const toggleSidebar = useEffectEvent(() =>
-    hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleTree(),
-  )
-
   useEffect(() => {
     const newNote = () => announce('sorna:new-note')
     const search = () => announce('sorna:open-command-palette')
@@ -22,7 +18,9 @@ export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void)
       onDesktopEvent('dock:search', search),
       onDesktopEvent('menu:open-settings', () => announce('sorna:open-settings')),
       onDesktopEvent('menu:open-shortcuts', () => announce('sorna:open-shortcut-help')),
-      onDesktopEvent('menu:toggle-sidebar', () => toggleSidebar()),
+      onDesktopEvent('menu:toggle-sidebar', () =>
+        hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleSidebar(),
+      ),
       onDesktopEvent('menu:focus-note-list', () => announce('sorna:focus-note-list')),
       onDesktopFormatMenu((format) => announce('sorna:format', format)),
       deliverOpenedFiles(),
@@ -30,5 +28,5 @@ export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void)
     return () => {
       for (const stop of stops) stop()
     }
-  }, [])
+  }, [hasDrawer, toggleSidebar, setMobileSidebar, getState])
 }

@@ -14,7 +14,6 @@ import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { useShownSpace } from '@/workspace/workspaces'
 import { Spaces } from '../layout/screens'
-import type { TreeColumn } from '../layout/useTreeColumn'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
@@ -22,10 +21,11 @@ import { signOut } from './signOut'
 
 const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
 
-/** The narrow column at the far left, and beside the sidebar in the phone's drawer, where no tree is folded. */
-export function NavRail({ tree }: { tree?: TreeColumn }) {
+/** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
+export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
   const { t } = useTranslation()
-  const isMobile = !tree
+  const isMobile = variant === 'mobile'
+  const isTreeFolded = useAppValue(({ sidebarCollapsed }) => sidebarCollapsed) && !isMobile
   const [railMode] = useRailMode()
   const isLabelShown = railMode === 'label'
   const viewMode = useAppValue(({ viewMode }) => viewMode)
@@ -50,7 +50,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
         isMobile ? 'md:hidden' : 'max-md:hidden',
       )}
     >
-      {tree ? <DesktopHead tree={tree} /> : <MobileHead />}
+      {isMobile ? <MobileHead /> : <DesktopHead isTreeFolded={isTreeFolded} />}
       <Divider />
       <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
         {groups.map((items, index) => (
@@ -71,8 +71,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
           </Fragment>
         ))}
         <Spaces isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
-        {/* Below the others: pages that fold the tree must not move what is under the mouse. */}
-        {tree?.isFolded && (
+        {isTreeFolded && (
           <>
             <Divider />
             <RailButton
@@ -86,7 +85,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
         )}
       </div>
       <Divider />
-      {tree?.isFolded && (
+      {isTreeFolded && (
         <>
           <WorkspaceLayoutMenu isOnRail />
           {hasOthers && <WorkspaceSwitcher isOnRail />}
@@ -130,13 +129,14 @@ function Accounts({ isLabelShown }: { isLabelShown: boolean }) {
   )
 }
 
-function DesktopHead({ tree: { isFolded, toggle } }: { tree: TreeColumn }) {
+function DesktopHead({ isTreeFolded }: { isTreeFolded: boolean }) {
   const { t } = useTranslation()
+  const { toggleSidebar } = useAppActions()
   return (
     <RailButton
-      icon={isFolded ? PanelLeftOpen : PanelLeftClose}
-      name={t(isFolded ? 'common.expand' : 'common.collapse')}
-      onClick={toggle}
+      icon={isTreeFolded ? PanelLeftOpen : PanelLeftClose}
+      name={t(isTreeFolded ? 'common.expand' : 'common.collapse')}
+      onClick={toggleSidebar}
     />
   )
 }
