@@ -46,6 +46,12 @@ if (publicWebOrigin && !normalizePublicOrigin(publicWebOrigin)) {
   )
 }
 
+if (backupFolder && !existsSync(backupFolder)) {
+  console.warn(
+    `SORNA_BACKUPS names a folder that doesn't exist, and no backups can be made there: ${backupFolder}. Make the folder, or mount its disk.`,
+  )
+}
+
 for (const proxy of trustedProxies)
   if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES names no address and no network: ${proxy}`)
 

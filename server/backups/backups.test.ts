@@ -1,6 +1,19 @@
 import { randomUUID } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { SMTPServer } from 'smtp-server'
@@ -118,7 +131,7 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const { body: restored } = await admin.ask<Note>(`/notes/${note.id}`)
   expect(restored.content).toBe('Yesterday')
   // A device keeps what has the higher number.
-  expect(restored.version).toBeGreaterThan(changed.version)
+  expect(restored.version).toBe(changed.version + 1)
 
   await restore(preRestoreBackup)
   expect(await titles()).toEqual(['Today', 'Yesterday'])
@@ -314,6 +327,35 @@ test('a backup folder whose disk is gone is told, and works again once it is bac
   renameSync(`${folder}-unplugged`, folder)
   expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
 })
+
+/** Where the system has a second one. */
+const otherDisk = '/dev/shm'
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
+
+test.runIf(hasOtherDisk)(
+  'writes nothing into a mount point without its disk, until that folder is chosen again',
+  async () => {
+    const disk = mkdtempSync(join(otherDisk, 'sorna-'))
+    const backupFolder = join(server.dataFolder, 'mounted')
+    symlinkSync(disk, backupFolder)
+    const first = server
+    server = await startTestServer({ backupFolder })
+    admin = await server.signIn()
+    await work('/backups')
+
+    rmSync(backupFolder)
+    mkdirSync(backupFolder)
+    await expect(work('/backups')).rejects.toThrow('BACKUP_DISK_MISSING')
+    expect(readdirSync(backupFolder)).toEqual([])
+    expect((await admin.ask('/backups/status')).body).toMatchObject({ backupDirWritable: false })
+
+    const headers = { 'X-Sudo-Token': await sudo() }
+    await admin.ask('/backups/dir?dryRun=0', { method: 'POST', body: { path: backupFolder }, headers })
+    expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
+    rmSync(disk, { recursive: true })
+    await first.close()
+  },
+)
 
 test('all of it is for administrators', async () => {
   const other = await server.register('somebody')

@@ -29,6 +29,7 @@ import {
   keyInZip,
   manifestInZip,
   noBackup,
+  otherDiskSetting,
   readManifest,
 } from './store'
 
@@ -250,7 +251,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
       migrate(next, migrations)
       // The backups are all that is left, wherever they lie.
-      if (store.chosenFolder()) writeSetting(next, directorySetting, store.chosenFolder())
+      for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
@@ -339,11 +340,16 @@ function warningsFor(missing: readonly string[], { key, isForeign }: Checked): L
   return warnings
 }
 
-/** Devices keep what is newer by its number: the restored state has to be the newest. */
+/**
+ * Devices keep what has the higher number, so each restored record gets one more than the higher of its numbers in the backup
+ * and in today's database. Nobody knows how far those had come that today's database lacks: they go above all others.
+ */
 function raiseCounters(next: Database): void {
-  for (const [table, column] of countersOnDevices) {
+  for (const [table, key, column] of countersOnDevices) {
     next.exec(
-      `UPDATE main.${table} SET ${column} = ${column} + 1 + (SELECT COALESCE(MAX(${column}), 0) FROM old.${table})`,
+      `UPDATE main.${table} SET ${column} = 1 + COALESCE(
+         (SELECT MAX(today.${column}, ${table}.${column}) FROM old.${table} AS today WHERE today.${key} = ${table}.${key}),
+         ${column} + (SELECT COALESCE(MAX(${column}), 0) FROM old.${table}))`,
     )
   }
 }

@@ -33,6 +33,8 @@ export const databaseInZip = 'sorna-note.db'
 export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
 export const directorySetting = 'backup.directory'
+/** The backup folder, if it was on another disk than the data when it was last used. */
+export const otherDiskSetting = 'backup.directory.otherDisk'
 /** Disks and clocks may differ a little. */
 const aMoment = 60_000
 
@@ -41,14 +43,29 @@ export function createBackupStore({ settings, db, files }: Services) {
   const known = new Map<string, BackupEntry>()
 
   const ownFolder = join(settings.dataFolder, 'backups')
-  const chosenFolder = () => readSetting(db, directorySetting)
-  const folder = () => chosenFolder() || settings.backupFolder || ownFolder
+  const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
 
+  /** Call before anything is written there. */
   async function openFolder(): Promise<string> {
     const path = folder()
     // Somebody else's disk that isn't there must not become a folder on this one.
     if (path === ownFolder) await mkdir(path, { recursive: true, mode: 0o700 })
+    requireDisk(path)
     return path
+  }
+
+  /** While a disk isn't mounted, its mount point is an empty folder on the disk of the data. */
+  function requireDisk(path: string): void {
+    const wasOnOtherDisk = readSetting(db, otherDiskSetting) === path
+    if (!isSameVolume(path)) {
+      if (!wasOnOtherDisk && existsSync(path)) writeSetting(db, otherDiskSetting, path)
+      return
+    }
+    if (!wasOnOtherDisk) return
+    throw new Refusal(503, 'BACKUP_DISK_MISSING', {
+      en: `The disk of the backup folder ${path} is not mounted. Mount it. To keep backups on the disk of the data from now on, choose the folder again in the settings.`,
+      zh: `备份目录 ${path} 所在的磁盘未挂载，请先挂载。如需改为把备份保存在数据所在的磁盘，请在设置中重新选择该目录`,
+    })
   }
 
   function nameOf(origin: BackupOrigin, type: BackupType): string {
@@ -60,7 +77,7 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   /** Newest first; those of a clock that was ahead are the oldest. What can't be read is no backup, and not in the list. */
   async function list(): Promise<BackupEntry[]> {
-    const path = await openFolder()
+    const path = folder()
     const names = await readdir(path).catch(() => [] as string[])
     const entries: BackupEntry[] = []
     // Each database is looked at on a thread of its own: a hundred at once take more memory than small servers have.
@@ -169,13 +186,16 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   async function choose(typed: string): Promise<BackupDirCheck> {
     const verdict = await check(typed)
-    if (verdict.ok) writeSetting(db, directorySetting, verdict.resolved ?? typed)
+    if (verdict.ok) {
+      const path = verdict.resolved ?? typed
+      writeSetting(db, directorySetting, path)
+      writeSetting(db, otherDiskSetting, verdict.sameVolume ? '' : path)
+    }
     return verdict
   }
 
   return {
     folder,
-    chosenFolder,
     openFolder,
     nameOf,
     receive,

@@ -1,8 +1,8 @@
 /** Numbers that devices compare: they go on above the old ones, or a device would hold back its newer copy. */
-export const countersOnDevices: readonly (readonly [table: string, column: string])[] = [
-  ['notes', 'version'],
-  ['mindmaps', 'version'],
-  ['user_preferences', 'revision'],
+export const countersOnDevices: readonly (readonly [table: string, key: string, column: string])[] = [
+  ['notes', 'id', 'version'],
+  ['mindmaps', 'id', 'version'],
+  ['user_preferences', 'userId', 'revision'],
 ]
 
 /** What was sealed with a key that didn't come along can't be read any more. */
@@ -16,7 +16,7 @@ export const withoutKey: readonly string[] = [
   "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
 ]
 
-const ofFolder = "key = 'backup.directory'"
+const ofFolder = "key LIKE 'backup.directory%'"
 /** With the passwords of the channels, which only this server's key opens. */
 const ofBackups = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 

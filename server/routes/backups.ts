@@ -54,7 +54,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.get('/backups/status', async (request): Promise<BackupStatus> => {
     auth.requireAdmin(request)
-    const folder = await store.openFolder().catch(() => store.folder())
+    const folder = store.folder()
+    const isBackupDirWritable = await store.openFolder().then(store.isWritable, () => false)
     const plan = schedule.read()
     const { count, reason, notSent } = schedule.failures()
     const say = localizerFor(request)
@@ -62,7 +63,6 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
-    const isBackupDirWritable = await store.isWritable(folder)
     return {
       backupDir: folder,
       dataDir: settings.dataFolder,
