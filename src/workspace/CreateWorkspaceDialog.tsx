@@ -1,7 +1,6 @@
 import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { createIdempotentSave } from '@/api/idempotentSave'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -22,16 +21,13 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState({ name: '', description: '', icon: DEFAULT_WORKSPACE_ICON })
-  const [make] = useState(() =>
-    createIdempotentSave(api.createWorkspace, ({ id }: Workspace, corrected) => api.updateWorkspace(id, corrected, {})),
-  )
   const { isBusy, error, send } = useSending(t('createWorkspace.failed'))
 
   const create = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || !form.name.trim()) return
     void send(async () => {
-      const workspace = await make({ ...form, name: form.name.trim() })
+      const workspace = await api.createWorkspace({ ...form, name: form.name.trim() })
       toast.success(t('createWorkspace.created'))
       onCreated(workspace)
     })

@@ -13,7 +13,6 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { isDone } from '../model/tree'
-import { useIdempotentSave } from '../panels/useIdempotentSave'
 import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
@@ -35,10 +34,6 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const [edited, setEdited] = useState<string | null>(null)
   const newName = useRef<HTMLInputElement>(null)
   const { labels } = store.metadata
-  const make = useIdempotentSave(labels, api.taskMetadata.createLabel, async (made, words) => {
-    await api.taskMetadata.updateLabel(made.label.id, words, {})
-    return made
-  })
   useEffect(() => {
     if (!edited || labels.some(({ id }) => id === edited)) return
     setEdited(null)
@@ -65,7 +60,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       <LabelForm
         field={newName}
         action={t('tasks.smart.create')}
-        onSave={(label) => store.attempt(() => make(label))}
+        onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
       />
       <ul className="mt-4 divide-y divide-line">
         {labels.map((label) =>

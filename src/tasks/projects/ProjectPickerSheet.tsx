@@ -51,7 +51,7 @@ export function ProjectPickerSheet({
   const { t } = useTranslation()
   const [name, setName] = useState('')
   const mayWrite = useMayWriteInSpace()
-  const { isBusy, create } = useNewProject({ projects, createProject })
+  const { isBusy, create } = useNewProject({ createProject })
   const choose = (id: string | null) => {
     onSelect(id)
     onClose()

@@ -5,7 +5,6 @@ import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { useIdempotentSave } from '../panels/useIdempotentSave'
 import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
@@ -50,8 +49,8 @@ export function useTaskProjects() {
         return loaded
       },
       /** The new one narrows the list at once. */
-      createProject: async (make: () => Promise<TaskProject>) => {
-        const project = await attempt('create', make)
+      createProject: async (name: string) => {
+        const project = await attempt('create', () => api.createTaskProject({ name }))
         if (project) {
           setProjects((before) => [...before.filter(({ id }) => id !== project.id), project])
           setSelectedProjectId(project.id)
@@ -89,15 +88,12 @@ export function useTaskProjects() {
 }
 
 /** For a form that makes a project: whether it is there now. */
-export function useNewProject({ projects, createProject }: Pick<TaskProjects, 'projects' | 'createProject'>) {
-  const make = useIdempotentSave(projects, api.createTaskProject, ({ id }: TaskProject, words) =>
-    api.updateTaskProject(id, words, {}),
-  )
+export function useNewProject({ createProject }: Pick<TaskProjects, 'createProject'>) {
   const [isBusy, setBusy] = useState(false)
   const create = async (name: string): Promise<boolean> => {
     if (isBusy || !name.trim()) return false
     setBusy(true)
-    const isMade = await createProject(() => make({ name: name.trim() }))
+    const isMade = await createProject(name.trim())
     setBusy(false)
     return isMade
   }

@@ -2,8 +2,7 @@ import { Copy } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { createIdempotentSave } from '@/api/idempotentSave'
-import type { Task, TaskTemplate } from '@/api/routes/tasks'
+import type { Task } from '@/api/routes/tasks'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
@@ -30,18 +29,13 @@ export function SaveTaskTemplateForm(props: SaveTaskTemplateFormProps) {
 
 function TemplateForm({ task, allTasks, onClose }: SaveTaskTemplateFormProps & { onClose(): void }) {
   const { t } = useTranslation()
-  const [make] = useState(() =>
-    createIdempotentSave(api.createTaskTemplate, ({ id }: TaskTemplate, corrected) =>
-      api.updateTaskTemplate(id, corrected, {}),
-    ),
-  )
   const [name, setName] = useState('')
   const [description, setDescription] = useState('')
   const { isBusy, error, send } = useSending(t('tasks.templates.failed'))
 
   const create = () =>
     send(async () => {
-      await make({
+      await api.createTaskTemplate({
         name: name.trim(),
         ...(description.trim() && { description: description.trim() }),
         items: buildTemplateItems(task, allTasks),

@@ -1,7 +1,6 @@
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { createIdempotentSave } from '@/api/idempotentSave'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
@@ -18,8 +17,6 @@ interface CreateInviteDialogProps {
   onCreated(): void
 }
 
-type NewInvite = Parameters<typeof api.createWorkspaceInvite>[1]
-
 const day = 86_400_000
 
 export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateInviteDialogProps) {
@@ -30,13 +27,6 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   const [days, setDays] = useState('7')
   // Counted from here, a second try asks for the same code as the first one, whose answer may have got lost.
   const [openedAt] = useState(Date.now)
-  const [make] = useState(() => {
-    const invite = (settings: NewInvite) => api.createWorkspaceInvite(workspaceId, settings)
-    return createIdempotentSave(invite, async ({ id }, corrected) => {
-      await api.deleteWorkspaceInvite(workspaceId, id)
-      return invite(corrected)
-    })
-  })
   const { isBusy, error, send } = useSending(t('workspaceManage.generateFailed'))
 
   const create = (event: SubmitEvent) => {
@@ -44,7 +34,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
     if (isBusy) return
     void send(async () => {
       const length = wholeNumber(days)
-      await make({
+      await api.createWorkspaceInvite(workspaceId, {
         role,
         maxUses: wholeNumber(maxUses) || 10,
         ...(length > 0 && { expiresAt: new Date(openedAt + length * day).toISOString() }),
