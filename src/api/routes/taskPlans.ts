@@ -1,5 +1,6 @@
 import { changed, type UpdateBody, type UpdateMergeBase } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { getCurrentWorkspace } from '../session'
 import type { Task } from './tasks'
 
 /*
@@ -51,7 +52,7 @@ const inbox = '/user-preferences/task-inbox'
 export const capturePath = `${inbox}/capture`
 
 export const planPaths = {
-  day: (date: string) => withQuery(dayPlans, { date, ...alwaysWorkspaceQuery() }),
+  day: (date: string, workspaceId = getCurrentWorkspace()) => withQuery(dayPlans, { date, workspaceId }),
   hours: (range: { from: string; to: string }) => withQuery(blocks, { ...alwaysWorkspaceQuery(), ...range }),
   inbox: () => withQuery(inbox, alwaysWorkspaceQuery()),
 }

@@ -7,6 +7,7 @@ import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { formatMyDay } from '@/lib/formatDate'
+import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
 import { firstClick } from '@/ui/firstClick'
@@ -48,6 +49,7 @@ export function MyDay(props: PlanProps) {
   const now = useNow()
   const day = now.slice(0, 10)
   const [stored, setStored] = useState<DayPlan | null>(null)
+  const shown = useLatest(stored)
   /** What this device has never read may hold anything. */
   const [isRead, setRead] = useState(false)
   const [search, setSearch] = useState('')
@@ -72,9 +74,12 @@ export function MyDay(props: PlanProps) {
       try {
         const answer = await run(() => fetchDayPlan(day))
         if (!answer) return true
-        setStored(answer.value.plan)
-        setRead(answer.value.answer !== null)
         isNow = answer.value.isNow
+        // Without the server, what is shown stays.
+        if (isNow || shown.current?.date !== day) {
+          setStored(answer.value.plan)
+          setRead(answer.value.answer !== null)
+        }
       } catch (error) {
         console.error('[MyDay] load failed', error)
         if (isAsked) toast.error(t('myDay.loadFailed'))

@@ -1,5 +1,5 @@
 import { classifyFailure } from '@/api/failures'
-import { type PlanChange, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
+import { type DayPlan, type PlanChange, planPaths, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
@@ -29,24 +29,41 @@ export interface Planned<T> {
 }
 
 export async function readPlanning<T>(path: string): Promise<Planned<T>> {
-  const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
+  const workspaceId = getCurrentWorkspace()
   try {
     const answer = await rejectIfServerOffline(readPlans<T>(path))
-    const others = readCopies(key).filter(([known]) => known !== path)
-    try {
-      localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
-    } catch {
-      // Full: there is nothing to show without the server, and that is all.
-    }
+    keepCopy(workspaceId, path, answer)
     return { answer, isNow: true }
   } catch (error) {
     if (classifyFailure(error) === 'rejected') throw error
-    const copy = readCopies(key).find(([known]) => known === path)
+    const copy = readCopies(copyKey(workspaceId)).find(([known]) => known === path)
     return { answer: copy ? (copy[1] as T) : null, isNow: false }
   }
 }
 
-/** Answers of one space, by their questions, the newest last. */
+/** Sends a change. A saved day plan replaces the device's copy of that day. */
+export async function sendPlan<T>(change: WaitingPlan): Promise<T> {
+  const answer = await sendPlanChange<T>(change)
+  if (change.method === 'PUT') {
+    const { date, workspaceId } = change.body as unknown as DayPlan
+    keepCopy(workspaceId, planPaths.day(date, workspaceId), answer)
+  }
+  return answer
+}
+
+const copyKey = (workspaceId: string) => `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(workspaceId)}`
+
+function keepCopy(workspaceId: string, path: string, answer: unknown): void {
+  const key = copyKey(workspaceId)
+  const others = readCopies(key).filter(([known]) => known !== path)
+  try {
+    localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
+  } catch {
+    // The storage is full: without the server there is nothing to show.
+  }
+}
+
+/** Responses of one workspace by their paths, the newest last. */
 function readCopies(key: string): [path: string, answer: unknown][] {
   try {
     return JSON.parse(localStorage.getItem(key) ?? '[]')
@@ -94,7 +111,7 @@ export async function sendWaitingPlans(
     const change = JSON.parse(text) as WaitingPlan
     if (isLocalEntityId(/local-task:[0-9a-f-]+/.exec(text)?.[0])) continue
     try {
-      const answer = await sendPlanChange<{ task?: { id: string } }>(change)
+      const answer = await sendPlan<{ task?: { id: string } }>(change)
       const { task } = answer ?? {}
       madeId = task?.id
       if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))

@@ -1,9 +1,8 @@
 import { classifyFailure } from '@/api/failures'
-import { sendPlanChange } from '@/api/routes/taskPlans'
 import { t } from '@/i18n'
 import { pageId } from '@/offline'
 import { taskOffline } from './install'
-import { holdsLocalIds, type WaitingPlan, waitingPlans } from './planning'
+import { holdsLocalIds, sendPlan, type WaitingPlan, waitingPlans } from './planning'
 import '../texts'
 
 /**
@@ -22,7 +21,7 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
     const mustWait = holdsLocalIds(waiting) || others.length > 0
     if (mustWait && !isKept) throw new Error(t('tasks.storageFull'))
     if (!mustWait) {
-      const answer = await sendPlanChange<T>(waiting)
+      const answer = await sendPlan<T>(waiting)
       waitingPlans().drop(id)
       return answer
     }

@@ -60,8 +60,11 @@ export function TaskTimePlanner(props: PlanProps) {
   const [stored, setStored] = useState<readonly PlannedBlock[]>([])
   /** What this device has never read may hold anything. */
   const [isRead, setRead] = useState(false)
+  /** The day that the hours in `stored` were loaded for. */
+  const loadedDay = useRef('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
+  const [savedCount, setSavedCount] = useState(0)
   /** null: nothing could be chosen yet. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [start, setStart] = useState(() => nextHalfHourStart())
@@ -94,9 +97,13 @@ export function TaskTimePlanner(props: PlanProps) {
       try {
         const answer = await run(() => listTimeBlocks(dayRangeIso(day)))
         if (!answer) return true
-        setStored(answer.value.answer?.blocks ?? [])
-        setRead(answer.value.answer !== null)
         isNow = answer.value.isNow
+        // Without the server, what is shown stays.
+        if (isNow || loadedDay.current !== day) {
+          setStored(answer.value.answer?.blocks ?? [])
+          setRead(answer.value.answer !== null)
+          loadedDay.current = day
+        }
       } catch (error) {
         console.error('[TaskTimePlanner] load failed', error)
         if (isVisible) toast.error(t('timePlanner.loadFailed'))
@@ -122,6 +129,9 @@ export function TaskTimePlanner(props: PlanProps) {
       stopFollowing()
     }
   }, [isExpanded, day])
+
+  // Loads the changed hours again, which also updates the copy that is read without the server.
+  useEffect(() => void (savedCount > 0 && refresh()), [savedCount])
 
   const format = (minutes: number) => formatDurationMinutes(minutes, isChinese)
   const candidates = useMemo(() => {
@@ -162,6 +172,7 @@ export function TaskTimePlanner(props: PlanProps) {
     changed()
     try {
       await send()
+      setSavedCount((before) => before + 1)
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
       toast.error(refusalText(error, t(`timePlanner.${failure}`)))
