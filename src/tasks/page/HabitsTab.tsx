@@ -1,6 +1,9 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { getCurrentWorkspace } from '@/api/session'
 import { isComposing } from '@/lib/isComposing'
+import { useLatest } from '@/lib/useLatest'
+import { usePersistedDraft } from '@/offline'
 import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -17,16 +20,18 @@ const filters = ['active', 'archived', 'all'] as const
 export function HabitsTab({ store }: { store: Habits }) {
   const { t } = useTranslation()
   const [filter, setFilter] = useState<(typeof filters)[number]>('active')
-  const [title, setTitle] = useState('')
+  const [typed, keepTyped] = usePersistedDraft<string>('new-habit', getCurrentWorkspace())
+  const title = typed ?? ''
+  const latestTitle = useLatest(title)
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
   const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
 
   const create = async () => {
-    const typed = title.trim()
-    if (!typed) return
-    setTitle('')
-    if (!(await store.create(typed))) setTitle((before) => before || typed)
+    const name = title.trim()
+    if (!name) return
+    keepTyped(null)
+    if (!(await store.create(name))) keepTyped([name, latestTitle.current].filter(Boolean).join(' '))
   }
   return (
     <>
@@ -39,7 +44,7 @@ export function HabitsTab({ store }: { store: Habits }) {
               value={title}
               placeholder={t('habits.createPlaceholder')}
               aria-label={t('habits.createPlaceholder')}
-              onChange={(event) => setTitle(event.target.value)}
+              onChange={(event) => keepTyped(event.target.value)}
               onKeyDown={(event) => void (event.key === 'Enter' && !isComposing(event.nativeEvent) && create())}
             />
             <Button disabled={!title.trim()} onClick={create}>

@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskProject } from '@/api/routes/tasks'
 import { Button } from '@/ui/Button'
@@ -42,6 +43,7 @@ export function TaskListBody({
   const { tasks, dependencies } = list
   const { filter, viewKind, search, isSortedByDue } = view
   const { listed, rows, isTree } = shown
+  const ordered = useMemo(() => (isSortedByDue ? [...listed].sort(compareTasksByDue) : listed), [listed, isSortedByDue])
 
   // What was added meanwhile is shown all the same.
   const isWaiting = tasks.length === 0
@@ -66,12 +68,12 @@ export function TaskListBody({
     )
   }
   if (viewKind === 'calendar') {
-    return <TaskMonthCalendar tasks={listed} onSelect={actions.press} onMoveTaskDate={actions.moveToDay} />
+    return <TaskMonthCalendar tasks={ordered} onSelect={actions.press} onMoveTaskDate={actions.moveToDay} />
   }
   if (viewKind === 'timeline') {
     return (
       <TaskGanttView
-        tasks={listed}
+        tasks={ordered}
         projects={projects}
         dependencies={dependencies}
         onSelect={actions.press}
@@ -93,13 +95,7 @@ export function TaskListBody({
     )
   }
   if (viewKind === 'board') {
-    return (
-      <TaskKanbanBoard
-        tasks={isSortedByDue ? [...listed].sort(compareTasksByDue) : listed}
-        onSelect={actions.press}
-        onStatusChange={actions.moveToStatus}
-      />
-    )
+    return <TaskKanbanBoard tasks={ordered} onSelect={actions.press} onStatusChange={actions.moveToStatus} />
   }
   return (
     <TaskRows

@@ -1,6 +1,5 @@
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
-import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
 import { taskDatePart, taskDueDay } from '../model/fields'
 import { taskOffline } from '../offline/install'
 import { movedDates } from '../planning/timeline'
@@ -47,14 +46,12 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
     },
     moveToDay: (id: string, day: string) => {
       const task = list.tasks.find((one) => one.id === id)
-      const due = task && taskDueDay(task)
-      if (!task || due === day) return
+      if (!task || taskDueDay(task) === day) return
       touch(id)
-      // As in the timeline, it begins as many days earlier or later.
-      const start = taskDatePart(task.startDate)
-      const from = start && due ? addDaysToDateKey(start, daysBetween(due, day)) : start && start < day ? start : day
-      const { startDate, ...moved } = movedDates(task, from, day)
-      void list.update(id, { ...moved, ...(start && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
+      const { startDate, ...due } = movedDates(task, day, day)
+      // The start stays unless it would come after the due day.
+      const startsLater = (taskDatePart(task.startDate) ?? '') > day
+      void list.update(id, { ...due, ...(startsLater && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
     },
     moveToStatus: (id: string, status: TaskStatus) => {
       touch(id)

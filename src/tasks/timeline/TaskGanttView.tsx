@@ -11,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { GrowingList } from '../board/GrowingList'
 import { isTaskBlocked, suggestDependencySchedule } from '../model/dependencies'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
@@ -256,31 +257,33 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
       {unscheduled.length > 0 && (
         <section
           className={clsx(
-            'shrink-0 overflow-y-auto border-line border-t px-4 py-3 md:px-6',
-            scheduled.length > 0 && 'max-h-40',
+            'overflow-y-auto border-line border-t px-4 py-3 md:px-6',
+            scheduled.length > 0 ? 'max-h-40 shrink-0' : 'min-h-0',
           )}
         >
           <h3 className="ui-caption mb-2">{t('tasks.gantt.unscheduled')}</h3>
           <div className="flex flex-wrap gap-2">
-            {unscheduled.slice(0, 200).map((task) => (
-              <span key={task.id} className="flex items-center rounded-card border border-line">
-                <button
-                  type="button"
-                  onClick={() => onSelect(task)}
-                  className="max-w-60 truncate px-2.5 py-1 hover:underline"
-                >
-                  {titleText(task.title)}
-                </button>
-                <Button
-                  size="sm"
-                  variant="ghost"
-                  disabled={!mayWrite}
-                  onClick={() => onUpdateTaskDateRange(task.id, { startDate: today, dueDate: today })}
-                >
-                  {t('tasks.gantt.scheduleToday')}
-                </Button>
-              </span>
-            ))}
+            <GrowingList items={unscheduled}>
+              {(task) => (
+                <span key={task.id} className="flex items-center rounded-card border border-line">
+                  <button
+                    type="button"
+                    onClick={() => onSelect(task)}
+                    className="max-w-60 truncate px-2.5 py-1 hover:underline"
+                  >
+                    {titleText(task.title)}
+                  </button>
+                  <Button
+                    size="sm"
+                    variant="ghost"
+                    disabled={!mayWrite}
+                    onClick={() => onUpdateTaskDateRange(task.id, { startDate: today, dueDate: today })}
+                  >
+                    {t('tasks.gantt.scheduleToday')}
+                  </Button>
+                </span>
+              )}
+            </GrowingList>
           </div>
         </section>
       )}
