@@ -52,19 +52,19 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text changes with the language
   const hint = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
 
-  /** Behind the caret or the selection; what is selected by then stays. */
+  /** At the caret. A picture arrives after its upload, and keeps what was selected meanwhile. */
   const insert = useCallback(
-    (markup: string) => {
+    (markup: string, replacesSelection = false) => {
       const field = inputRef.current
       const isFocused = field && document.activeElement === field
-      const place = isFocused ? (field.selectionEnd ?? field.value.length) : undefined
-      onChange((text) => {
-        if (place === undefined) return text ? `${text} ${markup}` : markup
-        return text.slice(0, place) + markup + text.slice(place)
-      })
-      if (place !== undefined) {
-        requestAnimationFrame(() => field?.setSelectionRange(place + markup.length, place + markup.length))
+      if (!isFocused) {
+        onChange((text) => (text ? `${text} ${markup}` : markup))
+        return
       }
+      const end = field.selectionEnd ?? field.value.length
+      const start = replacesSelection ? (field.selectionStart ?? end) : end
+      onChange((text) => text.slice(0, start) + markup + text.slice(end))
+      requestAnimationFrame(() => field.setSelectionRange(start + markup.length, start + markup.length))
     },
     [inputRef, onChange],
   )
@@ -121,7 +121,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
       void upload(files)
     } else if (/^https?:\/\/\S+$/i.test(address)) {
       event.preventDefault()
-      insert(`[${labelOf(address)}](${address})`)
+      insert(`[${labelOf(address)}](${address})`, true)
     }
   }
 
