@@ -1,5 +1,9 @@
-/** The text that was typed after `sent`, if the field still begins with it; otherwise the whole text. */
+/**
+ * What was typed after `sent`, without the blanks in between. A text that doesn't go on after a blank or a new line is
+ * another text, and comes back whole: "Yesterday" doesn't continue "Yes".
+ */
 export function textAddedSince(sent: string, text: string): string {
   const now = text.trimStart()
-  return now.startsWith(sent) ? now.slice(sent.length).trimStart() : text
+  const added = now.startsWith(sent) ? now.slice(sent.length) : text
+  return /^\S/.test(added) ? text : added.trimStart()
 }

@@ -127,17 +127,30 @@ it('a comment is the same one from its first key on, though the browser died wit
   expect(add.mock.calls.slice(1).map(([, { content }]) => content)).toEqual(['Once upon a time', 'a time'])
 })
 
-it('a comment that was corrected after its answer got lost is there once', async () => {
+it.each([
+  ['Second', 'Second'],
+  ['Firsthand', 'Firsthand'],
+  ['First of all', 'of all'],
+  ['F', 'F'],
+])('keeps a comment whose answer came late when %j is typed over it', async (typed, said) => {
   const conversations = createConversations()
-  conversations.write('a', { text: 'Rua Augusta' })
+  const stored: NoteComment[] = []
   const add = vi.spyOn(api, 'addNoteComment').mockImplementation(async (_, { id = '', content }) => {
-    return comment(id, { content: add.mock.calls.length === 1 ? 'Rua Agusta' : content })
+    const known = stored.find((one) => one.id === id)
+    if (!known) stored.push(comment(id, { content }))
+    if (add.mock.calls.length === 1) throw new TypeError('Failed to fetch')
+    return known ?? comment(id, { content })
   })
-  const remove = vi.spyOn(api, 'deleteNoteComment').mockResolvedValue({ success: true })
-  vi.spyOn(api, 'getNoteComments').mockRejectedValue(new TypeError())
-  expect((await conversations.send('a'))?.content).toBe('Rua Augusta')
-  expect(remove).toHaveBeenCalledWith('a', add.mock.calls[0]?.[1].id)
-  expect(conversations.get('a').comments.map(({ content }) => content)).toEqual(['Rua Augusta'])
+  const remove = vi.spyOn(api, 'deleteNoteComment')
+  vi.spyOn(api, 'getNoteComments').mockImplementation(async () => [...stored])
+  conversations.write('a', { text: 'First' })
+  await conversations.send('a').catch(() => {})
+  conversations.write('a', { text: typed })
+  await conversations.load('a')
+  await conversations.send('a')
+  expect(stored.map(({ content }) => content)).toEqual(['First', said])
+  expect(remove).not.toHaveBeenCalled()
+  expect(conversations.get('a').draft.text).toBe('')
 })
 
 it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {

@@ -59,6 +59,8 @@ export const draftMoveListeners = createListeners<[noteId: string]>()
 export function createConversations() {
   const all: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readDrafts())
   const asks = new Map<string, ReturnType<typeof latest>>()
+  /** The drafts that this page has sent, by their ids. */
+  const sent = new Set<string>()
 
   draftMoveListeners.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
 
@@ -90,7 +92,8 @@ export function createConversations() {
       // It had arrived, though its answer got lost, or the page that had sent it.
       const { draft, isSending } = get(noteId)
       const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
-      if (arrived) keepRest(noteId, remainderAfterUnconfirmedSend(draft, arrived.content))
+      const restOf = sent.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
+      if (arrived) keepRest(noteId, restOf(draft, arrived.content))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -123,6 +126,7 @@ export function createConversations() {
     const content = draft.text.trim()
     if (!content || isSending) return null
     change(noteId, { isSending: true })
+    sent.add(draft.id)
     let created: NoteComment
     try {
       created = await api.addNoteComment(noteId, {
@@ -138,14 +142,8 @@ export function createConversations() {
     } finally {
       change(noteId, { isSending: false })
     }
-    if (created.content === content) return created
-    // An earlier attempt had arrived, with fewer words, or with some that were corrected since.
-    const isCorrected = !content.startsWith(created.content)
-    const said = await send(noteId)
-    if (said && isCorrected && !get(noteId).comments.some(({ parentId }) => parentId === created.id)) {
-      await remove(noteId, created.id).catch(() => {})
-    }
-    return said ?? created
+    // An earlier attempt had arrived with another text, which stays: this one is a comment of its own.
+    return created.content === content ? created : ((await send(noteId)) ?? created)
   }
 
   async function remove(noteId: string, id: string): Promise<void> {

@@ -31,20 +31,19 @@ it('finds what was begun at the notes of a publication, once nobody tells any mo
   expect(listUnsentComments('garden')).toEqual(['rake'])
 })
 
-it('sends words that were put right under the id that the server has them by, also after a reload', async () => {
-  const field = renderHook(({ comments }) => useGuestComment('corrected', comments), {
-    initialProps: { comments: [] as { id: string; content: string }[] },
-  })
-  act(() => field.result.current.write('At sevn'))
-  const sent: { id: string; content: string }[] = []
-  const say = async (said: { id: string; content: string }) => {
-    sent.push(said)
-    return sent.length === 1 ? null : said
+it('sends a text typed over one whose answer got lost as a comment of its own', async () => {
+  const field = renderHook(() => useGuestComment('typed over', []))
+  const stored = new Map<string, string>()
+  let isAnswering = false
+  const say = async ({ id, content }: { id: string; content: string }) => {
+    if (!stored.has(id)) stored.set(id, content)
+    return isAnswering ? { id, content: stored.get(id) ?? '' } : null
   }
+  act(() => field.result.current.write('First'))
   await act(() => field.result.current.send(say))
-  act(() => field.result.current.write('At seven'))
-  field.rerender({ comments: sent.slice() })
+  act(() => field.result.current.write('Second'))
+  isAnswering = true
   await act(() => field.result.current.send(say))
-  expect(sent).toMatchObject([{ content: 'At sevn' }, { id: sent[0]?.id, content: 'At seven' }])
+  expect([...stored.values()]).toEqual(['First', 'Second'])
   expect(field.result.current.text).toBe('')
 })

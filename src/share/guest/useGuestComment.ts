@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { nextWriteStamp } from '@/api/writeStamps'
 import { emptyComment, remainderAfterSend, remainderAfterUnconfirmedSend, withCommentText } from '../unsentComment'
 import { type GuestDraft, keepGuestComment, takeOverGuestComment } from './guestDrafts'
 
@@ -8,14 +7,13 @@ interface Said {
   content: string
 }
 
-/** With its step, it corrects what an earlier attempt had brought to the server. */
-type Saying = Said & { step: string }
-
 /** What a guest is about to say at a place, kept with every key. `comments`: what was said there. */
 export function useGuestComment(place: string, comments: readonly Said[], publication?: string) {
   const [comment, setComment] = useState(() => takeOverGuestComment(place))
   const latest = useRef(comment)
   const [isSending, setSending] = useState(false)
+  /** The id under which this page has sent something last. */
+  const sentId = useRef('')
 
   const change = useCallback(
     (next: typeof comment) => {
@@ -27,23 +25,23 @@ export function useGuestComment(place: string, comments: readonly Said[], public
   )
 
   useEffect(() => {
-    // A page had sent it that didn't live to hear of it.
+    // It had arrived, though its answer got lost, or the page that had sent it.
     const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
     if (!arrived) return
-    const rest = remainderAfterUnconfirmedSend(latest.current, arrived.content)
-    // Other words than it had sent keep their id, and so correct it.
-    if (rest.text !== latest.current.text) change(rest)
+    const restOf = sentId.current === arrived.id ? remainderAfterSend : remainderAfterUnconfirmedSend
+    change(restOf(latest.current, arrived.content))
   }, [comments, isSending, change])
 
   /** `say` answers with what the server has by then, or null. */
-  const send = async (say: (saying: Saying) => Promise<Said | null>) => {
+  const send = async (say: (comment: Said) => Promise<Said | null>) => {
     if (isSending) return
     setSending(true)
     for (let isWhole = false; !isWhole && latest.current.id; ) {
       const { id, text } = latest.current
-      const said = await say({ id, content: text.trim(), step: nextWriteStamp() })
+      sentId.current = id
+      const said = await say({ id, content: text.trim() })
       if (said) change(remainderAfterSend(latest.current, said.content))
-      // An earlier attempt may have arrived with other words, which somebody has answered since: then the rest follows.
+      // An earlier attempt had arrived with another text, which stays: this one is a comment of its own.
       isWhole = !said || said.content === text.trim()
     }
     setSending(false)
