@@ -1,3 +1,4 @@
+import type { FastifyRequest } from 'fastify'
 import type { ContentFormat } from '@/api/records'
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
 import { withDerivedIds } from '@/content/derivedIds'
@@ -40,9 +41,17 @@ export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
   const library = createLibrary(services)
 
+  /** Refuses notes in locked folders as if they didn't exist: search leaves them out, too. */
+  function unlockedNote(request: FastifyRequest, noteId: string): StoredNote {
+    const { user, locked } = readerOf(services, request)
+    const note = library.note(user, noteId, 'read')
+    if (note.notebookId && locked.has(note.notebookId)) throw notFound()
+    return note
+  }
+
   app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', forReading, (request) => {
     const user = auth.requireUser(request)
-    const note = library.note(user, request.params.noteId, 'read')
+    const note = unlockedNote(request, request.params.noteId)
     const mayMark = note.contentFormat === 'markdown' && !note.isLocked && access.of('notes').may(user, 'write', note)
     const label = linkLabel(request)
     const most = countOf(request.query.limit, 500)
@@ -61,7 +70,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const target = parseNoteLink(request.query.link ?? '')
     if (!target) throw invalid('This is not a link to a note.', '这不是笔记链接')
-    const note = library.note(user, target.noteId, 'read')
+    const note = unlockedNote(request, target.noteId)
     if (note.isTrashed) throw notFound()
     const folder = findNotebook(db, note.notebookId ?? '')
     return {
@@ -80,7 +89,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   })
 
   app.get<{ Params: { noteId: string; blockId: string } }>('/blocks/:noteId/:blockId', forReading, (request) => {
-    const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
+    const note = unlockedNote(request, request.params.noteId)
     const block = blocksOf(note, linkLabel(request)).find(({ blockId }) => blockId === request.params.blockId)
     if (!block) throw notFound()
     return block

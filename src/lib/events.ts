@@ -51,6 +51,8 @@ export interface SornaEvents {
     redirected: boolean
   }
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
+  /** Asks for the password of a locked folder, and calls `onUnlocked` once it has been entered. */
+  'sorna:unlock-folder': { id: string; name: string; onUnlocked(): void }
   /** Opens the dialog of the note's share links. */
   'sorna:share-note': { noteId: string; noteTitle: string }
   /** Opens the dialog of the notebook's members, links and publication. */

@@ -14,6 +14,18 @@ export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
   return notebooks.filter(({ id }) => !locked.has(id))
 }
 
+/** The topmost locked folder that hides what lies in a notebook: its password is asked for first. */
+export function findLockedFolder(notebooks: readonly Notebook[], notebookId: string): Notebook | undefined {
+  const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
+  const path: Notebook[] = []
+  for (let id: string | null | undefined = notebookId; id && locked.has(id); id = path.at(-1)?.parentId) {
+    const folder = notebooks.find((notebook) => notebook.id === id)
+    if (!folder || path.includes(folder)) break
+    path.push(folder)
+  }
+  return path.at(-1)
+}
+
 /** Where a new note can go: into all notebooks that the user may write in, and into the shared one that the list shows. */
 export function listNotebooksForNew({
   notebooks,

@@ -2,8 +2,7 @@ import { type ComponentProps, type SubmitEvent, useId, useRef, useState } from '
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { codeOf } from '@/lib/errors'
-import { announce } from '@/lib/events'
-import { showConfirmDialog, toast } from '@/shell/feedback'
+import { showConfirmDialog } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -16,7 +15,7 @@ import { failureMessage } from './treeStore'
 import './texts'
 
 interface FolderPasswordDialogProps {
-  node: KnowledgeTreeNode
+  node: Pick<KnowledgeTreeNode, 'id' | 'title' | 'isPasswordProtected'>
   /** `unlock` opens the folder for this tab's life, `manage` sets, changes or removes its password. */
   mode: 'unlock' | 'manage'
   onClose(): void
@@ -74,11 +73,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     }
     void run(async () => {
       const body = { newPassword: next, ...(isProtected && { currentPassword: current }) }
-      const { closedShares } = await knowledgeTreeApi.setFolderPassword(node.id, body)
+      await knowledgeTreeApi.setFolderPassword(node.id, body)
       onChanged(node.id, true)
-      if (!closedShares) return
-      toast.info(t('tree.password.closedShares', { count: closedShares }))
-      announce('sorna:note-shares-changed')
     }, 'saveFailed')
   }
 

@@ -1,4 +1,5 @@
 import { callServer } from '../callServer'
+import { folderUnlockHeaders } from '../folderUnlock'
 import type { Note } from '../records'
 import { always, getJson, getJsonWithFolderUnlock, route, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -33,13 +34,17 @@ const resolveTimeout = 10_000
 
 export const blockRoutes = {
   getNoteBlocks: (noteId: string, limit = 500) =>
-    getJson<{ blocks: NoteBlockSummary[] }>(withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) })),
+    getJsonWithFolderUnlock<{ blocks: NoteBlockSummary[] }>(
+      withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) }),
+    ),
   /** The blocks that links or embeds lead to: they keep their ids when the note is converted. */
   getLinkedBlocks: (noteId: string) => getJson<{ blockIds: string[] }>(route`/blocks/note/${noteId}/linked`),
-  getBlock: (noteId: string, blockId: string) => getJson<NoteBlock>(route`/blocks/${noteId}/${blockId}`),
+  getBlock: (noteId: string, blockId: string) =>
+    getJsonWithFolderUnlock<NoteBlock>(route`/blocks/${noteId}/${blockId}`),
   /** The note with the block's marker in its text. Refused with 404 when the block has changed since it was listed. */
   anchorBlock: (noteId: string, blockId: string) => sendJson<Note>('POST', route`/blocks/${noteId}/${blockId}/anchor`),
-  resolveNoteLink: (link: string) => getJson<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
+  resolveNoteLink: (link: string) =>
+    getJsonWithFolderUnlock<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
   getKnowledgeGraph: (noteId?: string) =>
@@ -56,5 +61,6 @@ interface BlockPlace {
 /** Where a link leads now. A click doesn't wait long for it, nor does it sign anybody out: null where the server doesn't say. */
 export function findLinkedBlock(link: string): Promise<BlockPlace | null> {
   const address = getBaseUrl() + withQuery('/blocks/resolve', { link })
-  return callServer(address, { timeout: resolveTimeout }, (response) => (response.ok ? response.json() : null))
+  const call = { timeout: resolveTimeout, headers: folderUnlockHeaders() }
+  return callServer(address, call, (response) => (response.ok ? response.json() : null))
 }

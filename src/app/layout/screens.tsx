@@ -24,6 +24,7 @@ import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
+import { FolderUnlockHost } from '@/tree/FolderUnlockHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { TagColorPicker } from '@/tree/TagList'
 import { SharedNotebookWatch } from '@/tree/useSharedNotebooks'
@@ -95,6 +96,7 @@ export const appWideComponents: readonly ComponentType[] = [
   SettingsHost,
   WhatsNew,
   InlineComments,
+  FolderUnlockHost,
   NoteShareHost,
   NotebookShareHost,
   NoteImageExportHost,

@@ -3,8 +3,8 @@ import userEvent from '@testing-library/user-event'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
-import type { Note, NoteListItem } from '@/api/records'
-import { on } from '@/lib/events'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { on, type SornaEvents } from '@/lib/events'
 import { setSharedHere } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
@@ -69,6 +69,26 @@ it('opens a note in its tab, after the one before has handed over its text; an o
   expect(heard).toHaveLength(2)
   act(() => closeNote(page.current.context))
   expect([heard.at(-1), page.current.state.activeNote]).toEqual(['hand over', null])
+})
+
+it('opens a note in a locked folder only after its password was entered, whatever leads there', async () => {
+  const page = show()
+  const folders = [
+    { id: 'safe', name: 'Safe', parentId: null, isPasswordProtected: 1 },
+    { id: 'nb', name: 'Letters', parentId: 'safe' },
+  ] as Notebook[]
+  act(() => page.current.app.setNotebooks(folders))
+  const asked: SornaEvents['sorna:unlock-folder'][] = []
+  const stopAsking = on('sorna:unlock-folder', (folder) => folder && asked.push(folder))
+  openNote(page.current.context, 'b')
+  await settle()
+  expect(asked).toMatchObject([{ id: 'safe', name: 'Safe' }])
+  expect(page.current.state).toMatchObject({ activeNote: { id: 'a' }, openNoteTabs: [] })
+  act(() => page.current.app.setNotebooks(folders.map((folder) => ({ ...folder, isPasswordProtected: 0 }))))
+  asked[0]?.onUnlocked()
+  await settle()
+  expect(page.current.state.activeNote?.id).toBe('b')
+  stopAsking()
 })
 
 it('makes a note, and opens it in a tab without asking for it again', async () => {

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { rememberServerText } from '@/offline'
@@ -12,6 +13,7 @@ import {
   viewsWithEditor,
 } from '@/shell/store'
 import { applyLargeRichTextPolicy } from '../largeNotePolicy'
+import { findLockedFolder } from '../lockedNotebooks'
 import { isOutsideFolders } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
@@ -27,12 +29,10 @@ interface OpenNoteOptions {
   onError?(error: unknown): void
 }
 
-/** The one way into a note, from wherever it is asked for. */
-export function openNote(
-  { app, getState, loader, hasTabs }: NoteContext,
-  noteId: string,
-  { summary, note, showsFolder = false, hasLeft = false, onError }: OpenNoteOptions = {},
-): void {
+/** The one way into a note, from wherever it is asked for. A note in a locked folder opens once its password is entered. */
+export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
+  const { app, getState, loader, hasTabs } = context
+  const { summary, note, showsFolder = false, hasLeft = false, onError } = options
   function show(opened: Note): void {
     if (showsFolder) {
       app.clearSelectedTags()
@@ -73,9 +73,21 @@ export function openNote(
       rememberServerText(note)
       return note
     },
-    onSuccess(opened) {
-      app.setActiveNote(opened)
-      show(opened)
+    async onSuccess(opened) {
+      const { notebooks, sharedNotebooks } = getState()
+      const { workspaceId } = opened
+      const isElsewhere = (workspaceId ?? personalWorkspace) !== getCurrentWorkspace()
+      // Links lead to other workspaces, too, whose folders the store doesn't hold.
+      const others = isElsewhere ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => []) : []
+      const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...others], opened.notebookId)
+      if (!folder) {
+        app.setActiveNote(opened)
+        show(opened)
+        return
+      }
+      if (!getState().activeNote) app.setMobileView('list')
+      const onUnlocked = () => openNote(context, noteId, options)
+      announce('sorna:unlock-folder', { id: folder.id, name: folder.name, onUnlocked })
     },
     ...(onError && { onError }),
   })

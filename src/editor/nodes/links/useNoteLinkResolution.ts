@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { NoteLinkResolution } from '@/api/routes/blocks'
+import { on } from '@/lib/events'
 
 export interface NoteLinkResolutionState {
   isLoading: boolean
@@ -10,9 +11,15 @@ export interface NoteLinkResolutionState {
 
 const nothing: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
 
-/** What stands behind a note link now. Every view asks for itself, so that a card never shows an old title. */
+/**
+ * What stands behind a note link now. Every view asks for itself, so that a card never shows an old title, and again
+ * whenever a folder is locked or unlocked.
+ */
 export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
   const [state, setState] = useState<NoteLinkResolutionState>({ ...nothing, isLoading: href !== '' })
+  const [unlocks, setUnlocks] = useState(0)
+  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setUnlocks((count) => count + 1)), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `unlocks` asks again
   useEffect(() => {
     if (!href) {
       setState(nothing)
@@ -27,7 +34,7 @@ export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
     return () => {
       isCurrent = false
     }
-  }, [href])
+  }, [href, unlocks])
 
   return state
 }
