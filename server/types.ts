@@ -153,6 +153,8 @@ export interface Access extends ModuleAccess {
   isOwner(user: Principal, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]
   isShutOut(userId: string, node: NodeKey): boolean
+  isBehindPassword(node: NodeKey): boolean
+  mayReadComments(user: Principal, thing: Resource): boolean
   readersOf(thing: Resource): (userId: string) => boolean
   listed(
     user: Principal,

@@ -4,7 +4,7 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { invalid, notFound } from '../refusal'
 import { anyLength, type Input, idOf, textOf } from '../requests/input'
 import { limitRowsBySize } from '../requests/limitRowsBySize'
-import { createNewestWriteCheck, isFirstDelivery, isNewerFromSameDevice } from '../requests/newestWriteCheck'
+import { isFirstDelivery } from '../requests/newestWriteCheck'
 import type { Database } from '../types'
 import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
@@ -18,8 +18,6 @@ import { beginVersion, isCommentNewest } from './versions'
 export const maxCommentLength = 1000
 /** The quote with what stands around it, written as JSON. */
 const maxAnchorLength = 16_000
-/** For guests, who can't take back what they have said. */
-const correctionTime = 10 * 60_000
 
 /** Authors whose account is gone leave their name in `guestName`; only guests have a `shareId`. */
 const shown = `
@@ -47,8 +45,6 @@ interface CommentText {
   content: string
   parentId?: string
   anchorData?: string
-  /** Of guests: see `src/api/writeStamps.ts`. */
-  step?: string
 }
 
 export function commentOf(input: Input): CommentText {
@@ -58,7 +54,7 @@ export function commentOf(input: Input): CommentText {
   if (content.length > maxCommentLength || (anchorData?.length ?? 0) > maxAnchorLength) {
     throw invalid(`A comment has at most ${maxCommentLength} characters.`, `评论最多 ${maxCommentLength} 个字符`)
   }
-  return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData, step: textOf(input, 'step') }
+  return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData }
 }
 
 type Known = { noteId: string; userId: string | null; shareId: string | null } | undefined
@@ -71,16 +67,13 @@ export function addComment(
   db: Database,
   note: StoredNote,
   author: Commenter,
-  { id: wanted, content, parentId, anchorData, step }: CommentText,
+  { id: wanted, content, parentId, anchorData }: CommentText,
 ): NoteComment {
   const find = db.prepare('SELECT noteId, userId, shareId FROM note_comments WHERE id = ?')
   const known = wanted && (find.get(wanted) as Known)
   if (known && known.noteId === note.id) {
     const isTheirs = 'userId' in author ? known.userId === author.userId : known.shareId === author.shareId
-    if (isTheirs) {
-      if ('shareId' in author) correctGuestComment(db, 'note_comments', wanted, content, step)
-      return findComment(db, note.id, wanted)
-    }
+    if (isTheirs) return findComment(db, note.id, wanted)
   }
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
@@ -103,43 +96,11 @@ export function addComment(
     anchorData: (!parentId && anchorData) || null,
     createdAt: serverTimestamp(),
   })
-  if ('shareId' in author) keepGuestStep(db, id, step)
   const comment = findComment(db, note.id, id)
   // Whoever sends it learns that it has arrived, and finds it gone with the next list.
   if (isDeleted) deleteComment(db, id)
   else if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
   return comment
-}
-
-const placeOf = (commentId: string) => `guest's comment ${commentId}`
-
-/** Who may correct it. Its id tells nothing: everybody can read that. */
-export function keepGuestStep(db: Database, id: string, step: string | undefined): void {
-  if (step) createNewestWriteCheck(db)(placeOf(id), step)
-}
-
-const untouched = {
-  note_comments: 'isResolved = 0 AND NOT EXISTS (SELECT 1 FROM note_comments AS replies WHERE parentId = @id)',
-  publication_comments: 'isResolved = 0 AND isHidden = 0',
-}
-
-/**
- * Its answer had got lost, and before it was sent again, its writer has put it right. As long as nobody has dealt with it, the
- * new words take the place of the old ones.
- */
-export function correctGuestComment(
-  db: Database,
-  table: keyof typeof untouched,
-  id: string,
-  content: string,
-  step: string | undefined,
-): void {
-  const since = serverTimestamp(new Date(Date.now() - correctionTime))
-  const where = `id = @id AND content <> @content AND createdAt > @since AND ${untouched[table]}`
-  const words = { id, content, since }
-  if (!db.prepare(`SELECT 1 FROM ${table} WHERE ${where}`).get(words) || !isNewerFromSameDevice(db, placeOf(id), step))
-    return
-  db.prepare(`UPDATE ${table} SET content = @content WHERE id = @id`).run({ id, content })
 }
 
 /** Guests may call themselves something else each time, and come by several links. */

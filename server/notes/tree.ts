@@ -1,6 +1,5 @@
 import { invalid, type Refusal } from '../refusal'
 import type { Database, NodeKey, Space } from '../types'
-import { serverTimestamp } from './time'
 
 /*
  * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,
@@ -131,47 +130,11 @@ export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 export const isSameSpace = (a: Space, b: Space) =>
   a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 
-/** Hangs a node on its new parent and writes what follows from that for everything below it. Gives how many links that closed. */
-export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): { closedShares: number } {
-  if (!splitNodeKey(key)) return { closedShares: 0 }
+/** Hangs a node on its new parent and writes what follows from that for everything below it. */
+export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
+  if (!splitNodeKey(key)) return
   requireRoomFor(db, key, parent)
-  const isHidden = hasPasswordBeyond(db, pathOf(db, parent), pathOf(db, key))
   hang(db, [key], parent)
-  return { closedShares: isHidden ? closeSharesBelow(db, key) : 0 }
-}
-
-function hasPasswordBeyond(db: Database, path: readonly NodeKey[], known: readonly NodeKey[]): boolean {
-  const folders = path.filter((key) => key.startsWith('notebook:') && !known.includes(key))
-  const find = db.prepare(
-    'SELECT 1 FROM notebooks WHERE passwordHash IS NOT NULL AND id IN (SELECT substr(value, 10) FROM json_each(?))',
-  )
-  return folders.length > 0 && find.get(JSON.stringify(folders)) !== undefined
-}
-
-/**
- * Inside a transaction. Who puts a branch behind a password shuts out its guests, too, and whoever would come by an invitation
- * to a folder in it: they are asked for no password. Gives how many links led there. `locked`: the folder that has it.
- */
-export function closeSharesBelow(db: Database, root: NodeKey, locked?: NodeKey): number {
-  const branch = JSON.stringify(subtree(db, root))
-  const invitations = db
-    .prepare(
-      `DELETE FROM notebook_invitations
-       WHERE notebookId IN (SELECT substr(value, 10) FROM json_each(@branch) WHERE value LIKE 'notebook:%' AND value <> @locked)`,
-    )
-    .run({ branch, locked: locked ?? '' }).changes
-  const { changes } = db
-    .prepare(
-      `UPDATE note_shares SET isActive = 0, seal = lower(hex(randomblob(9))), updatedAt = @changedAt
-       WHERE noteId IN (SELECT substr(value, 6) FROM json_each(@branch) WHERE value LIKE 'note:%')
-         AND isActive = 1 AND (expiresAt IS NULL OR expiresAt > @now)`,
-    )
-    .run({
-      branch,
-      changedAt: serverTimestamp(),
-      now: new Date().toISOString(),
-    })
-  return changes + invitations
 }
 
 /** What hangs on a node moves up to the node's own parent. */

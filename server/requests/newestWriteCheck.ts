@@ -24,16 +24,6 @@ export function createNewestWriteCheck(db: Database) {
 }
 
 /**
- * Whether words come from a device that has written at this place, and are newer than what it wrote there. Only the device
- * itself knows what it is called.
- */
-export function isNewerFromSameDevice(db: Database, place: string, step = ''): boolean {
-  const [device] = step.split(' ')
-  const hasWritten = db.prepare('SELECT 1 FROM writing_steps WHERE place = ? AND device = ?').get(place, device)
-  return hasWritten !== undefined && createNewestWriteCheck(db)(place, step)
-}
-
-/**
  * Whether words come for the first time, of something that its maker has named. Sent again after they were deleted, they would
  * stand there anew; others under the same name are no repetition.
  */

@@ -66,6 +66,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     `SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
+  const findSource = db
+    .prepare(`SELECT source FROM node_grants WHERE userId = ? AND node = ? ORDER BY kind = 'override' DESC LIMIT 1`)
+    .pluck()
   const findGrantsOn = db.prepare(
     `SELECT userId, node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE node = ?
      ORDER BY kind = 'override' DESC`,
@@ -122,6 +125,15 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return undefined
   }
 
+  /**
+   * Whether a folder above the node has a password. Visitors of links are asked for none, so no share link, invitation
+   * or public page leads there until the password is removed.
+   */
+  function isBehindPassword(node: NodeKey): boolean {
+    const [, ...above] = pathOf(node)
+    return above.some((key) => key.startsWith('notebook:') && !!findPassword.get(key.slice('notebook:'.length)))
+  }
+
   /** Said of this very person, here or further up. Links and packages open nothing against it. */
   const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
 
@@ -130,9 +142,20 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
     const held = decide(user.id, thing, role, grant)
-    if (held && user.link) return throughLink(held, user.link, node)
+    if (held && user.link) return node && isBehindPassword(node) ? undefined : throughLink(held, user.link, node)
     if (held && user.publication) return throughPublication(held, user.publication, node)
     return held && user.token ? limited(held, rightsOfToken(user.token, closedFolders()), node) : held
+  }
+
+  /**
+   * Whoever reads a note reads its comments, except users who joined from a public page that lets its visitors only read:
+   * these see no more than the visitors.
+   */
+  function mayReadComments(user: Principal, thing: Resource): boolean {
+    const held = judge(user, thing)
+    if (!held || holds(held.right, 'comment')) return held !== undefined
+    const grant = nearestGrant(user.id, thing.node)
+    return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
 
   /** What is locked or in the recycle bin is not public, nor is anything below it. */
@@ -480,6 +503,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     isOwner,
     pathOf,
     isShutOut,
+    isBehindPassword,
+    mayReadComments,
     readersOf,
     listed,
     heldInTree,

@@ -6,6 +6,7 @@ import { notebookKey } from '../notes/tree'
 import { type LocalizedText, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
+import { linkBehindPassword } from './shareLinks'
 
 /** A publication as it is stored. */
 export interface StoredPublication {
@@ -55,7 +56,7 @@ export function needsSecret({ accessMode }: Pick<StoredPublication, 'accessMode'
 /** What somebody may do in the notebook who joins it from its public page. */
 export function joinedRight({ permission, allowComment, allowEdit }: StoredPublication): Right {
   if (permission === 'write' && allowEdit) return 'write'
-  return permission !== 'read' && allowComment ? 'comment' : 'read'
+  return allowComment ? 'comment' : 'read'
 }
 
 /** The door of public notebooks. What a guest may do behind it, `access` decides. */
@@ -68,9 +69,19 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   const findListed = select("isActive = 1 AND accessMode = 'public'")
   const findNotesWith = db.prepare('SELECT noteId FROM file_uses WHERE attachmentId = ? AND noteId IS NOT NULL').pluck()
 
-  /** As long as whoever published it may manage the notebook. */
+  /** Whether it is switched on, and its publisher may still manage the notebook. */
+  function isLive({ isActive, notebookId, userId }: StoredPublication): boolean {
+    const notebook = findNotebook(db, notebookId)
+    const isThere = notebook !== undefined && !notebook.isDeleted
+    return !!isActive && !!isWelcome.get(userId) && isThere && access.may({ id: userId }, 'manage', notebook)
+  }
+
+  const isBehindPassword = ({ passwordHash, node }: StoredNotebook) =>
+    !!passwordHash || everywhere.isBehindPassword(node)
+
+  /** undefined while it is not live, or a folder password closes the notebook. */
   function guestOf(publication: StoredPublication | undefined): PublicationGuest | undefined {
-    if (!publication?.isActive || !isWelcome.get(publication.userId)) return undefined
+    if (!publication || !isLive(publication)) return undefined
     const { notebookId, userId, allowComment, allowDownload } = publication
     const right = allowComment ? 'comment' : 'read'
     const folder = notebookKey(notebookId)
@@ -81,8 +92,11 @@ export function createPublications({ db, access: everywhere, secrets }: Services
 
   /** The notebook behind an address, as long as it leads anywhere. */
   function open(token: string): PublicationGuest {
-    const guest = guestOf(findByToken.get(token) as StoredPublication | undefined)
+    const publication = findByToken.get(token) as StoredPublication | undefined
+    const guest = guestOf(publication)
     if (!guest) {
+      const notebook = publication && isLive(publication) && findNotebook(db, publication.notebookId)
+      if (notebook && isBehindPassword(notebook)) throw linkBehindPassword()
       throw new Refusal(404, 'NOT_FOUND', {
         en: 'It does not exist, or is no longer public.',
         zh: '发布不存在或已被撤销',
@@ -142,7 +156,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return held.some(({ mayDownload }) => mayDownload) ? 'download' : 'sight'
   }
 
-  return { open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile, guestOf }
+  return { isLive, isBehindPassword, open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile }
 }
 
 const isOver = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/sharing'
 import { findNoteHead, type NoteHead } from '../notes/notes'
+import { noteKey } from '../notes/tree'
 import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
@@ -96,6 +97,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
       throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
     }
     const guest = guestOf(share)
+    if (!guest && everywhere.isBehindPassword(noteKey(share.noteId))) throw linkBehindPassword()
     if (!guest) {
       throw new Refusal(404, 'NOTE_GONE', { en: 'The shared note is no longer available.', zh: '分享的笔记已不可访问' })
     }
@@ -191,6 +193,14 @@ function sessionOf(request: FastifyRequest): string {
   throw new Refusal(403, 'SHARE_SESSION_MISSING', {
     en: 'Please open the share link in a browser.',
     zh: '请在浏览器中打开分享链接',
+  })
+}
+
+/** Of share links and invitations. They work again once the password is removed. */
+export function linkBehindPassword(): Refusal {
+  return new Refusal(403, 'LINK_BEHIND_PASSWORD', {
+    en: 'This link does not open at present: its owner has set a folder password.',
+    zh: '所有者已设置文件夹密码，此链接暂时无法打开',
   })
 }
 

@@ -12,14 +12,16 @@ interface OneComment {
   Params: { noteId: string; commentId: string }
 }
 
-/** Whoever reads a note reads what was said about it. Others' remarks are deleted and resolved by who manages the note. */
+/** Others' comments are deleted and resolved by who manages the note. */
 export const commentRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
 
-  app.get<OneNote>('/shares/note/:noteId/comments', (request) =>
-    listComments(db, library.note(auth.requireUser(request), request.params.noteId, 'read').id),
-  )
+  app.get<OneNote>('/shares/note/:noteId/comments', (request) => {
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.noteId, 'read')
+    return library.access.mayReadComments(user, note) ? listComments(db, note.id) : []
+  })
 
   app.post<OneNote>('/shares/note/:noteId/comments', (request) => {
     const user = auth.requireUser(request)

@@ -148,14 +148,14 @@ export const guestRoutes: RouteFamily = (app, services) => {
 
   app.post<OneToken>('/shared/:token/comments', forVisitors, (request) => {
     const input = inputOf(request.body)
-    const { id, content, parentId, step } = commentOf(input)
+    const { id, content, parentId } = commentOf(input)
     const comment = transaction(() => {
       const guest = links.unlock(request, request.params.token)
       links.requireEntered(request, guest)
       library.access.require(guest.asker, 'comment', guest.note)
       const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
       keepPace(request, author.shareId, author.guestName)
-      return addComment(db, wholeNote(guest), author, { id, content, parentId, step })
+      return addComment(db, wholeNote(guest), author, { id, content, parentId })
     })
     return forGuests(comment)
   })

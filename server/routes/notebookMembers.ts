@@ -15,7 +15,7 @@ import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
 import { holds } from '../rights/access'
 import { countingAgain, refuseAccessConflict, removeDecided } from '../rights/accessFields'
-import { newShareToken } from '../rights/shareLinks'
+import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser } from '../types'
 import { expiryOf, refuseOther } from './sharing'
@@ -185,9 +185,17 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return isLiving ? found : null
   }
 
+  function shownInvitation(notebook: StoredNotebook): NotebookShareLink | null {
+    const invitation = invitationOf(notebook)
+    if (!invitation) return null
+    const { token, role, maxUses, useCount, expiresAt } = invitation
+    const isBehindPassword = access.isBehindPassword(notebook.node)
+    return { token, role, maxUses, useCount, expiresAt, isBehindPassword }
+  }
+
   app.get<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
-    return shownInvitation(invitationOf(managed(user, request.params.id)))
+    return shownInvitation(managed(user, request.params.id))
   })
 
   app.post<IdParams>('/notebooks/:id/share-link', (request) => {
@@ -203,7 +211,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         `INSERT OR REPLACE INTO notebook_invitations (notebookId, userId, token, role, maxUses, expiresAt)
          VALUES (@id, @userId, @token, @role, @maxUses, @expiresAt)`,
       ).run({ ...settings, id: notebook.id, userId: user.id, token: newShareToken() })
-      return shownInvitation(invitationOf(notebook))
+      return shownInvitation(notebook)
     })
   })
 
@@ -225,7 +233,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
            expiresAt = @expiresAt WHERE notebookId = @notebookId`,
       ).run({ ...before, ...changes })
-      return shownInvitation(invitationOf(notebook))
+      return shownInvitation(notebook)
     })
   })
 
@@ -254,6 +262,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now()) {
       throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This invitation has expired.', zh: '邀请链接已过期' })
     }
+    if (access.isBehindPassword(notebook.node)) throw linkBehindPassword()
     return { notebook, invitation }
   }
 
@@ -375,12 +384,6 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 }
 
 const shownPermission = (right: Right | 'none') => (right === 'maintain' ? 'write' : right)
-
-function shownInvitation(invitation: StoredInvitation | null): NotebookShareLink | null {
-  if (!invitation) return null
-  const { token, role, maxUses, useCount, expiresAt } = invitation
-  return { token, role, maxUses, useCount, expiresAt }
-}
 
 function roleOf(input: Input): Role {
   const role = textOf(input, 'role')

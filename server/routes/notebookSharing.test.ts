@@ -9,7 +9,7 @@ import type {
   PublicNotebookSummary,
   PublicNotebookTree,
 } from '@/api/routes/publication'
-import type { NotebookMember, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
+import type { NotebookMember, NotebookShareInfo, NotebookShareLink, NoteComment } from '@/api/routes/sharing'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 let server: TestServer
@@ -244,7 +244,7 @@ it('shows a public notebook without what is locked or trashed in it, and nothing
     method: 'PUT',
     body: { newPassword: 'tulip' },
   })
-  expect([(await guest(token)).status, await indexed()]).toEqual([404, []])
+  expect([(await guest(token)).status, await indexed()]).toEqual([403, []])
   expect((await publish()).body.code).toBe('FOLDER_LOCKED')
   expect(below.id).toBeTruthy()
 })
@@ -293,6 +293,21 @@ it('lets readers join as far as they may, and out again when it closes', async (
   const again = (await publish()).body
   expect([again.isActive, again.token === token]).toEqual([true, false])
   expect(await statusOf(ben, inside)).toBe(404)
+})
+
+it.each([
+  [{ permission: 'read', allowComment: false }, []],
+  [{ permission: 'read', allowComment: true }, ['Ours']],
+  [{ permission: 'comment', allowComment: true }, ['Ours']],
+])('shows the comments of the team to whoever joins a public notebook with %j: %j', async (settings, shown) => {
+  const path = `/shares/note/${inside.id}/comments`
+  await ann.ask(path, { method: 'POST', body: { content: 'Ours' } })
+  const { token } = (await publish(settings)).body
+  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  expect(await statusOf(ben, inside)).toBe(200)
+  expect((await ben.ask<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(shown)
+  await ann.ask(at('members'), { method: 'POST', body: { userId: await idOf(cid), role: 'viewer' } })
+  expect((await cid.ask<NoteComment[]>(path)).body).toHaveLength(1)
 })
 
 it('keeps what guests say for the manager to judge, but nothing that a program says', async () => {

@@ -141,14 +141,12 @@ export const noteRoutes: RouteFamily = (app, services) => {
       id,
       find: () => library.note(user, id, 'write'),
       save(input) {
-        const { note, saved, trashed, movedFrom, closedShares } = transaction(() =>
-          updateNote(library, user, id, input),
-        )
+        const { note, saved, trashed, movedFrom } = transaction(() => updateNote(library, user, id, input))
         if (saved) realtime.publishNoteUpdated(note, user)
         if (trashed) realtime.publishNoteDeleted(note, user, true)
         library.tellListed(user, note)
         if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
-        return { ...library.answer(user, note), ...(closedShares > 0 && { closedShares }) }
+        return library.answer(user, note)
       },
     })
   })
@@ -260,11 +258,10 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
   if (isMoved || isTrashed || isRestored || isReordered) access.require(user, 'maintain', note)
   saveFlags(db, note, fields)
-  let closedShares = 0
   if (isMoved) {
     const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
-    closedShares = placeNode(db, note.node, target?.node ?? null).closedShares
+    placeNode(db, note.node, target?.node ?? null)
   }
   if (isTrashed) trashNote(db, id)
   if (isRestored) restoreNote(db, id)
@@ -275,7 +272,6 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
     saved: save === 'saved',
     trashed: isTrashed,
     movedFrom,
-    closedShares,
   }
 }
 

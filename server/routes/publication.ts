@@ -15,7 +15,7 @@ import { groupBy } from '@/lib/groupBy'
 import { mergeChange } from '@/lib/mergeChange'
 import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
-import { correctGuestComment, keepGuestStep, maxCommentLength } from '../notes/comments'
+import { maxCommentLength } from '../notes/comments'
 import { type StoredNotebook, withFewIcons } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
@@ -96,16 +96,16 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       | undefined
   }
 
-  /** It ends with its publisher's right to manage the notebook. */
   function shown(notebook: StoredNotebook): NotebookPublication | null {
     const publication = stored(notebook)
     if (!publication) return null
     const { token, accessMode, permission, expiresAt, secretHash } = publication
     const { allowDownload, allowComment, allowEdit, allowReshare } = publication
-    const isActive = publications.guestOf(publication) !== undefined
+    const isActive = publications.isLive(publication)
+    const isBehindPassword = publications.isBehindPassword(notebook)
     const switches = { allowDownload, allowComment, allowEdit, allowReshare }
     const secret = { hasSecret: secretHash !== null, passwordMark: passwordFingerprint(secretHash) }
-    return { token, isActive, accessMode, permission, expiresAt, ...secret, ...switches }
+    return { token, isActive, isBehindPassword, accessMode, permission, expiresAt, ...secret, ...switches }
   }
 
   // ---- its settings ----
@@ -135,7 +135,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const before = stored(notebook)
       const isThere = isKnown && before?.secretHash === knownHash
       const secretHash = isThere ? undefined : typedHash
-      const wasOpen = before !== undefined && publications.guestOf(before) !== undefined
+      const wasOpen = before !== undefined && publications.isLive(before)
       // null: whoever sends it has seen no open one, and opens it as their form shows it, unless others have done so.
       if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
@@ -173,7 +173,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
          WHERE node = @node AND kind = 'member' AND source = 'publication'`,
       ).run({ ...settings, node: notebook.node })
       const answer = shown(notebook)
-      if (answer?.isActive) return answer
+      if (!answer?.isBehindPassword) return answer
       throw new Refusal(409, 'FOLDER_LOCKED', {
         en: 'A folder behind a password can’t be public. Please remove the password first, also from the folders above.',
         zh: '带密码的文件夹不能公开，请先移除该文件夹及其上级文件夹的密码',
@@ -377,18 +377,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     if (textOf(input, '_hp')) return comment
     const stored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
     const said = transaction(() => {
-      const step = textOf(input, 'step')
-      const added = db
-        .prepare(
-          `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
-           VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
-        )
-        .run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
-      if (added.changes > 0) keepGuestStep(db, comment.id, step)
       // Its answer may have got lost: then it is there already.
-      else if (stored.get(comment.id, note.id)) {
-        correctGuestComment(db, 'publication_comments', comment.id, comment.content, step)
-      }
+      db.prepare(
+        `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
+         VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
+      ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
       return stored.get(comment.id, note.id)
     })
     if (!said) throw notFound()

@@ -245,45 +245,16 @@ it('takes comments under a name, which the owner reads beside the note', async (
   ])
 })
 
-it('lets a guest put right what they had sent without an answer, and nobody else, until somebody has replied', async () => {
-  const opened = {
-    accessMode: 'public',
-    permission: 'comment',
-    allowDownload: true,
-    allowComment: true,
-    allowEdit: false,
-  }
-  const { id: notebookId } = (await ann.ask<Note>('/notebooks', { method: 'POST', body: { name: 'Garden' } })).body
-  const { token } = (
-    await ann.ask<{ token: string }>(`/notebooks/${notebookId}/publication`, { method: 'PUT', body: opened })
-  ).body
-  const published = await create('Beds', { notebookId })
+it('keeps a comment of a guest as it was sent first, also when another text comes under its id', async () => {
   const link = await share({ permission: 'comment' })
   const guest = tab()
   await guest(`/shared/${link.shareToken}/content`)
-  const [mine, another] = [randomUUID(), randomUUID()]
-  for (const path of [
-    `/shared/${link.shareToken}/comments`,
-    `/shared/notebook-public/${token}/notes/${published.id}/comments`,
-  ]) {
-    const id = randomUUID()
-    const say = async (content: string, step?: string) => {
-      const body = { id, content, step, guestName: 'Jo', nickname: 'Jo' }
-      return (await guest<NoteComment>(path, 'POST', body)).body.content
-    }
-    expect(await say('At sevn', `${mine} 2`)).toBe('At sevn')
-    expect(await say('Rubbish', `${another} 9`)).toBe('At sevn')
-    expect(await say('Rubbish')).toBe('At sevn')
-    expect(await say('At seven', `${mine} 3`)).toBe('At seven')
-    // Held up on its way.
-    expect(await say('At s', `${mine} 1`)).toBe('At seven')
-    expect((await guest<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(['At seven'])
-  }
-  const path = `/shares/note/${note.id}/comments`
-  const [said] = (await ann.ask<NoteComment[]>(path)).body
-  await ann.ask(path, { method: 'POST', body: { content: 'Fine', parentId: said?.id } })
-  const late = { id: said?.id, content: 'At eight', step: `${mine} 4`, guestName: 'Jo' }
-  expect((await guest<NoteComment>(`/shared/${link.shareToken}/comments`, 'POST', late)).body.content).toBe('At seven')
+  const id = randomUUID()
+  const path = `/shared/${link.shareToken}/comments`
+  const say = (content: string) => guest<NoteComment>(path, 'POST', { id, content, guestName: 'Jo' })
+  expect((await say('First')).body.content).toBe('First')
+  expect((await say('Second')).body.content).toBe('First')
+  expect((await guest<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(['First'])
 })
 
 it('takes ten comments a minute from a guest, and keeps no text for each of those in a row', async () => {
@@ -350,65 +321,88 @@ it('lists all links with their state, also those of deleted notes', async () => 
   expect((await visitor.ask('/shares/status/batch')).body).toEqual([apples])
 })
 
-it('closes the links into a folder that gets a password, and shows which lead there again', async () => {
-  const folder = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Letters' } })).body
-  const letter = await create('Dear Ben', { notebookId: folder.id })
+it('keeps all links to what a folder password hides, and opens them again once it is removed', async () => {
+  const make = async (name: string) =>
+    (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name } })).body.id
+  const [diary, letters, plain] = [await make('Diary'), await make('Letters'), await make('Plain')]
+  const letter = await create('Dear Ben', { notebookId: letters })
+  const form = new FormData()
+  form.append('noteId', letter.id)
+  form.append('file', new File(['picture'], 'rose.png', { type: 'image/png' }))
+  const file = (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  await ann.ask(`/notes/${letter.id}`, { method: 'PUT', body: { content: `![](${file.url})`, version: 1 } })
   const link = await share({ permission: 'edit' }, ann, letter.id)
-  await change(await share({}, ann, letter.id), { isActive: 0 })
   const beside = await share()
-  const node = `/knowledge-tree/nodes/notebook:${folder.id}`
-  const set = await ann.ask(`${node}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
-  expect(set.body).toEqual({ success: true, closedShares: 1 })
+  const invitation = (
+    await ann.ask<{ token: string }>(`/notebooks/${letters}/share-link`, { method: 'POST', body: { role: 'viewer' } })
+  ).body.token
+  const publication = { accessMode: 'link', permission: 'read' }
+  const page = (
+    await ann.ask<{ token: string }>(`/notebooks/${letters}/publication`, { method: 'PUT', body: publication })
+  ).body.token
   const guest = tab()
-  expect((await guest(`/shared/${link.shareToken}/content`)).body.code).toBe('SHARE_DISABLED')
+  await guest(`/shared/${link.shareToken}/content`)
+  const signed = await guest<{ urls: Record<string, string> }>(`/attachments/share-access?token=${link.shareToken}`)
+  const doors = async () => [
+    (await guest(`/shared/${link.shareToken}/content`)).status,
+    (await guest(`/shared/${link.shareToken}/poll`)).status,
+    (await server.visitor().fetch(signed.body.urls[file.id] ?? '')).status,
+    (await ben.ask(`/notebooks/share/${invitation}`)).status,
+    (await guest(`/shared/notebook-public/${page}/tree`)).status,
+  ]
+  const move = (parent: string) =>
+    ann.ask(`/knowledge-tree/nodes/notebook:${letters}/move`, {
+      method: 'PUT',
+      body: { parentId: `notebook:${parent}` },
+    })
+  const [open, closed] = [
+    [200, 200, 200, 200, 200],
+    [403, 403, 410, 403, 403],
+  ]
+  const node = `/knowledge-tree/nodes/notebook:${diary}`
+  await move(diary)
+  expect(await doors()).toEqual(open)
+  await ann.ask(`${node}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  expect(await doors()).toEqual(closed)
+  expect((await ben.ask(`/notebooks/share/${invitation}/join`, { method: 'POST' })).status).toBe(403)
   expect((await guest(`/shared/${beside.shareToken}/content`)).status).toBe(200)
-
-  expect((await change(link, { isActive: 1 })).status).toBe(403)
-  const again = { noteId: letter.id, permission: 'view' }
-  expect((await ann.ask('/shares', { method: 'POST', body: again })).status).toBe(403)
-  const { unlockToken } = (
-    await ann.ask<{ unlockToken: string }>(`${node}/unlock`, { method: 'POST', body: { password: 'tulip' } })
-  ).body
-  const headers = { 'X-Folder-Unlock-Tokens': unlockToken }
-  await ann.ask(`/shares/${link.id}`, { method: 'PUT', body: { isActive: 1 }, headers })
-  expect((await guest(`/shared/${link.shareToken}/content`)).status).toBe(200)
 
   const listed = async (more = {}) =>
     (await ann.ask<ShareManagementPage>('/shares?management=1&status=active', more)).body.items.find(
       ({ id }) => id === link.id,
     )
   expect(await listed()).toMatchObject({ noteTitle: '', notebookName: '', shareToken: '', isBehindPassword: true })
-  expect(await listed({ headers })).toMatchObject({ noteTitle: 'Barrel', shareToken: link.shareToken })
-  expect((await change(link, { isActive: 0 })).status).toBe(200)
+  const { unlockToken } = (
+    await ann.ask<{ unlockToken: string }>(`${node}/unlock`, { method: 'POST', body: { password: 'tulip' } })
+  ).body
+  expect(await listed({ headers: { 'X-Folder-Unlock-Tokens': unlockToken } })).toMatchObject({
+    noteTitle: 'Barrel',
+    shareToken: link.shareToken,
+    isBehindPassword: true,
+  })
+
+  await move(plain)
+  expect(await doors()).toEqual(open)
+  await move(diary)
+  expect(await doors()).toEqual(closed)
+  await ann.ask(`${node}/password`, { method: 'DELETE', body: { currentPassword: 'tulip' } })
+  expect(await doors()).toEqual(open)
+  expect(await listed()).toMatchObject({ isBehindPassword: false })
 })
 
-it('closes the links of a branch that is moved behind a password, and of no other', async () => {
-  const make = async (name: string) =>
-    (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name } })).body.id
-  const [diary, letters, plain] = [await make('Diary'), await make('Letters'), await make('Plain')]
-  await ann.ask(`/knowledge-tree/nodes/notebook:${diary}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
-  const letter = await create('Dear Ben', { notebookId: letters })
-  const link = await share({ permission: 'edit' }, ann, letter.id)
-  await ann.ask(`/notebooks/${letters}/share-link`, { method: 'POST', body: { role: 'viewer' } })
-  const move = async (parent: string) =>
-    (
-      await ann.ask<{ closedShares: number }>(`/knowledge-tree/nodes/notebook:${letters}/move`, {
-        method: 'PUT',
-        body: { parentId: `notebook:${parent}` },
-      })
-    ).body.closedShares
-  const read = async () => (await tab()(`/shared/${link.shareToken}/content`)).status
-  expect([await move(plain), await read()]).toEqual([0, 200])
-  expect([await move(diary), await read()]).toEqual([2, 403])
-})
-
-it('says so of a note, too, that is moved there by itself', async () => {
-  const folder = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Safe' } })).body.id
-  await ann.ask(`/knowledge-tree/nodes/notebook:${folder}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
-  const letter = await create('Dear Ben')
-  await share({}, ann, letter.id)
-  const moved = await ann.ask(`/notes/${letter.id}`, { method: 'PUT', body: { notebookId: folder } })
-  expect(moved.body).toMatchObject({ notebookId: folder, closedShares: 1 })
+it('shows what links and embedded blocks lead to in a locked folder only to who has unlocked it', async () => {
+  const { id } = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Safe' } })).body
+  const letter = await create('Dear Ben ^blk_aaaaaa', { notebookId: id })
+  const node = `/knowledge-tree/nodes/notebook:${id}`
+  await ann.ask(`${node}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  const { unlockToken } = (
+    await ann.ask<{ unlockToken: string }>(`${node}/unlock`, { method: 'POST', body: { password: 'tulip' } })
+  ).body
+  const link = encodeURIComponent(`note:${letter.id}#blk:blk_aaaaaa`)
+  for (const path of [`/blocks/resolve?link=${link}`, `/blocks/${letter.id}/blk_aaaaaa`, `/blocks/note/${letter.id}`]) {
+    expect((await ann.ask(path)).status, path).toBe(404)
+    expect((await ann.ask(path, { headers: { 'X-Folder-Unlock-Tokens': unlockToken } })).status, path).toBe(200)
+  }
 })
 
 it('refuses a public address that the client would pass over', async () => {

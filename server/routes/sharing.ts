@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { FastifyRequest } from 'fastify'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
@@ -7,6 +6,7 @@ import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
+import { noteKey } from '../notes/tree'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { countingAgain, isSentAgain, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
@@ -14,7 +14,6 @@ import { hashResourcePassword } from '../rights/passwords'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
-import { isBehindPassword } from './tree'
 
 type ShareQuery = Partial<
   Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
@@ -41,32 +40,36 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return row
   }
 
-  function refuseLocked(request: FastifyRequest, user: SignedInUser, notebookId: string | null): void {
-    if (notebookId && access.lockedFor(request, user).has(notebookId)) throw isBehindPassword()
-  }
-
   /** A note may be shared without its folder, whose name is then nobody's business. */
   function withoutClosed(user: SignedInUser, row: ListedShare): ListedShare {
     const folder = findNotebook(db, row.notebookId ?? '')
     return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
   }
 
+  const shown = (row: StoredShare) => ({
+    ...shownShare(row),
+    passwordMark: passwordFingerprint(row.passwordHash),
+    isBehindPassword: access.isBehindPassword(noteKey(row.noteId)),
+  })
+
+  const managed = (row: ListedShare): Managed => ({
+    ...shown(row),
+    noteTitle: row.noteTitle ?? '',
+    workspaceName: row.workspaceName ?? '',
+    notebookName: row.notebookName ?? '',
+    noteMissing: row.noteOwner === null,
+    noteIsTrashed: !!row.isTrashed,
+  })
+
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
     if (query.management !== '1') return listShares(library, user).map(shown)
     const locked = access.lockedFor(request, user)
-    const rows = listShares(library, user).map((row) => {
-      const isHidden = locked.has(row.notebookId ?? '')
-      const told = isHidden ? withoutNote(row) : withoutClosed(user, row)
-      return { told, isHidden }
-    })
-    return managementPage(
-      rows
-        .filter(({ told }) => matches(told, query))
-        .map(({ told, isHidden }) => ({ ...managed(told), ...(isHidden && { isBehindPassword: true }) })),
-      query,
+    const rows = listShares(library, user).map((row) =>
+      locked.has(row.notebookId ?? '') ? withoutNote(row) : withoutClosed(user, row),
     )
+    return managementPage(rows.filter((row) => matches(row, query)).map(managed), query)
   })
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
@@ -92,7 +95,6 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, noteId, 'read')
       if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
       if (note.isTrashed) throw notFound()
-      refuseLocked(request, user, note.notebookId)
     }
     requireNote()
     const settings = await settingsOf(input, user.id)
@@ -135,7 +137,6 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
     transaction(() => {
       const before = share(user, request.params.id)
-      if (isActive !== 0) refuseLocked(request, user, before.notebookId)
       if (isKnown && before.passwordHash === hash) {
         delete input.password
         delete settings.passwordHash
@@ -165,23 +166,10 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   })
 }
 
-const shown = (row: StoredShare) => ({ ...shownShare(row), passwordMark: passwordFingerprint(row.passwordHash) })
-
 /** What lies in a locked folder stays hidden, but not that a link still leads there. Its token would open the text. */
 const withoutNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
 
 type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
-
-function managed(row: ListedShare): Managed {
-  return {
-    ...shown(row),
-    noteTitle: row.noteTitle ?? '',
-    workspaceName: row.workspaceName ?? '',
-    notebookName: row.notebookName ?? '',
-    noteMissing: row.noteOwner === null,
-    noteIsTrashed: !!row.isTrashed,
-  }
-}
 
 /** When a link for others ends: null for never, undefined when nothing was said. */
 export function expiryOf(input: Input): string | null | undefined {

@@ -1,6 +1,5 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
-import type { HiddenNotes } from '@/api/routes/tree'
 import {
   dissolveNotebook,
   findNotebook,
@@ -13,7 +12,7 @@ import {
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
-import { closeSharesBelow, notebookKey, placeNode, splitNodeKey } from '../notes/tree'
+import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { invalid, Refusal } from '../refusal'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
@@ -126,15 +125,15 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const parentId = textOf(inputOf(request.body), 'parentId')
-    const placed = transaction(() => {
+    transaction(() => {
       const parent = parentId ? nodeOf(user, parentId, 'write') : undefined
       library.checkMove(user, node, parent)
-      return placeNode(db, node.node, parent?.node ?? null)
+      placeNode(db, node.node, parent?.node ?? null)
     })
     const note = isNote(node) ? findNote(db, node.id) : undefined
     if (note) library.tellListed(user, note)
     realtime.publishMoved(node)
-    return { success: true, ...placed }
+    return { success: true }
   })
 
   app.delete<IdParams & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
@@ -142,7 +141,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const node = nodeOf(user, request.params.id, 'maintain')
     const isPromotion = request.query.mode === 'promote'
     // What it hides would stand open above it: this page may not know of the password yet.
-    if (isPromotion && !isNote(node) && access.lockedFor(request, user).has(node.id)) throw isBehindPassword()
+    if (isPromotion && !isNote(node) && access.lockedFor(request, user).has(node.id)) throw folderLocked()
     function promote(): string[] {
       if (isNote(node)) trashNote(db, node.id)
       else dissolveNotebook(db, node.id)
@@ -181,7 +180,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
 
-  app.put<IdParams>('/knowledge-tree/nodes/:id/password', async (request): Promise<HiddenNotes> => {
+  app.put<IdParams>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const password = textOf(input, 'newPassword')
@@ -192,17 +191,15 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
     const hash = await hashResourcePassword(password, user.id)
-    const stored = storePassword(folder, hash)
-    if (stored) return { success: true, ...stored }
+    if (storePassword(folder, hash)) return { success: true }
     // Somebody else has set or removed one in the same moment.
     const now = folderOf(user, request.params.id)
     if (now.passwordHash) {
       await checkFolderPassword(user, now, password, passwordSetMeanwhile)
-      return { success: true, closedShares: 0 }
+      return { success: true }
     }
-    const storedNow = storePassword(now, hash)
-    if (!storedNow) throw passwordSetMeanwhile()
-    return { success: true, ...storedNow }
+    if (!storePassword(now, hash)) throw passwordSetMeanwhile()
+    return { success: true }
   })
 
   app.delete<IdParams>('/knowledge-tree/nodes/:id/password', async (request) => {
@@ -213,23 +210,20 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** undefined: somebody else has changed it since `folder` was read. */
-  function storePassword(folder: StoredNotebook, hash: string | null): { closedShares: number } | undefined {
-    const stored = transaction(() => {
-      const { changes } = db
-        .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
-        .run(hash, folder.id, folder.passwordHash ?? null)
-      return changes > 0 ? { closedShares: hash ? closeSharesBelow(db, folder.node, folder.node) : 0 } : undefined
-    })
-    if (stored) realtime.publishFolderClosed(folder)
-    return stored
+  /** false: somebody else has changed it since `folder` was read. */
+  function storePassword(folder: StoredNotebook, hash: string | null): boolean {
+    const { changes } = db
+      .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
+      .run(hash, folder.id, folder.passwordHash ?? null)
+    if (changes > 0) realtime.publishFolderClosed(folder)
+    return changes > 0
   }
 }
 
 const wrongPassword = () =>
   new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
 
-export function isBehindPassword(): Refusal {
+function folderLocked(): Refusal {
   return new Refusal(403, 'FOLDER_LOCKED', {
     en: 'This folder is behind a password. Please unlock it first.',
     zh: '该文件夹已设置密码，请先解锁',

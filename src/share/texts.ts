@@ -2,6 +2,7 @@ import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
   share: {
+    behindPassword: '文件夹设有密码期间，链接无法打开；取消密码后会自动恢复。',
     commentCut: '评论最多 {{max}} 个字符，超出部分没有粘贴。',
     outline: {
       title: '大纲',
@@ -14,6 +15,7 @@ const zhCN = {
 
 const en = {
   share: {
+    behindPassword: 'Links do not open while a folder password is set. They work again once it is removed.',
     commentCut: 'A comment takes {{max}} characters. The end of what you pasted was left out.',
     outline: {
       title: 'Outline',

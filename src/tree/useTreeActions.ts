@@ -6,7 +6,6 @@ import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
-import { announce } from '@/lib/events'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { useObservableValue } from '@/lib/observableValue'
 import { randomUuid } from '@/lib/randomUuid'
@@ -345,17 +344,13 @@ export function useTreeActions(variant: TreeVariant) {
 
     function move(node: KnowledgeTreeNode, parentId: string | null): Promise<boolean> {
       return attempt(async () => {
-        let closedShares = 0
         try {
-          closedShares = (await knowledgeTreeApi.move(node.id, { parentId })).closedShares
+          await knowledgeTreeApi.move(node.id, { parentId })
         } catch (error) {
           if (classifyFailure(error) !== 'rejected' && (await moveWithoutServer(node, parentId, notes))) return
           throw error
         }
-        if (closedShares) {
-          toast.info(t('tree.move.closedShares', { count: closedShares }))
-          announce('sorna:note-shares-changed')
-        } else toast.success(t('tree.move.done'))
+        toast.success(t('tree.move.done'))
         await finish('node-moved')
       }, 'tree.move.failed')
     }

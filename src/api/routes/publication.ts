@@ -48,6 +48,8 @@ interface PublicationTerms<T> {
 export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
   token: string
   isActive: Flag | boolean
+  /** The notebook or a folder above has a password: the public page doesn't open until it is removed. */
+  isBehindPassword?: boolean
   hasSecret: Flag | boolean
   /** Another one for each secret. It tells nothing of it. */
   passwordMark?: string
@@ -96,7 +98,6 @@ export interface PublicationComment {
 export interface NewPublicationComment extends Omit<PublicationComment, 'createdAt'> {
   /** A field that people never see. */
   _hp: string
-  step?: string
 }
 
 export interface ManagedPublicationComment extends PublicationComment {

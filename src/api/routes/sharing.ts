@@ -1,9 +1,8 @@
 import { registerAccessUrls } from '../attachmentAccess'
-import { changed, type UpdateBody, type UpdateMergeBase } from '../changed'
-import { folderUnlockHeaders } from '../folderUnlock'
+import { changed, type UpdateMergeBase } from '../changed'
 import { normalizeSharedCommentName, sendWithGuestName } from '../guestName'
 import type { ContentFormat, Flag, Note, Notebook, SuccessResponse } from '../records'
-import { ApiError, apiRequest } from '../request'
+import { ApiError } from '../request'
 import {
   always,
   cacheNoteAnswer,
@@ -39,6 +38,8 @@ export interface NotebookShareLink {
   maxUses: number | null
   useCount: number
   expiresAt: string | null
+  /** A folder above has a password: nobody can join until it is removed. */
+  isBehindPassword?: boolean
 }
 
 type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
@@ -78,16 +79,17 @@ export interface NoteShare {
   maxViews?: number | null
   expiresAt?: string | null
   effectiveStatus?: ShareStatus
+  /** The note lies in a folder with a password: the link doesn't open until it is removed. */
+  isBehindPassword?: boolean
 }
 
+/** Without title and token where the note lies in a folder that this tab hasn't unlocked. */
 export interface ManagedNoteShare extends NoteShare {
   noteTitle: string
   workspaceName: string
   notebookName: string
   noteMissing?: Flag | boolean
   noteIsTrashed?: Flag | boolean
-  /** The note lies behind a password that this tab hasn't entered: neither its title nor the link's token is told. */
-  isBehindPassword?: boolean
 }
 
 interface CreateNoteShareRequest {
@@ -242,7 +244,7 @@ export const sharingRoutes = {
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
 
-  createShare: (share: CreateNoteShareRequest) => sendShare('POST', '/shares', share),
+  createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
   getShares: () => getList<NoteShare>('/shares'),
   getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
     getJsonWithFolderUnlock<ShareManagementPage | ManagedNoteShare[]>(
@@ -264,7 +266,7 @@ export const sharingRoutes = {
     id: string,
     changes: UpdateNoteShareRequest,
     base: UpdateMergeBase<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
-  ) => sendShare('PUT', route`/shares/${id}`, changed<object>(changes, base)),
+  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
   deleteShare: (id: string) => sendJson<SuccessResponse>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
@@ -342,7 +344,7 @@ export const sharingRoutes = {
   },
   addSharedComment: async (
     token: string,
-    comment: Pick<NewNoteComment, 'id' | 'content'> & { guestName?: string; step?: string },
+    comment: Pick<NewNoteComment, 'id' | 'content'> & { guestName?: string },
     accessToken?: string,
   ) => {
     const path = route`/shared/${token}/comments`
@@ -351,11 +353,4 @@ export const sharingRoutes = {
     )
     return normalizeSharedCommentName(added)
   },
-}
-
-/** A note behind a password is opened to guests only by somebody who has entered it. */
-function sendShare(
-  ...[method, path, body]: ['POST', string, object] | ['PUT', string, UpdateBody]
-): Promise<NoteShare> {
-  return apiRequest(path, { method, body: JSON.stringify(body), headers: folderUnlockHeaders() })
 }

@@ -15,12 +15,6 @@ export interface NewTreeNode {
   id?: string
 }
 
-/** `closedShares`: so many share links led to notes that a folder password hides from now on. */
-export interface HiddenNotes {
-  success: true
-  closedShares: number
-}
-
 export type NodeRole = 'readonly' | 'editor' | 'maintainer' | 'admin'
 
 export interface NodeMember {
@@ -33,7 +27,8 @@ export interface NodeMember {
   rolePreset: NodeRole | 'none'
 }
 
-const creationTimeout = 30_000
+/** Milliseconds. */
+const writeTimeout = 30_000
 
 class TreeRequestError extends Error {
   override readonly name = 'TreeRequestError'
@@ -66,13 +61,13 @@ export const treeRequests = {
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
     const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    const patience = isKept ? { isKept, timeout: newNoteTimeout } : { timeout: creationTimeout }
-    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), patience, 'POST', body)
+    const options = isKept ? { isKept, timeout: newNoteTimeout } : {}
+    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), options, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
     ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
   move: (id: string, body: { parentId: string | null }) =>
-    ask<HiddenNotes>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
+    ask<unknown>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
   reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', changed({ items }, 'one value')),
   /** `promote` takes only the node away; its children move up. */
   remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
@@ -96,7 +91,7 @@ export const treeRequests = {
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** `currentPassword` is left out while the folder has none. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    ask<HiddenNotes>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
+    ask<unknown>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
@@ -110,6 +105,7 @@ function send<T>(
   ...[method = 'GET', body]: JsonRequestArguments
 ): Promise<T> {
   const call = {
+    ...(method !== 'GET' && { timeout: writeTimeout }),
     ...options,
     method,
     headers: { ...(body && { 'Content-Type': 'application/json' }), ...folderUnlockHeaders() },

@@ -830,8 +830,6 @@ export const en = {
       rootOfSpace: 'Top level of this space',
       noTargets: 'Nowhere to move it to',
       done: 'Moved',
-      closedShares: 'Moved behind a password. {{count}} links were closed.',
-      closedShares_one: 'Moved behind a password. One link was closed.',
       failed: 'Move failed',
       ownAndShared: 'Your own and shared content cannot be moved into each other',
       sharedRoot: 'Shared content can only move within its shared folder',

@@ -800,7 +800,6 @@ export const zhCN = {
       rootOfSpace: '当前空间根目录',
       noTargets: '没有可用目标节点',
       done: '已移动',
-      closedShares: '已移动到有密码保护的文件夹。{{count}} 个分享或邀请链接已关闭。',
       failed: '移动失败',
       ownAndShared: '自有内容与共享内容不能互相移动',
       sharedRoot: '共享内容只能在同一个共享根内移动',

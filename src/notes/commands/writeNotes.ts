@@ -1,10 +1,6 @@
 import { api } from '@/api'
-import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
-import type { HiddenNotes } from '@/api/routes/tree'
-import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
-import { announce } from '@/lib/events'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { toast } from '@/shell/feedback'
 
@@ -18,21 +14,15 @@ export interface WriteOutcome {
 export async function writeNotes(noteIds: readonly string[], change: NoteChange): Promise<WriteOutcome> {
   const errors: unknown[] = []
   let notice: string | undefined
-  let closed = 0
   await forEachConcurrent(noteIds, async (noteId) => {
     try {
-      const answer: Note & Partial<HiddenNotes> = await api.updateNote(noteId, change)
-      closed += answer.closedShares ?? 0
+      await api.updateNote(noteId, change)
     } catch (error) {
       if (isQueuedWrite(error)) notice = messageOf(error, '')
       else errors.push(Object.assign(error instanceof Error ? error : new Error(String(error)), { noteId }))
     }
   })
   if (notice) toast.info(notice)
-  if (closed > 0) {
-    toast.info(t('tree.move.closedShares', { count: closed }))
-    announce('sorna:note-shares-changed')
-  }
   return { errors, waits: notice !== undefined }
 }
 

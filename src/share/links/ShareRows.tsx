@@ -26,6 +26,7 @@ import {
   shareStatusBadge,
   shortenShareToken,
 } from './records'
+import '../texts'
 import './texts'
 
 export interface ShareRowProps {
@@ -36,6 +37,9 @@ export interface ShareRowProps {
   onEdit(): void
   onAct(action: ShareAction): void
 }
+
+/** The note lies in a locked folder: neither its title nor the link is shown. */
+const isHidden = ({ shareToken }: ManagedNoteShare) => !shareToken
 
 const dots: Record<ShareStatus, string> = {
   active: 'bg-success',
@@ -52,7 +56,9 @@ export function ShareManagementTableRow(props: ShareRowProps) {
     ? t('shareManagement.missing')
     : share.noteIsTrashed
       ? t('shareManagement.inTrash')
-      : ''
+      : share.isBehindPassword
+        ? t('shareManagement.folderPassword')
+        : ''
   return (
     <tr className="ui-host h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
       <td className="max-w-0 pl-6">
@@ -61,7 +67,14 @@ export function ShareManagementTableRow(props: ShareRowProps) {
       </td>
       <td>
         <Status share={share} />
-        {note && <span className="block pl-3.5 text-tertiary text-xs">{note}</span>}
+        {note && (
+          <span
+            title={share.isBehindPassword ? t('share.behindPassword') : undefined}
+            className={clsx('block pl-3.5 text-xs', share.isBehindPassword ? 'text-warning' : 'text-tertiary')}
+          >
+            {note}
+          </span>
+        )}
       </td>
       <td className="whitespace-nowrap text-secondary">{shareLinkPermissionLabel(share.permission)}</td>
       <td className="@max-[1080px]:hidden whitespace-nowrap text-secondary">
@@ -122,7 +135,7 @@ function Place({ share }: { share: ManagedNoteShare }) {
 function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | 'onOpenNote'> & { className?: string }) {
   const { t } = useTranslation()
   const isGone = share.noteMissing || !share.noteTitle
-  if (share.isBehindPassword) {
+  if (isHidden(share)) {
     return (
       <span title={t('shareManagement.behindPasswordHint')} className={clsx('flex items-center gap-1.5', className)}>
         <Lock className="size-3 shrink-0 text-tertiary" />
@@ -170,7 +183,7 @@ export function ShareManagementCard(props: ShareRowProps) {
     : share.noteIsTrashed
       ? t('shareManagement.trashHint')
       : share.isBehindPassword
-        ? t('shareManagement.behindPasswordHint')
+        ? t('share.behindPassword')
         : ''
   return (
     <li className="border-line border-b px-4 pt-3.5 pb-1">
@@ -219,7 +232,7 @@ function Actions({
     ['remove', Trash2, () => onAct('delete')],
   ]
   // From outside a locked folder, a link into it can only be closed.
-  const actions = share.isBehindPassword ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
+  const actions = isHidden(share) ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
   return (
     <div className={clsx('flex gap-px', className)}>
       {actions.map(([label, Icon, run], index) => (

@@ -6,6 +6,7 @@ import { Select } from '@/ui/Select'
 import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { MemberTable } from './MemberTable'
+import { ClosedByPassword } from './ScopeView'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
 
@@ -46,6 +47,7 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
           about={about[scope]}
           onClick={() => onOpen('scope')}
         />
+        {(publicUrl ? publication : invitation)?.isBehindPassword && <ClosedByPassword />}
       </section>
       <section>
         <Heading title={t('notebookSharing.allCollaborators')} count={members.length + admitted.length}>

@@ -5,13 +5,14 @@ import { useTranslation } from 'react-i18next'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
-import { Field } from '@/ui/Field'
+import { Field, WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { CommentModeration } from './CommentModeration'
 import { isFlagSet, type NotebookShareScope } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
 import type { SharingScope } from './useSharingScope'
+import '../texts'
 import './texts'
 
 interface ScopeProps {
@@ -121,6 +122,7 @@ function Invitation({ sharing, scope }: ScopeProps) {
       {invitation && (
         <>
           <Link label={t('sharingScope.inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
+          {invitation.isBehindPassword && <ClosedByPassword />}
           <div className="mt-1.5 flex flex-wrap items-center">
             <span className="mr-auto text-sm text-tertiary tabular-nums">{t('sharingScope.joined', { n: count })}</span>
             {word('reset', () => void scope.resetJoins())}
@@ -146,6 +148,11 @@ function Link({ label, address, onCopy }: { label: string; address: string; onCo
       </Button>
     </div>
   )
+}
+
+export function ClosedByPassword() {
+  const { t } = useTranslation()
+  return <WarningLine className="mt-2">{t('share.behindPassword')}</WarningLine>
 }
 
 function Expiry({ value, onChange }: { value: string; onChange(value: string): void }) {
@@ -233,6 +240,7 @@ function Publication({ sharing, scope }: ScopeProps) {
       {isPublic && (
         <Link label={t('sharingScope.publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />
       )}
+      {isPublic && publication?.isBehindPassword && <ClosedByPassword />}
       <div className="mt-3.5 flex flex-wrap gap-2">
         <Button type="submit" variant="outline" disabled={isBusy}>
           {t(isPublic ? 'sharingScope.savePublic' : 'sharingScope.openPublic')}
