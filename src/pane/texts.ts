@@ -58,7 +58,7 @@ const zhCN = {
     showOutline: '显示大纲',
     shareNote: '分享笔记',
     versionHistory: '版本历史',
-    noteComments: '笔记评论',
+    noteComments: '笔记标注',
     attachments: '附件',
     aiGenerateTitle: 'AI 生成标题',
     aiTitleApplied: '已应用 AI 标题',

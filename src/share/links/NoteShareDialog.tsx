@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { NoteShareLinkCard } from './NoteShareLinkCard'
@@ -12,6 +13,7 @@ import { PublicOriginStrip } from './PublicOriginStrip'
 import { ShareForm } from './ShareForm'
 import { useNoteShares } from './useNoteShares'
 import { usePublicOrigin } from './usePublicOrigin'
+import '../texts'
 import './texts'
 
 interface NoteShareDialogProps {
@@ -48,9 +50,8 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
         </IconButton>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
-        <div
-          className={clsx('flex border-line border-t', links?.length ? 'max-md:flex-col-reverse' : 'max-md:flex-col')}
-        >
+        <PublicOriginStrip publicOrigin={publicOrigin} />
+        <div className={clsx('flex', links?.length ? 'max-md:flex-col-reverse' : 'max-md:flex-col')}>
           <ShareForm {...shares} ref={fields} />
           <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
             <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
@@ -59,6 +60,9 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
                 <RefreshCw />
               </IconButton>
             </h3>
+            {links?.some(({ isBehindPassword }) => isBehindPassword) && (
+              <WarningLine className="mx-6 mt-2 max-md:mx-[18px]">{t('share.behindPassword')}</WarningLine>
+            )}
             {isLoading ? (
               <Spinner label={t('common.loading')} className="mx-auto my-14 size-5 text-tertiary" />
             ) : !links ? (
@@ -89,7 +93,6 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
             )}
           </section>
         </div>
-        <PublicOriginStrip publicOrigin={publicOrigin} />
       </div>
     </Dialog>
   )
