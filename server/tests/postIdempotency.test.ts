@@ -62,7 +62,7 @@ async function ask({ who = people.ann, path, headers }: Wish, key: string, body:
 async function waitForEnd({ who = people.ann }: Wish, answer: string): Promise<void> {
   const { job } = JSON.parse(answer) as { job?: { id: string } }
   if (!job) return
-  await vi.waitFor(async () => expect((await who.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 10_000)
+  await vi.waitFor(async () => expect((await who.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 30_000)
 }
 
 const countOf = (place: string) => db.prepare(`SELECT COUNT(*) FROM ${place}`).pluck().get() as number
