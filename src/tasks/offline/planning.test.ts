@@ -47,6 +47,15 @@ it('a day planned on a device that has never read it says so, and grows from not
   expect(await fetchDayPlan(day)).toMatchObject({ isNow: true, plan: planOf('elsewhere') })
 })
 
+it('shows the day as it was saved last when the server is away', async () => {
+  server.isDown = false
+  server.plan = { date: day, ...planOf() }
+  await fetchDayPlan(day)
+  await saveDayPlan(day, planOf('a'), planOf())
+  server.isDown = true
+  expect(await fetchDayPlan(day)).toMatchObject({ isNow: false, plan: planOf('a') })
+})
+
 it('a thought for a team that is closed to its writer by now goes to their own inbox at once', async () => {
   const body = { title: 'Prune the pears', workspaceId: 'closed', clientKey: 'capture:1' }
   waitingPlans().keep('capture:1', { method: 'POST', path: '/capture', body })
