@@ -21,7 +21,7 @@ export const weekdayNames =
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */
 const by = '(?:\\b(?:on|by|due)\\s+)?'
-const year = '(?:,?\\s*(\\d{4})(?!\\w))?'
+const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
@@ -104,12 +104,12 @@ export const dates: readonly Matcher<Day>[] = [
       isNumber(context, range) ? undefined : namedDay(Number(month), day, undefined, context),
   },
   {
-    pattern: new RegExp(`${by}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${year}`, 'gi'),
+    pattern: new RegExp(`${by}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`, 'gi'),
     ending: englishEnding,
     read: ([, month, day, year], context) => namedDay(monthOf(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${by}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${year}`, 'gi'),
+    pattern: new RegExp(`${by}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
     ending: englishEnding,
     read: ([, day, month, year], context) => namedDay(monthOf(month), day, year, context),
   },
@@ -164,7 +164,7 @@ export const unreadableDays: readonly Matcher<object>[] = [
   },
   {
     pattern: new RegExp(
-      `\\b(?:(?:next|last|this|every)\\s+(?:week|month|year)|last\\s+(?:${weekdayNames})|weekend|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
+      `\\b(?:(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
       'gi',
     ),
     read: () => ({}),

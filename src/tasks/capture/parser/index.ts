@@ -34,12 +34,8 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const candidates = collect(times, context)
   let time = choose(candidates, byPriority, byStart, byLength)
   // "Tomorrow evening at 7:30": another word names the half of the day.
-  const period = time?.isOpen
-    ? choose(
-        candidates.filter((candidate) => candidate.period),
-        byStart,
-      )
-    : undefined
+  const periods = time?.isOpen ? candidates.filter((candidate) => candidate.period) : []
+  const period = choose(periods, byStart)
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
@@ -89,12 +85,12 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   return {
     cleanTitle: cleanTitle(text, recognizedRanges),
     taskPatch,
-    reminderOffsets: [...new Set(offsets)].sort((a, b) => a - b),
+    reminderOffsets: offsets,
     recognizedRanges,
   }
 }
 
-/** "2小时后". What lies beyond the year 9999 is no date that anything here could write. */
+/** "2小时后". Dates after the year 9999 can't be stored. */
 function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   const now = new Date(context.now)
   now.setSeconds(0, 0)
@@ -127,26 +123,26 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   return choose(candidates, byStart, byPriority, byLength)
 }
 
-/** Text that goes on behind a recognized part: "8点的会议", "10:30-11:30", "today's paper". */
-const goesOn = new RegExp(
+/** Text that belongs to the recognized part before it: "8点的会议", "10:30-11:30", "today's paper". */
+const continuation = new RegExp(
   `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames})\\b)`,
   'iy',
 )
 /** The second half of "3-5点". */
-const goesOnFrom = /(?<=\d[-–—~～到至])./y
+const rangeEnd = /(?<=\d[-–—~～到至])./y
 
 const gap = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
 const gaps = new RegExp(`(?<!${gap})(?:${gap}|${dash})+`, 'g')
 
-/** Cuts out the recognized parts with the punctuation around them, unless the text goes on from them. */
+/** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. */
 function cleanTitle(text: string, recognized: readonly TextRange[]): string {
   let marked = ''
   let position = 0
   for (const { start, end } of recognized) {
-    goesOn.lastIndex = end
-    goesOnFrom.lastIndex = start
-    if (goesOn.test(text) || goesOnFrom.test(text)) continue
+    continuation.lastIndex = end
+    rangeEnd.lastIndex = start
+    if (continuation.test(text) || rangeEnd.test(text)) continue
     marked += `${text.slice(position, start)}\0`
     position = end
   }
@@ -158,12 +154,12 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
     .trim()
 }
 
-/** What a new task takes from the typed line. */
+/** Fields of the new task. */
 export function toTaskCreatePatch({ taskPatch }: QuickCaptureParse): Omit<Partial<NewTask>, 'title'> {
   return { ...taskPatch }
 }
 
-/** What the list that somebody adds to says about a new task. */
+/** Fields that a new task gets from the list it is added to. */
 export function quickAddViewDefaults(view: string): Pick<Partial<Task>, 'dueDate'> {
   return view === 'today' ? { dueDate: dateKeyFromToday() } : {}
 }

@@ -151,6 +151,7 @@ it.each([
   alone('buy 2-3 lemons'),
   alone('on the 28th 7pm'),
   alone('next week 9am'),
+  ['9am pack for the weekend trip', 'pack for the weekend trip | 2025-06-12T09:00 |  | '],
   alone('last friday 9am'),
   ["prepare next week's plan 9am", "prepare next week's plan | 2025-06-12T09:00 |  | "],
   ["read today's paper", "read today's paper | 2025-06-11 |  | "],
