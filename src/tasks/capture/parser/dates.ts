@@ -19,8 +19,8 @@ export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 
 const chineseDays = ['今', '明', '后', '大后']
-/** "Report by Friday" is due on Friday. */
-const by = '(?:\\b(?:on|by|due)\\s+)?'
+/** Goes with the day: "report by Friday" becomes "report". */
+const by = '(?:\\b(?:on|by|before|for|due)\\s+)?'
 const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
@@ -68,7 +68,7 @@ export function thisWeekday(weekday: number, context: Context): Date {
 
 export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
 
-const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
+export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
 export function weekdayOf(name = ''): number {

@@ -1,6 +1,6 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey, toLocalDateTime } from '@/lib/dateKeys'
-import { addDays, addMonths, at, dates, isAhead, startOfDay, unreadableDays, weekdayNames } from './dates'
+import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, unreadableDays, weekdayNames } from './dates'
 import {
   atPeriod,
   byLength,
@@ -125,7 +125,7 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
 
 /** Text that belongs to the recognized part before it: "8点的会议", "10:30-11:30", "today's paper". */
 const continuation = new RegExp(
-  `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames})\\b)`,
+  `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
   'iy',
 )
 /** The second half of "3-5点". */

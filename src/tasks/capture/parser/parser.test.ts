@@ -156,6 +156,7 @@ it.each([
   ["prepare next week's plan 9am", "prepare next week's plan | 2025-06-12T09:00 |  | "],
   ["read today's paper", "read today's paper | 2025-06-11 |  | "],
   ['monday or tuesday lunch', 'monday or tuesday lunch | 2025-06-16 |  | '],
+  ['book a table for saturday', 'book a table | 2025-06-14 |  | '],
   ['tomorrow buy tickets for Sunday', 'buy tickets for Sunday | 2025-06-12 |  | '],
   ['tomorrow 3pm to 5pm workshop', '3pm to 5pm workshop | 2025-06-12T15:00 |  | '],
   ['Buy milk tomorrow.', 'Buy milk. | 2025-06-12 |  | '],
