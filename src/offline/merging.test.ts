@@ -473,6 +473,23 @@ it('Markdown that was written offline, without its shared document, meets what o
   expect(server.notes.size).toBe(2)
 })
 
+it('finishes a word whose first half the document brought to the server while the title still waited', async () => {
+  server.add({ id: 'n2', content: 'one' })
+  const page = await openPage()
+  const note = await page.api.getNote('n2')
+  server.isDown = true
+  await page.api.updateNote('n2', { title: 'Named', version: note.version }).catch(() => {})
+  server.change('n2', { content: 'one tw' })
+  // This device's copy has them, too, on the version that it knows.
+  const shown = { ...note, title: 'Named', content: 'one tw' }
+  page.rememberServerText({ ...shown, title: note.title })
+  await page.type(shown, 'one two')
+  server.isDown = false
+  await page.syncNow()
+  expect(server.notes.get('n2')).toMatchObject({ title: 'Named', content: 'one two' })
+  expect(server.notes.size).toBe(2)
+})
+
 it('what is typed on words that arrived without an answer is joined with those of others, too', async () => {
   const first = await open()
   server.losesNextAnswer = true

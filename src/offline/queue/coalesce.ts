@@ -100,6 +100,11 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
   const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
   const isPast = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
   const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, isPast)
+  // A queued title has no text. The document may have brought words to the server since it was queued.
+  if (host.body?.content === undefined && ancestry.base && item.ancestry?.base) {
+    const { content, under } = item.ancestry.base
+    ancestry.base = { ...ancestry.base, content, under }
+  }
   return {
     ...stripQueueFailureFields(host),
     body: host.type === 'createNote' ? { ...host.body, ...body } : body,
