@@ -1,9 +1,10 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
-const lookEvery = 250
-const maxStandstill = 1000
+/** Milliseconds. */
+const checkInterval = 250
+const maxBlock = 1000
 
-/** Whatever the server says of itself says when. */
+/** Puts the local time before every warning and error. */
 export function addLogTimestamps(): void {
   for (const level of ['warn', 'error'] as const) {
     const say = console[level].bind(console)
@@ -15,23 +16,23 @@ export function addLogTimestamps(): void {
   }
 }
 
-/** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
+/** Logs when the event loop was blocked for over a second, with the routes of the requests under way. No ids, no content. */
 export function logEventLoopBlocks(app: FastifyInstance): void {
-  /** When each ended; those that go on have no end yet. */
+  /** The end of each request, infinite while it runs. */
   const underWay = new Map<FastifyRequest, number>()
   let last = performance.now()
   const timer = setInterval(() => {
     const now = performance.now()
-    if (now - last > lookEvery + maxStandstill) {
+    if (now - last > checkInterval + maxBlock) {
       const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
-      const seconds = ((now - last - lookEvery) / 1000).toFixed(1)
+      const seconds = ((now - last - checkInterval) / 1000).toFixed(1)
       if (names.size > 0) {
         console.warn(`Everybody waited for ${seconds} s, while this was under way: ${[...names].join(', ')}`)
       }
     }
     last = now
     for (const [request, end] of underWay) if (end < now) underWay.delete(request)
-  }, lookEvery)
+  }, checkInterval)
   timer.unref()
   app.addHook('onRequest', async (request, reply) => {
     underWay.set(request, Number.POSITIVE_INFINITY)

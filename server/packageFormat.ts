@@ -3,8 +3,8 @@ import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { NodeKey, Right } from './types'
 
 /*
- * The package from which a whole space comes back: a zip with `manifest.json`, one list for each kind of thing, a record
- * in each line, and the files under `files/<id>`. All ids are those of the server that wrote it.
+ * The package format for whole workspaces: a zip with `manifest.json`, one JSON Lines file for each kind of record, and
+ * attachments under `files/<id>`. Ids are those of the exporting server.
  */
 
 export interface PackageManifest {
@@ -20,7 +20,7 @@ export interface PackageManifest {
   formatStats: { markdown: number; richText: number; html: number }
 }
 
-/** A password never goes along. */
+/** Passwords are never exported. */
 export interface PackageNotebook {
   id: string
   name: string
@@ -30,7 +30,7 @@ export interface PackageNotebook {
   sortOrder: number
   createdAt: string
   updatedAt: string
-  /** It was behind a password, or closed to some members: whoever imports it has to know. */
+  /** The folder had a password, or was closed to some members. The importer is warned. */
   wasClosed?: 'password' | 'members'
 }
 
@@ -51,7 +51,7 @@ export interface PackageNote {
   isArchived: Flag
   createdAt: string
   updatedAt: string
-  /** The exporter's own sign for it. */
+  /** The icon that the exporting user has set. */
   icon: string | null
   tagIds: string[]
   contentFormat: ContentFormat
@@ -68,11 +68,11 @@ export interface PackageFile {
   noteId: string | null
   isDirect: Flag
   createdAt: string
-  /** The server had lost its content. */
+  /** The file was missing on the exporting server. */
   isMissing?: true
 }
 
-/** What single people were given on a node, or left of their rights there. */
+/** Permissions of a single user on a node, which may also restrict their role. */
 interface PackageGrant {
   sourceUserId: string
   right: Right | 'none'

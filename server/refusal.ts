@@ -1,22 +1,22 @@
 import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
 import { messageOf } from '@/lib/errors'
 
-/** A sentence for the user, in both languages of the interface. */
+/** A message for the user in both languages. */
 export interface LocalizedText {
   en: string
   zh: string
 }
 
-/** Reads a sentence in the language of whoever asked. */
+/** Picks the language of the request. */
 export type Localize = (said: LocalizedText) => string
 
-/** What people read of a fault of ours. */
+/** The message for unexpected errors. */
 export const serverError: LocalizedText = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
 /**
- * An answer other than success: thrown anywhere below a route, sent as `{error, code, ...details}`.
- * 401 means only that the session is over, since the client then signs out in every tab.
+ * An error response: throw it anywhere below a route, and the client gets `{error, code, ...details}`. Use 401 only if the
+ * session is over, since clients then sign out in all tabs.
  */
 export class Refusal extends Error {
   constructor(
@@ -29,7 +29,7 @@ export class Refusal extends Error {
   }
 }
 
-/** What happened, in its own words: for those who look after the server, or whose own storage it was. */
+/** The original message of any error. Only for administrators and owners of the failed service. */
 export function errorTextOf(error: unknown): LocalizedText {
   const message = messageOf(error)
   return error instanceof Refusal ? error.said : { en: message, zh: message }
@@ -56,21 +56,20 @@ export function unknownRoute(): never {
   throw new Refusal(404, 'UNKNOWN_ROUTE', { en: 'The server does not know this request.', zh: '服务器不支持此请求' })
 }
 
-/** Every error leaves as `{error, code}`. Only faults of our own are logged, and never an address with its query. */
+/** Sends errors as `{error, code}`. Logs only internal ones, with the route pattern instead of the URL. */
 export function answerErrors(app: FastifyInstance): void {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
     const { status, ...answer } = errorAnswer(error, request)
-    // 502: what another server did. 503: a while that ends by itself, while all pages ask again and again.
+    // Not logged: 502 (another server failed) and 503 (temporary, and repeated by all open pages).
     if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error)) {
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
     }
-    // The route may have promised a file that stays the same for ever.
+    // Overrides the long cache lifetime that a file route may have set already.
     reply.header('Cache-Control', 'no-store')
     return reply.status(status).send(answer)
   })
 }
 
-/** What whoever asked is told of an error. */
 export function errorAnswer(
   error: FastifyError | Refusal,
   request: FastifyRequest,
@@ -79,7 +78,7 @@ export function errorAnswer(
   return { status, error: localizerFor(request)(said), code, ...details }
 }
 
-/** The database's own rules refuse such a write every time, so nobody should send it again. */
+/** A constraint of the database failed: retrying won't help, so the client gets 409 instead of 500. */
 const isContradiction = (error: { code?: string }) => error.code?.startsWith('SQLITE_CONSTRAINT') === true
 
 function refusalFor(error: FastifyError): Refusal {
@@ -94,7 +93,7 @@ function refusalFor(error: FastifyError): Refusal {
     const said = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
     return new Refusal(409, 'CONFLICT', said)
   }
-  // Whoever sent this has left in the middle.
+  // The client closed the connection while sending.
   if (error.code === 'ECONNRESET') return invalid('The request was cut off.', '请求已中断')
   if (status === 413) {
     return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })

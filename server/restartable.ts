@@ -5,7 +5,7 @@ import { ensureTempFolder, openDataFolder } from './data/dataFolder'
 import { lockDataFolder } from './data/dataLock'
 import type { Settings } from './types'
 
-/** The server at one address, which begins again by itself once its data were exchanged. */
+/** Starts the server. `settings.restart` closes and reopens it at the same address, for instance after a restore. */
 export async function startServer(
   settings: Parameters<typeof buildApp>[0] & Partial<Settings>,
   place: { port: number; host: string },
@@ -30,7 +30,7 @@ export async function startServer(
     app = await open()
   }
 
-  // "Any free port" means the same one the next time.
+  // With port 0, later restarts keep the port of the first start.
   port = (app.server.address() as AddressInfo).port
   return {
     get app() {

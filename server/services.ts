@@ -10,7 +10,7 @@ import type { LongWork } from './scheduling/longWork'
 import type { Scheduler } from './scheduling/scheduler'
 import type { Access, Database, Gate, Settings, Transaction } from './types'
 
-/** What every family of routes is handed. */
+/** Passed to every route family. */
 export interface Services {
   settings: Settings
   db: Database
@@ -28,23 +28,22 @@ export interface Services {
   latestRelease(): Promise<LatestReleaseInfo>
 }
 
-/** A question about one space: somebody's own, unless it names a workspace. */
+/** Without `workspaceId`, the user's personal space. */
 export interface SpaceQuery {
   Querystring: { workspaceId?: string }
 }
 
-/** A question about one thing, which the address names: `/tasks/:id`. */
 export interface IdParams {
   Params: { id: string }
 }
 
-/** Adds one family's routes to `app`, whose addresses begin with `/api`. */
+/** Adds routes to `app`, which has the prefix `/api`. */
 export type RouteFamily = (app: FastifyInstance, services: Services) => void
 
-/** The sign-in page names it until somebody has signed in. */
+/** Shown on the sign-in page until the first sign-in. */
 export const defaultAdminPassword = 'tulip586'
-/** What access tokens may ask for, too, if they were made for it. */
+/** Options of routes that access tokens with this scope may use. */
 export const forReading = { config: { scope: 'notes:read' } } as const
 export const forWriting = { config: { scope: 'notes:write' } } as const
-/** Nobody has to sign in for it. */
+/** Options of routes that need no sign-in. */
 export const forVisitors = { config: { open: true } } as const

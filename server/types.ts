@@ -4,26 +4,26 @@ import type { NodeKey } from '@/api/listingRecords'
 import type { User } from '@/api/records'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 
-/* What the whole server speaks of. This file imports nothing of the server's own. */
+/* Types that the whole server shares. This file imports nothing else of the server. */
 
 export type { Database, NodeKey }
 
-/** Runs work that belongs together: all of it is kept, or none. Calls may nest; the work itself never waits. */
+/** Runs `work` in one database transaction. Calls may nest. `work` must be synchronous. */
 export type Transaction = <T>(work: () => T) => T
 
-/** Whose a thing is. Every stored notebook, note and tag says it in these two columns. */
+/** The owner of a record. Notebooks, notes and tags store it in these two columns. */
 export interface Space {
   userId: string
   /** null: the user's personal space. */
   workspaceId: string | null
 }
 
-/** Anything that rights are asked for. `node` is its place in the tree; null for a space and all that hangs on no node. */
+/** Anything with permissions. `node`: its position in the tree. null for spaces and for records outside the tree. */
 export interface Resource extends Space {
   node: NodeKey | null
 }
 
-/** Whoever asks: somebody signed in, one of their access tokens, or a guest of what they have shared or published. */
+/** Who sends a request: a user, one of their access tokens, or a guest with the limits of a link or publication. */
 export interface Principal {
   id: string
   token?: TokenLimits
@@ -31,13 +31,13 @@ export interface Principal {
   publication?: PublicationLimits
 }
 
-/** What a share link leaves of its maker's rights: one note, and there no more than `right`. */
+/** A share link grants at most `right`, on one note, and never more than its creator has. */
 export interface LinkLimits {
   noteId: string
   right: Right
 }
 
-/** What a publication leaves of its publisher's rights: all that lies openly in one folder, and no more than `right`. */
+/** A publication grants at most `right`, on one folder without its locked subfolders, and never more than its publisher has. */
 export interface PublicationLimits {
   folder: NodeKey
   right: Right
@@ -45,13 +45,13 @@ export interface PublicationLimits {
 }
 
 /**
- * Each holds those before it. `read`: see, download. `write`: create; change text, titles, flags, tags, files.
- * `maintain`: move, order, trash, restore, delete. `manage`: members, everybody's links, a folder's password.
+ * Each right includes the ones before it. `read`: see, download. `write`: create; change text, titles, flags, tags, files.
+ * `maintain`: move, order, trash, restore, delete. `manage`: members, share links of others, a folder's password.
  */
 export const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as const
 export type Right = (typeof rights)[number]
 
-/** What somebody holds on a thing, and where it comes from decides all three. */
+/** The permissions of a user on a resource. */
 export interface EffectiveRights {
   right: Right
   mayDownload: boolean
@@ -60,7 +60,7 @@ export interface EffectiveRights {
 
 export type Feature = keyof WorkspaceFeatures
 
-/** What a key for other programs may be good for, in the order in which they are offered. */
+/** Scopes of access tokens, in the order of the settings page. */
 export const tokenScopes = [
   'notes:read',
   'notes:write',
@@ -74,21 +74,21 @@ export const tokenScopes = [
 
 export type TokenScope = (typeof tokenScopes)[number]
 
-/** What an access token leaves of its user's rights. */
+/** The restrictions of an access token. */
 export interface TokenLimits {
   id: string
   scopes: readonly TokenScope[]
-  /** Folders that it may enter; null: all that its user may, but for those behind a password. */
+  /** Allowed folders. null: all folders of the user, except those with a password. */
   notebooks: ReadonlyMap<string, { permission: 'read' | 'write'; includeDescendants: boolean }> | null
 }
 
-/** Who sends a request, and through which of their sessions and sockets. */
+/** The user of a request, with their session and realtime connection. */
 export interface SignedInUser extends Principal {
   username: string
   role: User['role']
-  /** null: another program, with an access token. */
+  /** null for access tokens. */
   sessionId: string | null
-  /** The page's realtime connection, as it names it itself. */
+  /** The page's realtime connection, from the request header. */
   connectionId: string | null
 }
 
@@ -99,19 +99,19 @@ export interface Settings {
   adminPassword: string
   /** The built client. */
   clientFolder: string
-  /** Where the document of the latest release is; without it, nobody is offered any. */
+  /** URL of the JSON document that describes the latest release. Without it, no updates are offered. */
   releases?: string
-  /** Addresses and networks of proxies on other machines, whose word on their visitors' addresses counts. */
+  /** Proxies on other machines whose `X-Forwarded-For` is trusted. */
   trustedProxies?: readonly string[]
-  /** What links for outsiders begin with, unless an administrator has set something else. */
+  /** Origin of share links, unless an administrator has set another one. */
   publicWebOrigin?: string
-  /** Opens the web pages that an administrator has closed. */
+  /** Switches the web interface on again after an administrator has switched it off. */
   opensWebPages?: boolean
-  /** Where backups go until an administrator chooses another folder. */
+  /** The backup folder, unless an administrator has chosen another one. */
   backupFolder?: string
-  /** The bucket for files, unless an administrator has entered another. */
+  /** The bucket for files, unless an administrator has set another one. */
   storage?: StorageEnvironment
-  /** Closes everything and begins again, on the data that lie there by then. */
+  /** Restarts the server, for instance after its database was replaced. */
   restart?(): Promise<void>
 }
 
@@ -124,14 +124,14 @@ export interface StorageEnvironment {
   prefix: string
 }
 
-/** Closed while the database is exchanged: whoever writes meanwhile is told to try again. */
+/** Closed while the database is replaced: requests then fail with 503, and clients retry them. */
 export interface Gate {
   readonly isOpen: boolean
   close(): void
   open(): void
 }
 
-/** Who may do what in one module, or in all that belongs to none. */
+/** Permission checks for one module. */
 interface ModuleAccess {
   heldOn(user: Principal, thing: Resource): EffectiveRights | undefined
   may(user: Principal, right: Right, thing: Resource): boolean
@@ -140,15 +140,15 @@ interface ModuleAccess {
   mayDownload(user: Principal, thing: Resource): boolean
 }
 
-/** What a query asks of its rows, and the values for its marks. */
+/** An SQL condition with the values of its placeholders. */
 export interface Condition {
   where: string
   values: string[]
 }
 
-/** The one place that decides who may do what, as access.ts builds it. */
+/** All permission checks. Built by `rights/access.ts`. */
 export interface Access extends ModuleAccess {
-  /** The same, for a module that a workspace may do without. */
+  /** The checks for a module that workspaces can switch off. */
   of(feature?: Feature): ModuleAccess
   isOwner(user: Principal, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]

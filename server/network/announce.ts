@@ -11,15 +11,15 @@ interface Place {
   title: string
 }
 
-/** A name in the network's own directory. */
+/** Limit of DNS labels, in bytes. */
 const maxNameLength = 63
-/** Of what stands beside it. */
+/** Bytes of the title in the TXT record. */
 const maxTextLength = 200
 const farewellTimeout = 500
 
 /**
- * Clients of the local network find the server without its address. Where that can't be, they need the address, and
- * nothing else changes. Gives the way to take the announcement back.
+ * Announces the server by multicast DNS, so that clients in the local network find it. A failure is only logged. Returns the
+ * function that withdraws the announcement.
  */
 export function announceServer({ host, port, title }: Place): () => Promise<void> {
   let isKnown = false
@@ -29,7 +29,7 @@ export function announceServer({ host, port, title }: Place): () => Promise<void
   }
   try {
     const network = new Bonjour({}, giveUp)
-    // Nobody listens there for a socket that can't be opened, and the error would end the server.
+    // The package doesn't handle socket errors, which would end the process.
     const { mdns } = (network as unknown as { server: { mdns: EventEmitter } }).server
     mdns.on('error', giveUp)
     const service = network.publish({
@@ -48,7 +48,7 @@ export function announceServer({ host, port, title }: Place): () => Promise<void
   }
 }
 
-/** Of this machine's addresses, the server answers at one. */
+/** The server listens on one address only: the package would announce all of this machine. */
 function announceOnly(address: string, service: Service): void {
   const records = service.records.bind(service)
   const own = { name: service.host, type: address.includes(':') ? 'AAAA' : 'A', ttl: 120, data: address } as const
@@ -62,7 +62,7 @@ function takeBack(network: Bonjour): Promise<void> {
   })
 }
 
-/** Two servers of one name would get in each other's way. */
+/** Names must be unique in the network, so the machine and an unusual port are part of them. */
 export function instanceName(title: string, port: number, machine = hostname()): string {
   const place = ` (${machine.slice(0, 30)}${port === 3001 ? '' : `:${port}`})`
   return cutToBytes(title, maxNameLength - Buffer.byteLength(place)) + place

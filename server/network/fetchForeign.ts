@@ -5,30 +5,30 @@ import { homeLookup, isClosedHost, isPrivateHost, publicLookup } from './private
 
 export interface ForeignRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
-  /** They stay with the address they were given for: a redirect to another origin gets none of them. */
+  /** Dropped when a redirect leads to another origin. */
   headers?: Readonly<Record<string, string>>
-  /** Unless that origin may have them, too. */
+  /** Other origins that may get the headers after a redirect. */
   sharesHeadersWith?(url: URL): boolean
   body?: string | Buffer
   signal?: AbortSignal
-  /** For addresses that may lie in this server's own network. Link-local ones stay closed, and so do redirects. */
+  /** Allows addresses in private networks, except link-local ones. Redirects to other origins have to be public. */
   mayBePrivate?: boolean
 }
 
 export interface ForeignAnswer {
   status: number
   headers: IncomingMessage['headers']
-  /** Where it was found in the end. */
+  /** After redirects. */
   url: string
-  /** Has to be read, or destroyed. */
+  /** Read or destroy it. */
   body: IncomingMessage
 }
 
 interface ForeignFile {
   bytes: Buffer
-  /** As its server declares it, without parameters. */
+  /** The declared MIME type without parameters. */
   type: string
-  /** Where it was found in the end. */
+  /** After redirects. */
   url: string
 }
 
@@ -43,8 +43,8 @@ const failures = {
 }
 
 /**
- * Fetches what a user names somewhere on the web. Nothing leads into this server's own network: neither the address,
- * nor a redirect, nor a name that turns out to live there.
+ * Fetches a URL on behalf of a user. Guards against server-side request forgery: private addresses are refused in the URL, in
+ * redirects and in DNS answers.
  */
 export async function fetchForeign(
   address: string,
@@ -66,14 +66,14 @@ export async function fetchForeign(
   }
 }
 
-/** The same for answers that are read as they arrive, whatever their status. */
+/** Like `fetchForeign`, but returns the response of any status, and its body as a stream. */
 export async function openForeign(address: string, request: ForeignRequest = {}): Promise<ForeignAnswer> {
   let { mayBePrivate = false } = request
   let url = openAddress(address, mayBePrivate)
   let asked = request
   for (let hop = 0; hop <= maxRedirects; hop += 1) {
     const body = await ask(url, asked, mayBePrivate).catch(() => {
-      // The reason may name an inner address.
+      // The original error may contain an internal address.
       throw failed(request.signal?.aborted ? 'timeout' : 'unreachable')
     })
     const { statusCode: status = 0, headers } = body
@@ -113,7 +113,7 @@ function ask(
   const lookup = mayBePrivate ? homeLookup : publicLookup
   return new Promise((resolve, reject) => {
     const send = url.protocol === 'https:' ? requestSecure : requestPlain
-    // No shared connections: one that stands already would skip the look at where it leads.
+    // No keep-alive agent: reused connections would skip the check in `lookup`.
     send(url, { method, agent: false, headers, lookup, signal }, resolve).on('error', reject).end(body)
   })
 }
@@ -134,7 +134,7 @@ export async function readWithin(answer: IncomingMessage, maxBytes: number): Pro
   return Buffer.concat(chunks)
 }
 
-/** By a failing status, or without an answer. */
+/** `reason`: the HTTP status, or why there was no response. */
 function failed(reason: number | keyof typeof failures): Refusal {
   const said =
     typeof reason === 'number'

@@ -27,7 +27,7 @@ for (const [network, bits] of [
   closed.addSubnet(network, bits, 'ipv6')
 }
 
-/** Where people run services of their own. What is closed beyond that, such as link-local addresses, stays so. */
+/** Private networks in which users run their own services. The other closed ones, such as link-local, are never allowed. */
 const home = new BlockList()
 home.addSubnet('10.0.0.0', 8, 'ipv4')
 home.addSubnet('100.64.0.0', 10, 'ipv4')
@@ -37,16 +37,16 @@ home.addSubnet('192.168.0.0', 16, 'ipv4')
 home.addAddress('::1', 'ipv6')
 home.addSubnet('fc00::', 7, 'ipv6')
 
-/** This machine, its own network, and what else the internet can't reach. */
+/** Addresses that aren't reachable from the internet, this machine included. */
 export function isPrivateAddress(address: string): boolean {
   const bare = address.replace(/^\[|\]$/g, '')
   return closed.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
-/** Whether an address in a URL is written as a number of that kind: no name is looked up for those. */
+/** For host names in URLs. Literal addresses need this check, since they are never looked up. */
 export const isPrivateHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 
-/** The same for requests that may reach the private network. */
+/** The same for requests that may go to private networks. */
 export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
 
 function isClosedAddress(address: string): boolean {
@@ -54,7 +54,7 @@ function isClosedAddress(address: string): boolean {
   return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
-/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
+/** DNS lookup for requests on behalf of users. Fails if a name resolves to a private address. */
 export const publicLookup = lookupWithout(isPrivateAddress)
 export const homeLookup = lookupWithout(isClosedAddress)
 

@@ -7,7 +7,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('warns once of a proxy that nobody has named, and of nothing else', async () => {
+it('warns once about an untrusted proxy, and about nothing else', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const ask = (remoteAddress: string, forwarded: string) =>
     server.app.inject({ url: '/api/health', remoteAddress, headers: { 'x-forwarded-for': forwarded } })

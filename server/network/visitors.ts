@@ -2,7 +2,7 @@ import { isIP, isIPv6 } from 'node:net'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { isPrivateAddress } from './privateNetwork'
 
-/** Whoever has one IPv6 address has its whole network of 64 bits, and so counts as that. */
+/** The key for rate limits: an IPv4 address, or the /64 network of an IPv6 address, which usually belongs to one client. */
 export function networkOf(address: string): string {
   const [plain = ''] = address.split('%')
   const embedded = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(plain)?.[1]
@@ -18,7 +18,7 @@ export function networkOf(address: string): string {
     .join(':')}::/64`
 }
 
-/** Whether a page sent this that doesn't come from this server. Other programs are no pages. */
+/** The request was sent by a web page of another origin. false for programs other than browsers. */
 export function isForeignPage(request: FastifyRequest): boolean {
   const { origin, 'sec-fetch-site': site } = request.headers
   if (site !== undefined) return site !== 'same-origin' && site !== 'none'
@@ -27,8 +27,8 @@ export function isForeignPage(request: FastifyRequest): boolean {
 }
 
 /**
- * The same without the pages of our own shells: those of the phone come from the phone itself, those of the desktop from a
- * file, whose origin is "null". A web page can have that, too, but can't call itself another program.
+ * Like `isForeignPage`, but allows our own shells: pages on the phone have a localhost origin, those of the desktop program
+ * the origin "null". Web pages can have "null", too, but can't change the user agent.
  */
 export function isForeignWebPage(request: FastifyRequest): boolean {
   if (!isForeignPage(request)) return false
@@ -41,8 +41,8 @@ export function isForeignWebPage(request: FastifyRequest): boolean {
 }
 
 /**
- * A proxy may change the name of the host, and over plain HTTP browsers say nothing else of where a page is from. But they
- * ask before a foreign page sends JSON, and never for our own.
+ * Refuses CORS preflights for `path` from foreign pages. Behind a proxy that rewrites the host, same-origin requests over plain
+ * HTTP can't be recognized by their headers, but browsers only send preflights for foreign pages.
  */
 export function closeToForeignPages(app: FastifyInstance, path: string, refusal: () => Error): void {
   app.addHook('onRequest', async (request) => {
@@ -59,7 +59,7 @@ function pathOf(url: string): string {
   }
 }
 
-/** Whether a text names a proxy: an address, or a network such as 172.16.0.0/12. */
+/** Whether the text is an IP address or a network such as 172.16.0.0/12. */
 export function isNetwork(text: string): boolean {
   const [address = '', bits, ...rest] = text.split('/')
   const most = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1
@@ -67,15 +67,15 @@ export function isNetwork(text: string): boolean {
 }
 
 /**
- * Behind a proxy that nobody has named, all visitors are one, and one of them shuts out all others. A machine that asks
- * itself through a proxy of its own is no visitor.
+ * Warns once about a proxy that isn't listed in SORNA_TRUSTED_PROXIES: all clients behind it share one address, and so one
+ * rate limit. Requests that a proxy on this machine sends for this machine are ignored.
  */
 export function warnOfUnnamedProxy(app: FastifyInstance): void {
   let isTold = false
   const plain = (address = '') => address.trim().replace(/^::ffff:/i, '')
   app.addHook('onRequest', async ({ headers, ips = [], socket }) => {
     const forwarded = headers['x-forwarded-for']
-    // Of a proxy that is trusted, `ips` also names whom it speaks for.
+    // For a trusted proxy, `ips` also contains the client.
     if (isTold || !forwarded || ips.length > 1) return
     const sender = plain(socket.remoteAddress)
     const visitor = plain(String(forwarded).split(',').at(-1))

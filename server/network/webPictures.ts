@@ -10,7 +10,7 @@ interface WebPicture {
 
 const limits = { maxBytes: 30 * 2 ** 20, timeout: 30_000 }
 
-/** A picture from somewhere on the web. Its first bytes decide whether it is one, whatever its server says. */
+/** Downloads a picture. The type comes from its first bytes, not from the response headers. */
 export async function fetchPicture(address: string, request: ForeignRequest = {}): Promise<WebPicture> {
   const { bytes, url } = await fetchForeign(address, { ...request, ...limits })
   const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
@@ -18,14 +18,14 @@ export async function fetchPicture(address: string, request: ForeignRequest = {}
   return { bytes, mimeType, filename: pictureName(url, mimeType) }
 }
 
-/** The last part of its address, as a file name that tells its kind. */
+/** The last segment of the URL, with the extension of the real type. */
 function pictureName(address: string, mimeType: string): string {
   const last = new URL(address).pathname.split('/').pop() ?? ''
   let name = last
   try {
     name = decodeURIComponent(last)
   } catch {
-    // Not encoded as addresses should be: taken as it stands.
+    // Invalid percent-encoding: used as it is.
   }
   return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${mediaEnding(mimeType)}`
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { convertText } from './contentWorker'
 import { currentClient } from './scheduler'
 
-test('texts change their format beside the server', async () => {
+test('converts texts between formats in a worker thread', async () => {
   const markdown = '# 计划\n\n- [x] **bold** and $x^2$\n\n```ts\nconst a = 1\n```'
   const rich = await convertText({ text: markdown, to: 'tiptap-json' })
   expect(JSON.parse(rich.content).content.map(({ type }: { type: string }) => type)).toEqual([
@@ -19,7 +19,7 @@ test('texts change their format beside the server', async () => {
   await expect(convertText({ text: '{"type":"nothing"}', from: 'tiptap-json', to: 'markdown' })).rejects.toThrow()
 })
 
-test('lets nobody wait for all that one account wants', async () => {
+test('takes the jobs of several accounts in turns', async () => {
   const order: string[] = []
   const convert = (who: string) =>
     currentClient.run(who, () =>

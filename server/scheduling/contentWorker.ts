@@ -11,10 +11,10 @@ import { createWorkQueue } from './workQueue'
 
 const run = createWorkQueue<ContentJob>(new URL('./contentWorkerStart.mjs', import.meta.url))
 
-/** Turns a text into another format as the client does, beside the server's own thread. */
+/** Converts a text to another format in a worker thread, with the client's own code. */
 export const convertText = (job: ConversionJob) => run(job) as Promise<ConvertedText>
 
-/** What the first of two texts says and the second doesn't. */
+/** Finds content that the first of two texts has and the second lacks. */
 export const findLoss = (job: LossJob) => run(job) as Promise<ConversionLoss>
 
 export const findPictures = (job: PictureJob) => run(job) as Promise<MarkdownRange[]>

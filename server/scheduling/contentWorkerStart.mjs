@@ -1,10 +1,10 @@
-// The other thread of contentWorker.ts: a page without a browser, in which the client's own conversions run.
+// The worker thread of contentWorker.ts: runs the client's conversions with a DOM from jsdom.
 import { parentPort } from 'node:worker_threads'
 import { JSDOM } from 'jsdom'
 import { tsImport } from 'tsx/esm/api'
 
 const { window } = new JSDOM('<!doctype html>')
-// Whoever looks something up in a document has its window listen for keys: each text would stay in memory for good.
+// jsdom adds key listeners for each parsed document, and these would keep every text in memory.
 window.addEventListener = () => {}
 for (const name of [
   'window',

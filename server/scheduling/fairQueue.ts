@@ -1,33 +1,33 @@
-/** Of those who wait, each gets one before anybody gets the next. */
+/** A queue that takes one item of each client in turn. */
 export function createFairQueue<T>() {
   const waiting = new Map<string, T[]>()
 
   return {
-    add(who: string, item: T) {
-      const own = waiting.get(who)
+    add(client: string, item: T) {
+      const own = waiting.get(client)
       if (own) own.push(item)
-      else waiting.set(who, [item])
+      else waiting.set(client, [item])
     },
     take(): T | undefined {
       const [first] = waiting
       if (!first) return undefined
-      const [who, items] = first
+      const [client, items] = first
       const item = items.shift()
-      waiting.delete(who)
-      if (items.length > 0) waiting.set(who, items)
+      waiting.delete(client)
+      if (items.length > 0) waiting.set(client, items)
       return item
     },
   }
 }
 
-/** Does so much at once; whoever asks for more waits in turns with all others. */
+/** Runs at most `atOnce` jobs at the same time. The others wait, and clients take turns. */
 export function createFairSemaphore(atOnce: number) {
   const waiting = createFairQueue<() => void>()
   let running = 0
 
-  return async <T>(who: string, work: () => Promise<T>): Promise<T> => {
+  return async <T>(client: string, work: () => Promise<T>): Promise<T> => {
     if (running < atOnce) running += 1
-    else await new Promise<void>((begin) => waiting.add(who, begin))
+    else await new Promise<void>((start) => waiting.add(client, start))
     try {
       return await work()
     } finally {
@@ -38,20 +38,20 @@ export function createFairSemaphore(atOnce: number) {
   }
 }
 
-/** Lets everybody have so much under way. Answers with what ends it; whoever begins more waits for that. */
-export function createClientSemaphore(most: number): (who: string) => Promise<() => void> {
+/** Lets each client have at most `most` jobs. Resolves once the client may begin, with the function that releases its slot. */
+export function createClientSemaphore(most: number): (client: string) => Promise<() => void> {
   const taken = new Map<string, { count: number; waiting: (() => void)[] }>()
 
-  return async (who) => {
-    const own = taken.get(who) ?? { count: 0, waiting: [] }
-    taken.set(who, own)
+  return async (client) => {
+    const own = taken.get(client) ?? { count: 0, waiting: [] }
+    taken.set(client, own)
     if (own.count < most) own.count += 1
     else await new Promise<void>((begin) => own.waiting.push(begin))
     return () => {
       const next = own.waiting.shift()
       if (next) next()
       else own.count -= 1
-      if (own.count === 0) taken.delete(who)
+      if (own.count === 0) taken.delete(client)
     }
   }
 }

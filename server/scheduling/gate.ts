@@ -17,10 +17,10 @@ export function createGate(): Gate {
   }
 }
 
-/** Pages take a 503 for a server that is away for a moment: they keep what they wanted to write, and send it later. */
+/** Refuses requests with 503 while the gate is closed. Clients keep their changes and send them later. */
 export function refuseWhileClosed(gate: Gate, scope: FastifyInstance): void {
   scope.addHook('onRequest', async (request) => {
-    // Whoever started it still learns how it ended.
+    // The client that started the restore still gets its result.
     if (gate.isOpen || request.routeOptions.url?.startsWith('/api/jobs/')) return
     throw new Refusal(503, 'RESTORING', {
       en: 'The server is restoring a backup. Please wait a moment.',

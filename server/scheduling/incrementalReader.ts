@@ -1,15 +1,15 @@
-/** Gives a piece of work its turn. */
+/** Runs a piece of work when the scheduler lets this client continue. */
 export type RunInTimeSlice = <T>(piece: () => T) => Promise<T>
 
 export interface IncrementalReader<T> {
   (text: string): T
-  /** Beforehand. Gives what forgets it again. */
+  /** Reads the text ahead of time. Resolves with the function that drops the result. */
   ahead(text: string, inTurn: RunInTimeSlice): Promise<() => void>
 }
 
 /**
- * What is read out of texts within a transaction, while everybody waits. `read` pauses after each stretch of a long one: so
- * it can be read ahead, in turns with others. Whoever asks for it until it is forgotten has it at once.
+ * Transactions are synchronous and block all other requests, so long texts must not be parsed within them. `read` is a generator
+ * that pauses between parts: call `ahead` before the transaction, and the call within it returns the finished result.
  */
 export function createIncrementalReader<T>(read: (text: string) => Generator<undefined, T>): IncrementalReader<T> {
   const known = new Map<string, { result: T }>()

@@ -33,7 +33,7 @@ function sendSlowly(path: string, length: number, token = ''): () => void {
   }
 }
 
-it('saves a note at once while strangers and members send slowly what they have announced', async () => {
+it('saves a note at once while other clients send large bodies slowly', async () => {
   const ben = await server.register('ben')
   const { body: note } = await ben.ask<Note>('/notes', { method: 'POST', body: noteOf(1000) })
   const { body: link } = await ben.ask('/shares', { method: 'POST', body: { noteId: note.id, permission: 'edit' } })
@@ -50,7 +50,7 @@ it('saves a note at once while strangers and members send slowly what they have 
   for (const end of ends) end()
 })
 
-it('gives long texts back as they came, over the disk, and refuses what is longer than it may be', async () => {
+it('spools long texts without changing them, and refuses those above the limit', async () => {
   const { body: note } = await ann.ask<Note>('/notes', { method: 'POST', body: noteOf(5_000_000) })
   const asked = await Promise.all(Array.from({ length: 4 }, () => ann.ask<Note>(`/notes/${note.id}`)))
   for (const { body } of asked) expect(body.content === noteOf(5_000_000).content).toBe(true)

@@ -3,45 +3,44 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal'
 import { createMemoryBudget, currentReservation, type MemoryReservation } from './memoryBudget'
 import { goesToDisk, isJson, maxUncounted, maxWaiting, sizeOf, tooMuchAtOnce } from './scheduler'
-import { createSpool, type Spool } from './spool'
+import { createSpool, type SpooledBody } from './spool'
 
-/** Bytes. Most saves are no longer, and their writers wait. */
-const maxShort = 2 ** 20
-const roomForShort = 8 * maxShort
+/** Bytes. Bodies up to this size, which include most saves, have a budget of their own, and never wait for long imports. */
+const maxSmall = 2 ** 20
+const smallBudgetSize = 8 * maxSmall
 
 /**
- * Long bodies and answers. What is still coming lies aside; only a whole body waits for its place in memory, and has it until
- * its work has ended, whether or not its sender still listens. What is long and unread lies aside as well.
+ * Bounds the memory of large requests and responses. A body is buffered in the spool while it arrives, then waits for a memory
+ * reservation, which it holds until its work has ended. Large responses are spooled until the client has read them.
  *
- * To be installed last: the place is around all else that is done for a request.
+ * Install this last, so that the reservation covers all other hooks.
  */
 export function installLargePayloads(
   app: FastifyInstance,
   { folder, whoOf }: { folder: string; whoOf(request: FastifyRequest): string },
 ): void {
-  const aside = createSpool(folder)
-  const room = createMemoryBudget()
-  // None of these stands behind imports and books, which take their time.
-  const shortRoom = createMemoryBudget(roomForShort)
-  const places = new WeakMap<FastifyRequest, MemoryReservation>()
+  const spool = createSpool(folder)
+  const largeBudget = createMemoryBudget()
+  const smallBudget = createMemoryBudget(smallBudgetSize)
+  const reservations = new WeakMap<FastifyRequest, MemoryReservation>()
 
   app.addHook('preParsing', async (request, _, payload) => {
     if (!isJson(request) || goesToDisk(request) || sizeOf(request) <= maxUncounted) return payload
-    const who = whoOf(request)
-    if (room.waitingOf(who) + shortRoom.waitingOf(who) >= maxWaiting) throw tooMuchAtOnce()
-    const body = aside.lay(who)
+    const client = whoOf(request)
+    if (largeBudget.countWaiting(client) + smallBudget.countWaiting(client) >= maxWaiting) throw tooMuchAtOnce()
+    const body = spool.create(client)
     try {
-      await takeIn(request, payload as Readable, body)
-      const place = await (body.size <= maxShort ? shortRoom : room).enter(who, body.size)
-      places.set(request, place)
+      await receive(request, payload as Readable, body)
+      const reservation = await (body.size <= maxSmall ? smallBudget : largeBudget).reserve(client, body.size)
+      reservations.set(request, reservation)
       if (request.raw.socket.destroyed) {
-        place.end()
+        reservation.release()
         throw Object.assign(new Error('The sender has left.'), { code: 'ECONNRESET' })
       }
       return body.read()
     } catch (error) {
       body.drop()
-      // What is still on its way would stand before the next request of this connection.
+      // Drains the rest of the body, or the next request on this connection would fail.
       ;(payload as Readable).resume()
       throw error
     }
@@ -49,27 +48,27 @@ export function installLargePayloads(
 
   app.addHook('onRoute', (route) => {
     const handle = route.handler
-    route.handler = function inPlace(request, reply): unknown {
-      const place = places.get(request)
-      if (!place) return handle.call(this, request, reply)
-      const work = currentReservation.run(place, async () => handle.call(this, request, reply))
-      place.until(work)
+    route.handler = function withReservation(request, reply): unknown {
+      const reservation = reservations.get(request)
+      if (!reservation) return handle.call(this, request, reply)
+      const work = currentReservation.run(reservation, async () => handle.call(this, request, reply))
+      reservation.holdUntil(work)
       return work
     }
   })
 
   app.addHook('onSend', async (request, reply, payload) => {
-    // Refused before any work began; else its end counts.
-    places.get(request)?.end()
+    // For requests refused before their handler ran. Has no effect while the handler is running.
+    reservations.get(request)?.release()
     const isText = typeof payload === 'string'
     if (!(isText || payload instanceof Uint8Array) || payload.length <= maxUncounted) return payload
-    const who = whoOf(request)
-    const forget = aside.keepShort(who, payload.length)
-    if (forget) {
-      finished(reply.raw, forget)
+    const client = whoOf(request)
+    const releaseMemory = spool.reserveMemory(client, payload.length)
+    if (releaseMemory) {
+      finished(reply.raw, releaseMemory)
       return payload
     }
-    const answer = aside.lay(who)
+    const answer = spool.create(client)
     const bytes = isText ? Buffer.from(payload) : payload
     await answer.write(bytes)
     reply.header('Content-Length', bytes.length)
@@ -78,10 +77,10 @@ export function installLargePayloads(
   })
 }
 
-async function takeIn(request: FastifyRequest, payload: Readable, body: ReturnType<Spool['lay']>): Promise<void> {
+async function receive(request: FastifyRequest, payload: Readable, body: SpooledBody): Promise<void> {
   const { bodyLimit } = request.routeOptions
   if (Number(request.headers['content-length']) > bodyLimit) throw tooLarge()
-  // Left to itself, the loop would end the connection with the body.
+  // By default, leaving the loop would destroy the connection.
   for await (const piece of payload.iterator({ destroyOnReturn: false })) {
     if (body.size + piece.length > bodyLimit) throw tooLarge()
     await body.write(piece)

@@ -10,11 +10,11 @@ import { createResponseRetention, type StoredResponse, storeResponse } from './s
 
 interface Job {
   userId: string
-  /** Of the program that has started it; people have none. */
+  /** The access token that started it. */
   tokenId?: string
   startedAt: number
   progress: BackgroundJob['progress']
-  /** Settled once the work has ended. */
+  /** undefined while it is running. */
   ended?: { result: StoredResponse } | { error: unknown }
 }
 
@@ -22,15 +22,15 @@ type Starter = Pick<SignedInUser, 'id' | 'token'>
 
 export type LongWork = ReturnType<typeof createLongWork>
 
-/** Of one account. */
+/** Results kept for each account. */
 const maxKept = 20
-/** Of one account, with what waits for its turn: nobody has more to do at once. */
+/** Running and waiting jobs of one account. */
 const maxRunning = 100
-/** Outlives a restart on other data, which is such work itself. */
+/** At module level, since a restore is itself a job, and restarts the server before it ends. */
 const jobs = new Map<string, Job>()
 const keep = createResponseRetention(maxKept)
 
-/** Of work that a killed server had made final: it is done by now. */
+/** Registers the result of a restore that was finished after the previous process was killed. */
 export function recallResult({ jobId, userId, result }: DatabaseSwapResult): void {
   if (jobs.has(jobId)) return
   const ended = { result: { read: async () => JSON.stringify(result), drop: () => {} } }
@@ -39,8 +39,8 @@ export function recallResult({ jobId, userId, result }: DatabaseSwapResult): voi
 }
 
 /**
- * Work that may take longer than a silent request lives: proxies cut one after a minute. A route answers
- * `start(user, work)` at once; the page then asks for the job (`GET /jobs/:id`) until it has its result.
+ * Background jobs, for work that may take over a minute: proxies close silent requests. A route returns `start(user, work)`, and
+ * the client polls `GET /jobs/:id` until it has the result (`src/api/waitForJob.ts`).
  */
 export function createLongWork(folder: string) {
   function start<T>(
@@ -52,7 +52,7 @@ export function createLongWork(folder: string) {
     const id = randomUUID()
     const job: Job = { userId: user.id, tokenId: user.token?.id, startedAt: Date.now(), progress: null }
     jobs.set(id, job)
-    // A step of its own: work that fails at once is a failed job like any other.
+    // Starts asynchronously, so that work that throws at once becomes a failed job, too.
     const ended = Promise.resolve()
       .then(() =>
         work((progress) => {
@@ -73,8 +73,8 @@ export function createLongWork(folder: string) {
         job.ended = { error }
       })
       .then(() => keep(user.id, () => forget(id)))
-    // It may hold all that was sent.
-    currentReservation.getStore()?.until(ended)
+    // The work may hold the whole request body.
+    currentReservation.getStore()?.holdUntil(ended)
     return { job: { id, state: 'running', progress: null } }
   }
 
@@ -84,7 +84,7 @@ export function createLongWork(folder: string) {
     if (ended && 'result' in ended) ended.result.drop()
   }
 
-  /** How far it is, for its starter alone; in the end what the work gave, as JSON, or threw. */
+  /** The state of a job. Only the user or token that started it may ask. */
   function look(user: Starter, id: string): { job: BackgroundJob } | { result: StoredResponse } | { error: unknown } {
     const job = jobs.get(id)
     if (job?.userId !== user.id || (user.token && user.token.id !== job.tokenId)) throw notFound()

@@ -1,9 +1,6 @@
 export type LruCache<T> = ReturnType<typeof createLruCache<T>>
 
-/**
- * What is remembered for callers, such as the time zones that they name: so many things at most, or somebody who names a
- * new one with each request would fill the memory. What nobody has asked for in the longest time goes first.
- */
+/** Holds at most `most` entries, and drops the least recently used one. Use it for keys that clients can choose. */
 export function createLruCache<T>(most: number) {
   const known = new Map<string, T>()
 

@@ -3,41 +3,41 @@ import { createMemoryBudget, type MemoryReservation } from './memoryBudget'
 
 const megabyte = 2 ** 20
 
-it('lets in what there is room for, whoever holds least first, and frees a place when all of its work has ended', async () => {
-  const room = createMemoryBudget(60 * megabyte)
-  const inside: string[] = []
-  const places: Record<string, MemoryReservation> = {}
-  function enter(name: string, megabytes: number): void {
-    void room.enter(name.charAt(0), megabytes * megabyte).then((place) => {
-      inside.push(name)
-      places[name] = place
+it('admits requests within the budget, those of the least busy client first, and frees memory once all work has ended', async () => {
+  const budget = createMemoryBudget(60 * megabyte)
+  const admitted: string[] = []
+  const reservations: Record<string, MemoryReservation> = {}
+  function request(name: string, megabytes: number): void {
+    void budget.reserve(name.charAt(0), megabytes * megabyte).then((reservation) => {
+      admitted.push(name)
+      reservations[name] = reservation
     })
   }
-  enter('a1', 30)
-  enter('a2', 30)
-  enter('a3', 30)
-  enter('b', 30)
-  enter('c', 1)
-  const isInside = (...names: string[]) => vi.waitFor(() => expect(inside).toEqual(names))
-  await isInside('a1', 'a2')
-  // Its sender is gone, but two things go on in memory.
+  request('a1', 30)
+  request('a2', 30)
+  request('a3', 30)
+  request('b', 30)
+  request('c', 1)
+  const areAdmitted = (...names: string[]) => vi.waitFor(() => expect(admitted).toEqual(names))
+  await areAdmitted('a1', 'a2')
+  // The client has disconnected, but two jobs are still running.
   let [end, endLast] = [() => {}, () => {}]
-  places.a1?.until(
+  reservations.a1?.holdUntil(
     new Promise<void>((resolve) => {
       end = resolve
     }),
   )
-  places.a1?.until(
+  reservations.a1?.holdUntil(
     new Promise<void>((resolve) => {
       endLast = resolve
     }),
   )
-  places.a1?.end()
+  reservations.a1?.release()
   end()
-  places.a2?.end()
-  await isInside('a1', 'a2', 'b')
+  reservations.a2?.release()
+  await areAdmitted('a1', 'a2', 'b')
   endLast()
-  await isInside('a1', 'a2', 'b', 'a3')
-  places.b?.end()
-  await isInside('a1', 'a2', 'b', 'a3', 'c')
+  await areAdmitted('a1', 'a2', 'b', 'a3')
+  reservations.b?.release()
+  await areAdmitted('a1', 'a2', 'b', 'a3', 'c')
 })

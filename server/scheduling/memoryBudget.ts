@@ -2,101 +2,100 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { getHeapStatistics } from 'node:v8'
 import { clamp } from '@/lib/clamp'
 
-/** What a long request takes of the server's memory. */
+/** Memory that a large request occupies. */
 export interface MemoryReservation {
-  /** Holds it until this has ended, too, whether or not anybody still waits for an answer. */
-  until(work: Promise<unknown>): void
-  /** Nothing has begun, or will. */
-  end(): void
+  /** Keeps the reservation until `work` has settled, even if the client disconnects. */
+  holdUntil(work: Promise<unknown>): void
+  /** Releases the memory, unless work is still running. */
+  release(): void
 }
 
 interface Waiting {
-  who: string
+  client: string
   size: number
-  begin(place: MemoryReservation): void
+  begin(reservation: MemoryReservation): void
 }
 
 export type MemoryBudget = ReturnType<typeof createMemoryBudget>
 
-/** Bytes of one account at once. */
+/** Bytes of one client. */
 const maxOfOne = 64 * 2 ** 20
-/** A request takes up to a dozen times its own length while it is read, stored and answered. */
-const share = 12
+/** Parsing, storing and answering a request takes up to twelve times its length. */
+const memoryFactor = 12
 
-/** Of the memory that the server has. */
-const roomOfServer = () => clamp(getHeapStatistics().heap_size_limit / share, 2 ** 26, 2 ** 29)
+const defaultBudget = () => clamp(getHeapStatistics().heap_size_limit / memoryFactor, 2 ** 26, 2 ** 29)
 
-/** The place of the request that is being worked on, for work that goes on after its answer. */
+/** The reservation of the current request, for work that continues after its response. */
 export const currentReservation = new AsyncLocalStorage<MemoryReservation>()
 
 /**
- * Long requests that have arrived whole, and are worked on: each account has its limit, and all together have theirs, or a few
- * dozen of them would end the server. Beyond it, whoever holds most waits first.
+ * Limits the bytes of all large requests that are processed at the same time, for each client and in total: a few dozen could
+ * otherwise exhaust the heap. Clients that hold the least go first.
  */
-export function createMemoryBudget(most = roomOfServer()) {
+export function createMemoryBudget(most = defaultBudget()) {
   const held = new Map<string, number>()
   const waiting = new Map<string, Waiting[]>()
   let total = 0
 
-  const heldBy = (who: string) => held.get(who) ?? 0
+  const heldBy = (client: string) => held.get(client) ?? 0
 
-  function hold(who: string, size: number): void {
-    if (heldBy(who) + size > 0) held.set(who, heldBy(who) + size)
-    else held.delete(who)
+  function hold(client: string, size: number): void {
+    if (heldBy(client) + size > 0) held.set(client, heldBy(client) + size)
+    else held.delete(client)
     total += size
   }
 
-  function enter(who: string, size: number): Promise<MemoryReservation> {
+  function reserve(client: string, size: number): Promise<MemoryReservation> {
     return new Promise((begin) => {
-      waiting.set(who, [...(waiting.get(who) ?? []), { who, size, begin }])
-      letIn()
+      waiting.set(client, [...(waiting.get(client) ?? []), { client, size, begin }])
+      startNext()
     })
   }
 
-  /** The first in line of whoever holds least. */
-  function nextIn(): Waiting | undefined {
+  /** The first request of the client that holds the least memory, if it fits. */
+  function findNext(): Waiting | undefined {
     let next: Waiting | undefined
     for (const [first] of waiting.values()) {
       if (!first) continue
-      const own = heldBy(first.who)
-      const hasRoom = own === 0 || own + first.size <= maxOfOne
-      if (hasRoom && (!next || own < heldBy(next.who))) next = first
+      const own = heldBy(first.client)
+      const fits = own === 0 || own + first.size <= maxOfOne
+      if (fits && (!next || own < heldBy(next.client))) next = first
     }
     return next && (total === 0 || total + next.size <= most) ? next : undefined
   }
 
-  function letIn(): void {
-    for (let next = nextIn(); next; next = nextIn()) {
-      const { who, size, begin } = next
-      const others = (waiting.get(who) ?? []).slice(1)
-      if (others.length > 0) waiting.set(who, others)
-      else waiting.delete(who)
-      hold(who, size)
-      begin(placeFor(who, size))
+  function startNext(): void {
+    for (let next = findNext(); next; next = findNext()) {
+      const { client, size, begin } = next
+      const others = (waiting.get(client) ?? []).slice(1)
+      if (others.length > 0) waiting.set(client, others)
+      else waiting.delete(client)
+      hold(client, size)
+      begin(createReservation(client, size))
     }
   }
 
-  function placeFor(who: string, size: number): MemoryReservation {
+  function createReservation(client: string, size: number): MemoryReservation {
     let unfinished = 0
     let isHeld = true
-    function end(): void {
+    function release(): void {
       if (!isHeld || unfinished > 0) return
       isHeld = false
-      hold(who, -size)
-      letIn()
+      hold(client, -size)
+      startNext()
     }
     return {
-      end,
-      until(work) {
+      release,
+      holdUntil(work) {
         unfinished += 1
         const finish = () => {
           unfinished -= 1
-          end()
+          release()
         }
         work.then(finish, finish)
       },
     }
   }
 
-  return { enter, waitingOf: (who: string) => waiting.get(who)?.length ?? 0 }
+  return { reserve, countWaiting: (client: string) => waiting.get(client)?.length ?? 0 }
 }

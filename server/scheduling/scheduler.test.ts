@@ -6,7 +6,7 @@ function workFor(milliseconds: number): void {
   while (performance.now() < end); // the thread is taken
 }
 
-it('whoever has taken much goes on in turns and in order, and others go first', async () => {
+it('runs long work of one account in order and in pieces, with other accounts first', async () => {
   const turns = createScheduler()
   const order: string[] = []
   const take = (who: string, piece: string, milliseconds: number) =>
@@ -20,7 +20,7 @@ it('whoever has taken much goes on in turns and in order, and others go first', 
   expect(order).toEqual(['1', 'a', '2', '3', '4'])
 })
 
-it('hears everybody else between the pieces of many accounts that all begin at once', async () => {
+it('handles new requests between the pieces of many accounts that begin at once', async () => {
   const turns = createScheduler()
   const order: string[] = []
   const take = (who: string, milliseconds: number) =>
@@ -37,7 +37,7 @@ it('hears everybody else between the pieces of many accounts that all begin at o
   expect(order[3]).toBe('alice')
 })
 
-it('goes on after a piece that failed', async () => {
+it('continues after a piece has thrown', async () => {
   const turns = createScheduler()
   turns.take('mallory', () => workFor(120))
   await new Promise<void>((resolve) => {

@@ -3,11 +3,11 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal'
 
 interface Account {
-  /** Milliseconds of the thread, which time forgives. */
+  /** Milliseconds of CPU time used recently. Decreases while the account is idle. */
   taken: number
-  /** What a piece of theirs has lately taken: whoever wants little goes first. */
+  /** Average duration of the account's recent tasks, in milliseconds. Short ones go first. */
   usual: number
-  /** When `taken` was right. */
+  /** When `taken` was last updated. */
   at: number
   waiting: (() => void)[]
   timer?: NodeJS.Timeout
@@ -15,40 +15,40 @@ interface Account {
 
 export type Scheduler = ReturnType<typeof createScheduler>
 
-/** Milliseconds of the server's thread that an account may take at once. */
+/** Milliseconds of CPU time that an account may use without a pause. */
 const maxTaken = 100
-/** Of somebody who has had none yet, in milliseconds. */
+/** Assumed duration of a new account's first task, in milliseconds. */
 const unknownPiece = 50
-/** Of all who ask for the first time, before the others are heard. */
+/** Milliseconds of work in one iteration of the event loop, for all accounts together. */
 const maxRound = 200
-/** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
+/** Each idle millisecond makes up for three of work: an account gets at most three quarters of the CPU while others need it. */
 const paidByRest = 3
 const maxDelay = 500
-/** Milliseconds that any request costs beside its own work: thousands of small ones are much, too. */
+/** Milliseconds charged for each request beside its own work, since thousands of small ones are expensive, too. */
 const perRequest = 1
-/** Whoever asked for nothing since then wants nothing. */
+/** An account without requests for this long counts as idle, in milliseconds. */
 const quiet = 2000
 export const maxWaiting = 1000
 const portionSize = 100
-/** Characters or bytes, where the pieces of a list tell theirs. */
+/** Characters or bytes of one portion, if `weigh` is given. */
 const portionWeight = 4 * 2 ** 20
-/** Not worth counting. */
+/** Bytes. Smaller bodies and responses aren't tracked. */
 export const maxUncounted = 64 * 2 ** 10
-/** So long may connections be taken in before somebody's work goes on. */
+/** Milliseconds that work may pause for new connections. */
 const maxListening = 100
-/** For whom something is done, however far from the request that asked for it. */
+/** The client on whose behalf the current code runs. */
 export const currentClient = new AsyncLocalStorage<string>()
 
 /**
- * All that the server does, it does on one thread. Whoever has lately taken much of it goes on in turns, with pauses in
- * between: everybody else never waits for more than one piece of somebody's work.
+ * Shares the server's single thread between accounts. Long work is split into pieces. Accounts that have used much CPU time
+ * pause between theirs, so that others never wait for more than one piece.
  */
 export function createScheduler() {
   const accounts = new Map<string, Account>()
-  /** Whose next piece may begin. */
+  /** Accounts whose next piece may run now. */
   const ready = new Set<Account>()
   let isGoingRound = false
-  /** Milliseconds of work since the loop has last gone round. */
+  /** Milliseconds of work in this iteration of the event loop. */
   let roundTaken = 0
   let isSomebodyNew = false
   let listeningSince: number | null = null
@@ -94,7 +94,7 @@ export function createScheduler() {
     return false
   }
 
-  /** Does a piece of work at once, or says false and does it later. All of one account keeps its order. */
+  /** Runs `piece` now, or queues it and returns false. Pieces of one account keep their order. */
   function take(key: string, piece: () => void): boolean {
     const account = accountOf(key)
     settle(account)
@@ -107,7 +107,7 @@ export function createScheduler() {
     return false
   }
 
-  /** The same for whoever waits for what the work gives: each piece of something long. */
+  /** Runs one piece of longer work when it is the account's turn, and resolves with its result. */
   function inTurn<T>(key: string, piece: () => T): Promise<T> {
     return new Promise((resolve, reject) => {
       take(key, () => {
@@ -120,7 +120,7 @@ export function createScheduler() {
     })
   }
 
-  /** A list of any length: a short one at once. `weigh` tells how long the text of each is, where texts are read. */
+  /** Processes a list in portions, each in its own turn. `weigh`: the length of an item, where texts are read. */
   async function inPortions<T>(
     key: string,
     items: readonly T[],
@@ -141,7 +141,7 @@ export function createScheduler() {
     }
   }
 
-  /** The next piece of what has its turn: others are heard in between, and nothing of the same account overtakes it. */
+  /** Queues the next piece of running work before all other pieces of the account. */
   function goOnWith(account: Account, piece: () => void): void {
     account.waiting.unshift(piece)
     goOn(account)
@@ -159,7 +159,7 @@ export function createScheduler() {
     else begin()
   }
 
-  /** One piece in each round of the loop, however many accounts have some: in between, everybody else is heard. */
+  /** Runs one piece in each iteration of the event loop, so that new requests are handled in between. */
   function goRound(): void {
     if (isGoingRound || ready.size === 0) return
     isGoingRound = true
@@ -170,7 +170,7 @@ export function createScheduler() {
     })
   }
 
-  /** Of whoever has taken least, and asks for little. */
+  /** Runs the next piece of the account with the least recent CPU time and the shortest tasks. */
   function doNext(): void {
     let account: Account | undefined
     const weigh = ({ taken, usual }: Account) => taken + usual
@@ -182,15 +182,15 @@ export function createScheduler() {
       const piece = account.waiting.shift()
       if (piece) work(account, piece)
     } catch (error) {
-      // Nobody waits for it here, and an error that nobody catches would end the server.
+      // An uncaught error would end the process.
       console.error('Work has failed in its turn:', error)
     }
     goOn(account)
   }
 
   /**
-   * Between two pieces of work, Node takes in a single new connection: behind hundreds of others, somebody's first request
-   * would wait for hundreds of pieces. While new ones keep coming, the work rests.
+   * Whether to pause the work for new connections. Node accepts only one of them in each iteration of the event loop: behind
+   * hundreds of others, a first request would wait for hundreds of pieces.
    */
   function listens(): boolean {
     const now = performance.now()
@@ -201,7 +201,7 @@ export function createScheduler() {
     return listensOn
   }
 
-  /** For requests, which `keyOf` gives to accounts. */
+  /** Schedules all requests. `keyOf`: the account of a request. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
     app.server.on('connection', () => {
       isSomebodyNew = true
@@ -214,12 +214,12 @@ export function createScheduler() {
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => currentClient.run(key, done)
-      // Its turn came when its body was read: a long one has taken a while already.
+      // A JSON body had its turn when it was parsed. Parsing a large one has used much of it already.
       if (!isJson(request) || request.body === undefined) take(key, handle)
       else if (sizeOf(request) > maxUncounted) goOnWith(accountOf(key), handle)
       else work(accountOf(key), handle)
     })
-    // Whoever sends much is often told all of it again, which takes as long.
+    // The response to a large request is often as large, and takes as long to serialize.
     app.addHook('preSerialization', (request, _, payload, done) => {
       const key = keyOf(request)
       const answer = () => currentClient.run(key, () => done(null, payload))
@@ -231,15 +231,15 @@ export function createScheduler() {
   return { take, inTurn, inPortions, install }
 }
 
-/** Of a body that doesn't say it, as much as it may have. */
+/** The length of the body. For chunked bodies, the limit of the route. */
 export function sizeOf({ headers, routeOptions }: FastifyRequest): number {
   return Number(headers['content-length']) || (headers['transfer-encoding'] ? routeOptions.bodyLimit : 0)
 }
 
-/** Of any length, and read as it comes: little of it is ever in memory. */
+/** The route streams its body to the disk, whatever its length. */
 export const goesToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
 
-/** Bodies of other types are files, which go to the disk as they come. */
+/** Bodies of other types are files, and are streamed to the disk. */
 export const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
 
 export function tooMuchOfAll(): Refusal {

@@ -6,88 +6,88 @@ import { freeBytes } from '../data/freeBytes'
 import { isUuid } from '../refusal'
 import { tooMuchAtOnce } from './scheduler'
 
-/** Bytes that lie somewhere, of each and of all. */
+/** Counts bytes by client and in total. */
 interface Tally {
   total: number
-  of(who: string): number
-  add(who: string, size: number): void
+  of(client: string): number
+  add(client: string, size: number): void
 }
 
-/** Something long that is still coming, or that nobody takes. */
+/** A buffered request or response body. */
 export interface SpooledBody {
   readonly size: number
   write(piece: Uint8Array): Promise<void>
-  /** All of it, once. Then it is gone. */
+  /** Streams the whole body. Can be called once: the buffer is released afterwards. */
   read(): Readable
   drop(): void
 }
 
 export type Spool = ReturnType<typeof createSpool>
 
-/** In memory, while there is room: most texts are shorter, and their writers wait. */
-const maxShort = 2 ** 20
-const maxOfOne = 16 * maxShort
-const maxOfAll = 64 * maxShort
-/** On the disk. */
+/** Bytes in memory: of one body, of one client, of all. */
+const maxInMemory = 2 ** 20
+const maxOfOne = 16 * maxInMemory
+const maxOfAll = 64 * maxInMemory
+/** Bytes on the disk, for accounts and for clients that aren't signed in. */
 const maxOfAccount = 2 ** 30
-const maxOfStranger = 64 * 2 ** 20
+const maxOfGuest = 64 * 2 ** 20
 
 /**
- * Whatever goes by the speed of somebody's line waits aside: what is short in memory, all else in files that nobody sees, and
- * that go with the server. So nobody keeps the memory busy by sending slowly, or by never reading.
+ * Buffers slow request and response bodies: up to 1 MB each in memory (64 MB in all), longer ones in unlinked temporary files.
+ * Slow clients can't exhaust the memory.
  */
 export function createSpool(folder: string) {
   const inMemory = createTally()
   const onDisk = createTally()
 
-  const hasMemory = (who: string, size: number) =>
-    inMemory.of(who) + size <= maxOfOne && inMemory.total + size <= maxOfAll
+  const hasMemory = (client: string, size: number) =>
+    inMemory.of(client) + size <= maxOfOne && inMemory.total + size <= maxOfAll
 
-  function hasDisk(who: string, size: number): boolean {
-    if (onDisk.of(who) + size > (isUuid(who) ? maxOfAccount : maxOfStranger)) throw tooMuchAtOnce()
+  function hasDisk(client: string, size: number): boolean {
+    if (onDisk.of(client) + size > (isUuid(client) ? maxOfAccount : maxOfGuest)) throw tooMuchAtOnce()
     return onDisk.total + size <= (freeBytes(folder) + onDisk.total) / 2
   }
 
-  function lay(who: string): SpooledBody {
+  function create(client: string): SpooledBody {
     let pieces: Uint8Array[] = []
     let file: FileHandle | undefined
     let size = 0
-    let isGone = false
+    let isDropped = false
 
     async function write(piece: Uint8Array): Promise<void> {
-      const isShort = size + piece.length <= maxShort && hasMemory(who, piece.length)
+      const isShort = size + piece.length <= maxInMemory && hasMemory(client, piece.length)
       if (!file && !isShort) await moveToDisk(piece.length)
       if (file) {
-        if (!hasDisk(who, piece.length)) throw diskFull()
-        onDisk.add(who, piece.length)
+        if (!hasDisk(client, piece.length)) throw diskFull()
+        onDisk.add(client, piece.length)
         size += piece.length
         await file.appendFile(piece)
         return
       }
-      // A full disk must still let people delete, which may take a long list.
+      // The disk is full. Memory is still used, since requests to delete notes can be long, too.
       if (inMemory.total + piece.length > maxOfAll) throw diskFull()
-      inMemory.add(who, piece.length)
+      inMemory.add(client, piece.length)
       size += piece.length
       pieces.push(piece)
     }
 
     async function moveToDisk(more: number): Promise<void> {
-      if (!hasDisk(who, size + more)) return
+      if (!hasDisk(client, size + more)) return
       const path = join(folder, randomUUID())
       file = await open(path, 'wx+', 0o600)
       await rm(path)
       const before = pieces
       pieces = []
-      inMemory.add(who, -size)
-      onDisk.add(who, size)
+      inMemory.add(client, -size)
+      onDisk.add(client, size)
       for (const piece of before) await file.appendFile(piece)
     }
 
     function drop(): void {
-      if (isGone) return
-      isGone = true
+      if (isDropped) return
+      isDropped = true
       pieces = []
-      ;(file ? onDisk : inMemory).add(who, -size)
+      ;(file ? onDisk : inMemory).add(client, -size)
       file?.close().catch(() => {}) // the stream that read it has done so
     }
 
@@ -104,14 +104,14 @@ export function createSpool(folder: string) {
     }
   }
 
-  /** An answer that is there already. Gives what forgets it, or nothing if it has to lie on the disk. */
-  function keepShort(who: string, size: number): (() => void) | undefined {
-    if (size > maxShort || !hasMemory(who, size)) return undefined
-    inMemory.add(who, size)
-    return () => inMemory.add(who, -size)
+  /** Counts a response that is already in memory. Returns the function that releases it, or undefined if it must be spooled. */
+  function reserveMemory(client: string, size: number): (() => void) | undefined {
+    if (size > maxInMemory || !hasMemory(client, size)) return undefined
+    inMemory.add(client, size)
+    return () => inMemory.add(client, -size)
   }
 
-  return { lay, keepShort }
+  return { create, reserveMemory }
 }
 
 const diskFull = () => Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
@@ -120,12 +120,12 @@ function createTally(): Tally {
   const sizes = new Map<string, number>()
   return {
     total: 0,
-    of: (who) => sizes.get(who) ?? 0,
-    add(who, size) {
+    of: (client) => sizes.get(client) ?? 0,
+    add(client, size) {
       this.total += size
-      const left = this.of(who) + size
-      if (left > 0) sizes.set(who, left)
-      else sizes.delete(who)
+      const left = this.of(client) + size
+      if (left > 0) sizes.set(client, left)
+      else sizes.delete(client)
     },
   }
 }

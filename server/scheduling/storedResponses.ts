@@ -3,23 +3,23 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
 export const storedResponseLifetime = 60 * 60_000
-/** In memory: most results are a few numbers. */
+/** Characters. Longer responses are stored on the disk. */
 export const maxShort = 10_000
 
 /**
- * What long work leaves for whoever asked for it: they have an hour to come for it, and of each account only the latest
- * `most` are kept. `drop` takes one away.
+ * Limits stored results to one hour and to the latest `most` of each client. Register each result with the function that
+ * drops it.
  */
-export function createResponseRetention(most: number): (who: string, drop: () => void) => void {
+export function createResponseRetention(most: number): (client: string, drop: () => void) => void {
   const kept = new Map<string, (() => void)[]>()
-  return (who, drop) => {
-    const own = kept.get(who) ?? []
-    kept.set(who, own)
+  return (client, drop) => {
+    const own = kept.get(client) ?? []
+    kept.set(client, own)
     const timer = setTimeout(end, storedResponseLifetime).unref()
     function end(): void {
       clearTimeout(timer)
       own.splice(own.indexOf(end), 1)
-      if (own.length === 0) kept.delete(who)
+      if (own.length === 0) kept.delete(client)
       drop()
     }
     own.push(end)
@@ -27,7 +27,7 @@ export function createResponseRetention(most: number): (who: string, drop: () =>
   }
 }
 
-/** A result, as JSON text. A long one lies on the disk until it is read. */
+/** A response as JSON text, in memory or on the disk. */
 export interface StoredResponse {
   read(): Promise<string>
   drop(): void

@@ -16,10 +16,9 @@ export class TookTooLongError extends Error {
 }
 
 /**
- * Work on a thread of its own, one job after the other: large ones would hold up everybody else. Whoever has many
- * takes turns with all others. A job that takes longer than `timeout`, or more memory than there is, fails alone. The
- * thread starts with the first job and rests after the last; its module says `{ready: true}` once it is loaded, which
- * counts for no job, and answers `{id, job}` with `{id, result}` or `{id, error}`.
+ * Runs jobs one by one in a worker thread; clients take turns. A job that exceeds `timeout` or the memory limit fails without
+ * affecting others. The thread starts with the first job and stops after a minute without any. Its module posts `{ready: true}`
+ * once it is loaded, and answers `{id, job}` with `{id, result}` or `{id, error}`.
  */
 export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T) => Promise<unknown> {
   let worker: Worker | undefined
@@ -48,7 +47,7 @@ export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T)
   const startClock = (patience: number) => setTimeout(() => fail(new TookTooLongError()), patience)
 
   function start(): Worker {
-    // The server's own options would load the TypeScript reader a second time.
+    // Without the server's `execArgv`, which would load tsx a second time.
     const started = new Worker(module, { execArgv: [], resourceLimits: { maxOldGenerationSizeMb: 1024 } })
     started.on('message', ({ id, result, error }: { id?: number; result?: unknown; error?: string }) => {
       if (!running || started !== worker) return

@@ -15,10 +15,10 @@ const compressible: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-/** The smaller one first; browsers offer it where nobody on the way could choke on it. */
+/** In order of preference. Browsers accept "br" only over HTTPS. */
 const codings = ['br', 'gzip'] as const
 
-/** Any tighter, the page's code would take half a minute of the threads that all answers wait for, and hardly shrink. */
+/** Brotli quality 5: higher levels take half a minute for the client's code and hardly save anything. */
 const packers = {
   br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
   gzip: (content: Buffer) => promisify(gzip)(content),
@@ -27,8 +27,8 @@ const packers = {
 const packed = new Map<string, Buffer>()
 
 /**
- * The built client answers every address that no route knows. Its page asks for assets relative to its own address, so
- * `/notebook-share/assets/x.js` is `/assets/x.js`.
+ * Serves the built client for all URLs without a route. The page loads assets relative to its own URL, so
+ * `/notebook-share/assets/x.js` has to give `/assets/x.js`.
  */
 export function installClientPages(app: FastifyInstance, folder: string): void {
   app.register(fastifyStatic, { serve: false })
@@ -47,11 +47,11 @@ export function installClientPages(app: FastifyInstance, folder: string): void {
           .headers({ 'Content-Type': type, 'Content-Encoding': coding, Vary: 'Origin, Accept-Encoding' })
           .send(await compressed(join(home, file), coding))
       }
-      // The same for whoever asks: without the server, exports find the fonts that the page has loaded.
+      // Independent of the origin, so that offline exports find fonts in the browser's cache.
       if (isHashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
       return reply.sendFile(file, home, { cacheControl: false })
     }
-    // An old page asks for assets that an update has removed: the host page would be no answer.
+    // Assets of an older build that no longer exist: 404 instead of the host page.
     if (path.includes('/assets/')) unknownRoute()
     const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => undefined) // not built
     if (page === undefined) {
@@ -70,20 +70,20 @@ export function installClientPages(app: FastifyInstance, folder: string): void {
   })
 }
 
-/** The file name of the page's main script, which changes with every build; nothing before the first one. */
+/** The file name of the main script, which changes with every build. undefined: not built yet. */
 export async function readBuildId(folder: string): Promise<string | undefined> {
   const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => '')
-  // Before it may stand what scripts have in common, which builds share.
+  // The last module script is the main one. Shared chunks may come before it.
   const main = page.match(/<script\b[^>]*\btype="module"[^>]*\bsrc=[^>]*>/g)?.at(-1) ?? ''
   return /\bsrc="(?:[^"]*\/)?([^"/?#]+)/.exec(main)?.[1]
 }
 
 /**
- * The page's own policy has to serve shells, too. From here only scripts of this server run, and those that stand in the
- * page as it was built: whatever else finds its way into the page stays dead.
+ * The content security policy: only scripts of this server and the page's own inline scripts run. The policy in the page itself
+ * is weaker, since it has to work in the shells.
  */
 function policyFor(page: string): string {
-  // Browsers read every line end as "\n".
+  // Browsers hash scripts with normalized line endings.
   const inline = [...normalizeLineEndings(page).matchAll(/<script>(.*?)<\/script>/gs)].map(
     ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
   )
@@ -94,7 +94,7 @@ function policyFor(page: string): string {
   ].join('; ')
 }
 
-/** Hashed files never change, so each is compressed once. Those that everybody waits for the build has packed ahead. */
+/** Compressed once for each file, since hashed assets never change. The build has already compressed those of the first load. */
 async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {
   const key = `${coding} ${path}`
   const ahead = `${path}.br`
@@ -105,7 +105,7 @@ async function compressed(path: string, coding: (typeof codings)[number]): Promi
   return content
 }
 
-/** A page that stayed open during an update goes on with the code of its own build, which `npm start` keeps. */
+/** Pages that were open during an update still load assets of the previous build, which `npm start` keeps in `before/`. */
 async function findInBuilds(folder: string, path: string): Promise<{ home: string; file: string | undefined }> {
   const file = await findFile(folder, path)
   if (file || !path.includes('/assets/')) return { home: folder, file }
@@ -113,7 +113,7 @@ async function findInBuilds(folder: string, path: string): Promise<{ home: strin
   return { home, file: await findFile(home, path) }
 }
 
-/** The longest end of the path that names a file. */
+/** The longest suffix of the path that is a file. */
 async function findFile(folder: string, path: string): Promise<string | undefined> {
   const parts = path.split('/').filter(Boolean)
   if (parts.length > 12 || parts.some((part) => !/^[\w.-]+$/.test(part) || part.startsWith('.'))) return undefined

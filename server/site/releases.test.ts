@@ -31,7 +31,7 @@ const document = {
   assets: [{ name: 'sorna.apk', size: 5, browser_download_url: 'https://releases.example/sorna.apk' }, { name: 'odd' }],
 }
 
-it('asks once for everybody, and again after a quarter of an hour', async () => {
+it('shares one request between all clients, and repeats it after 15 minutes', async () => {
   answer = (_, response) => response.end(JSON.stringify(document))
   const latest = createReleases(address)
   const [release] = await Promise.all([latest(), latest()])
@@ -68,6 +68,6 @@ it.each<[string, RequestListener, string]>([
   expect(await latest()).toMatchObject({ available: true })
 })
 
-it('has none without an address', async () => {
+it('reports that no address is configured', async () => {
   expect(await createReleases(undefined)()).toEqual({ available: false, reason: 'not_configured' })
 })

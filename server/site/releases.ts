@@ -7,8 +7,8 @@ const answerKeptFor = 15 * 60_000
 const failureKeptFor = 60_000
 
 /**
- * The newest release, as the document at `address` names it. All clients share one question, and its answer for a while.
- * The address is the administrator's own choice, and may lie in the home network.
+ * Reads the latest release from the JSON document at `address`. All clients share one cached response. The address comes from
+ * the server's settings and may be private.
  */
 export function createReleases(address: string | undefined): () => Promise<LatestReleaseInfo> {
   let answer: Promise<LatestReleaseInfo> | undefined
@@ -24,7 +24,7 @@ export function createReleases(address: string | undefined): () => Promise<Lates
   }
 }
 
-/** Never fails. What it says of a failure is for every visitor, so it names no address. */
+/** Never throws. The reason is public, so it doesn't contain the address. */
 async function readRelease(address: string): Promise<LatestReleaseInfo> {
   const signal = AbortSignal.timeout(requestTimeout)
   try {
@@ -54,7 +54,7 @@ async function readText({ body }: Response): Promise<string | undefined> {
   return Buffer.concat(chunks).toString('utf8')
 }
 
-/** The document has the form in which code hosts name a release. */
+/** The document has the format that code hosts use for releases. */
 function releaseOf(text: string): LatestReleaseInfo | undefined {
   const document: Record<string, unknown> = Object(parseJson(text))
   const { tag_name: tag, name, html_url: htmlUrl, tarball_url: sourceUrl, assets } = document

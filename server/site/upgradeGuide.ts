@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 
-/** How this server was installed and started: what the commands of an upgrade depend on. */
+/** How this server was installed and started, as far as the upgrade commands depend on it. */
 interface Installation {
   /** The folder of the program. */
   folder: string
@@ -13,7 +13,7 @@ interface Installation {
   env: NodeJS.ProcessEnv
   /** The unit under which systemd runs it. */
   unit?: { name: string; isOfUser: boolean }
-  /** Whether the folder knows where its newer versions come from. */
+  /** The folder is a git clone with an upstream branch. */
   followsRepository: boolean
 }
 
@@ -25,7 +25,7 @@ export async function findInstallation(dataFolder: string): Promise<Installation
     folder,
     dataFolder,
     platform: process.platform,
-    // There, a server can only be broken off: whoever has it back then has to end, too.
+    // On Windows, the parent would restart a killed server: the parent has to end.
     processId: process.platform === 'win32' && process.connected ? process.ppid : process.pid,
     env: process.env,
     unit: findUnit(process.env, readControlGroup()),
@@ -50,14 +50,14 @@ function readControlGroup(): string {
   }
 }
 
-/** The last part of the path is a unit of its own for services, and the login's for everything started by hand. */
+/** Finds the systemd unit in the control group. Processes started by hand have no `INVOCATION_ID`. */
 export function findUnit(env: NodeJS.ProcessEnv, controlGroup: string): Installation['unit'] {
   const name = /\/([^/\s]+\.service)$/m.exec(controlGroup)?.[1]
   if (!env.INVOCATION_ID || !name) return undefined
   return { name, isOfUser: /\/user@\d+\.service\/./.test(controlGroup) }
 }
 
-/** Commands that can be pasted one after the other, or all at once. */
+/** Shell commands, to be run one by one or pasted together. */
 export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: string): string[] {
   const { folder, dataFolder, followsRepository } = installation
   const isWindows = installation.platform === 'win32'
@@ -69,7 +69,7 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
     stop,
     isWindows ? `xcopy ${quote(dataFolder)} ${quote(copy)} /E /I /H /Q` : `cp -a ${quote(dataFolder)} ${quote(copy)}`,
     ...(followsRepository ? ['git pull --ff-only'] : []),
-    // `-m`: files as new as now, or the start would take what was built of the old ones for the newest.
+    // `-m` sets the current time: with the archive's dates, `npm start` would not build the client again.
     ...(!followsRepository && sourceUrl ? [`curl -fL ${quote(sourceUrl)} | tar -xzm --strip-components=1`] : []),
     ...start,
   ]
@@ -83,7 +83,7 @@ function elsewhere({ processId, env, unit }: Installation): { stop: string; star
   }
   const settings = settingsOf(env).map(([name, value]) => `${name}=${quoteForShell(value)} `)
   return {
-    // What is still being written would be missing in the copy.
+    // Waits for the end of the process, so that the copy of the data is complete.
     stop: `kill ${processId}; while kill -0 ${processId} 2>/dev/null; do sleep 1; done`,
     start: [`${settings.join('')}npm start`],
   }
@@ -96,14 +96,14 @@ function onWindows({ processId, env }: Installation): { stop: string; start: str
   }
 }
 
-/** Started without them, the server would open other data. Secrets are left to whoever knows them. */
+/** The environment variables to set again. Secrets are left out, and listed by `missingSecrets`. */
 function settingsOf(env: NodeJS.ProcessEnv): [string, string][] {
   return Object.entries(env).flatMap(([name, value]) =>
     value && /^(SORNA_|PUBLIC_WEB_ORIGIN$)/.test(name) && !secrets.includes(name) ? [[name, value]] : [],
   )
 }
 
-/** Those that have to be set again, by name. */
+/** Names of the secrets that the administrator has to set again. */
 export function missingSecrets({ env, unit }: Installation): string[] {
   return unit ? [] : secrets.slice(1).filter((name) => env[name])
 }
