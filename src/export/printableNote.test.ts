@@ -37,3 +37,15 @@ it('a footnote of several paragraphs begins beside its number, and refers to oth
   const [, second] = body.querySelectorAll('[data-footnote-def]')
   expect([...(second?.children ?? [])].map(({ textContent }) => textContent)).toEqual(['[2] as [1] [^why]', 'more'])
 })
+
+it.each([
+  ['![a](SRC)', true],
+  ['<img src="SRC" width="20">', true],
+  ['words ![a](SRC)', false],
+  ['![a](SRC) ![b](SRC)', false],
+  ['<p style="text-align:right"><img src="SRC"></p>', false],
+])('centers a picture only if it is alone in its paragraph: %s', async (text, isCentered) => {
+  const content = text.replaceAll('SRC', 'data:image/png;base64,iVBORw0KGgo=')
+  const { body } = await renderPrintableNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
+  expect(body.querySelector('img')?.closest('p')?.style.textAlign === 'center').toBe(isCentered)
+})

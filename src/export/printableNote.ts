@@ -69,6 +69,7 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
   const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
   const body = parseInertHtml(sanitize(whole, settings))
   keepInPlace(body)
+  centerLonePictures(body)
   for (const folded of body.querySelectorAll('details')) folded.open = true
   showTaskBoxes(body)
   for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
@@ -83,6 +84,26 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
 function keepInPlace(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
+  }
+}
+
+/** Centers pictures that are alone in their paragraph, unless it has an alignment of its own. Others stay in their line. */
+function centerLonePictures(body: HTMLElement): void {
+  for (const picture of body.querySelectorAll(':scope > img')) {
+    // Pictures with a size are blocks in Markdown notes. Several in a row are a line.
+    const { previousElementSibling: before, nextElementSibling: after } = picture
+    if ([before, after].some((beside) => beside?.nodeName === 'IMG')) continue
+    const paragraph = body.ownerDocument.createElement('p')
+    picture.replaceWith(paragraph)
+    paragraph.append(picture)
+  }
+  for (const picture of body.querySelectorAll('p img')) {
+    const paragraph = picture.closest('p')
+    if (!paragraph || paragraph.style.textAlign || paragraph.textContent?.trim()) continue
+    const isAlone = [...paragraph.querySelectorAll('*')].every(
+      (part) => part.contains(picture) || part.nodeName === 'BR',
+    )
+    if (isAlone) paragraph.style.textAlign = 'center'
   }
 }
 
