@@ -149,8 +149,7 @@ export function useTreeActions(variant: TreeVariant) {
 
       /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
       importInto: async (parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> => {
-        if (parent && !parent.access.capabilities.canCreate) return
-        if (parent && !isUnlocked(parent)) {
+        if (parent?.access.capabilities.canCreate && !isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
           return
         }

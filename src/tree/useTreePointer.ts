@@ -82,8 +82,8 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const node = row === marked.current ? undefined : nodeOf(row)
         const accepts =
           row === marked.current ||
-          // A closed folder asks for its password before it takes files.
-          (node?.access.capabilities.canCreate && (isFiles || isNodeUnlocked(node, unlocked)))
+          // Dropped files ask for the password of a closed folder, or say that the user may not create there.
+          (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlocked))))
         mark(accepts ? row : null)
         if (!row || !accepts) return
         event.preventDefault()

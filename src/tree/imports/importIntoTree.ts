@@ -92,7 +92,7 @@ async function importFiles(
   ignored: number,
 ): Promise<string | null> {
   if (files.length === 0) return null
-  const refusal = refuse(files)
+  const refusal = refuse(files, context.parent)
   if (refusal) {
     toast.error(refusal)
     return null
@@ -127,8 +127,9 @@ async function importFiles(
   return created[0] ?? null
 }
 
-function refuse(files: readonly File[]): string | null {
+function refuse(files: readonly File[], parent: KnowledgeTreeNode | null): string | null {
   if (isRunning) return t('treeImport.isBusy')
+  if (parent && !parent.access.capabilities.canCreate) return t('treeImport.mayNotCreate')
   if (files.length > maxFiles) return t('treeImport.tooMany')
   if (files.reduce((sum, { size }) => sum + size, 0) > maxTotalSize) {
     return t('treeImport.tooLargeTogether')
