@@ -75,7 +75,7 @@ export function DataManagerPanel() {
     )
   }
 
-  const chosen = workspaces.find(({ id }) => id === workspaceId)
+  const chosen = workspaces.find(({ id }) => id === workspaceId) ?? workspaces[0]
   const target: ScopeTarget = {
     workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (chosen?.id ?? '') : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
@@ -111,10 +111,7 @@ export function DataManagerPanel() {
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
             value={chosen?.id ?? ''}
-            options={[
-              ...(chosen ? [] : [{ value: '', label: t('dataPage.chooseWorkspace'), disabled: true }]),
-              ...workspaces.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
+            options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
             onValueChange={setWorkspaceId}
             className="max-w-56"
           />
@@ -125,7 +122,7 @@ export function DataManagerPanel() {
           {scope === 'workspace' &&
             (chosen
               ? t('dataManager.scope.workspaceHint', { name: chosen.name })
-              : workspaces.length === 0 && t('dataManager.scope.workspaceNeedSwitch'))}
+              : t('dataManager.scope.workspaceNeedSwitch'))}
         </p>
       </div>
 

@@ -8,6 +8,7 @@ const zhCN = {
     intro:
       'Sorna Note 会先在本地生成并校验备份，再上传到 WebDAV。远端断线不会破坏本地备份，也不会把运行中的 SQLite 数据库直接放到网络文件系统。',
     enable: '启用 WebDAV 备份通道',
+    refresh: '刷新状态',
     address: 'WebDAV 地址',
     folder: '远端目录',
     username: '用户名',
@@ -220,9 +221,6 @@ const zhCN = {
   importHub: {
     otherSpaceOpen: '现在打开的是另一个空间。要导入到“{{name}}”，请先打开它。',
     open: '打开“{{name}}”',
-  },
-  dataPage: {
-    chooseWorkspace: '选择工作区',
   },
   dataManager: {
     tabs: {
@@ -642,6 +640,7 @@ const en = {
     intro:
       'Each backup is made and checked here first, then uploaded. A broken line never harms the one that lies here.',
     enable: 'Use this channel',
+    refresh: 'Refresh status',
     address: 'Address',
     folder: 'Folder there',
     username: 'User name',
@@ -861,9 +860,6 @@ const en = {
   importHub: {
     otherSpaceOpen: 'Another space is open now. To import into “{{name}}”, open it first.',
     open: 'Open “{{name}}”',
-  },
-  dataPage: {
-    chooseWorkspace: 'Choose a workspace',
   },
   dataManager: {
     tabs: {

@@ -1,12 +1,13 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '@/lib/errors'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { latest } from '@/lib/latest'
 import type { OnProgress } from '@/lib/transferProgress'
 import { wait } from '@/lib/wait'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { comparePaths, formatImportFileSize, importedText } from './importRun'
+import { comparePaths, importedText } from './importRun'
 import {
   ImportFigures,
   ImportPanel,
@@ -202,7 +203,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             rowOf={(entry) => ({
               name: entry.fileName,
               place: placeOf(entry),
-              size: formatImportFileSize(entry.size),
+              size: formatArchiveSize(entry.size),
               selected: entry.selected,
             })}
           />

@@ -1,10 +1,17 @@
 import { ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 
+interface HelpBoxProps {
+  title: string
+  /** From the start; users may fold it. */
+  open?: boolean
+  children: ReactNode
+}
+
 /** How people get at what the panel asks for. */
-export function HelpBox({ title, children }: { title: string; children: ReactNode }) {
+export function HelpBox({ title, open, children }: HelpBoxProps) {
   return (
-    <details className="group rounded-card border border-line">
+    <details open={open} className="group rounded-card border border-line">
       <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
         <ChevronRight className="size-4 text-tertiary transition-transform group-open:rotate-90" />
         {title}

@@ -11,7 +11,6 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
-import { formatBytes } from '@/lib/formatBytes'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { randomUuid } from '@/lib/randomUuid'
 import { findHeadings, namesHeading, withHeadings } from './headingLinks'
@@ -392,10 +391,6 @@ export function safeUploadFileName(name: string): string {
   const plain = name.split(/[\\/]/).at(-1) ?? ''
   // biome-ignore lint/suspicious/noControlCharactersInRegex: names from archives may hold them
   return plain.replace(/[\u0000-\u001f\u007f<>:"|?*]+/g, '_') || 'file'
-}
-
-export function formatImportFileSize(bytes: number): string {
-  return formatBytes(bytes, { decimals: bytes < 1024 ** 3 ? 1 : 2, largestUnit: 'GB' })
 }
 
 export function importedText({ noteCount, attachmentCount }: { noteCount: number; attachmentCount: number }): string {

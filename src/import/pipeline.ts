@@ -234,9 +234,10 @@ async function importWholePackage(
   }
   try {
     report('reading', t('importedNotes.checking'))
-    const answer = await importPackage(file, { workspaceId, targetNotebookId: notebookId || undefined }, () =>
-      report('uploading', t('importedNotes.importingPackage')),
-    )
+    const target = { workspaceId, targetNotebookId: notebookId || undefined }
+    const answer = await importPackage(file, target, (strategy, count) => {
+      report('uploading', t(`importedNotes.${count > 0 ? 'resolving' : 'running'}.${strategy}`, { count }))
+    })
     if (!answer) {
       report('error', t('importedNotes.cancelledNothingWasWritten'))
       return nothing

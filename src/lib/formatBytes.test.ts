@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatBytes } from './formatBytes'
+import { formatArchiveSize, formatBytes } from './formatBytes'
 
 it('writes sizes as each place wants them', () => {
   expect([0, -1, Number.NaN, null].map((bytes) => formatBytes(bytes))).toEqual(['0 B', '0 B', '0 B', '0 B'])
@@ -11,4 +11,5 @@ it('writes sizes as each place wants them', () => {
     '50.0 MB',
     '4096 GB',
   ])
+  expect([1536, 2 ** 30 - 1, 3 * 2 ** 30].map(formatArchiveSize)).toEqual(['1.5 KB', '1024.0 MB', '3.00 GB'])
 })

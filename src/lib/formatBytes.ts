@@ -20,3 +20,8 @@ export function formatBytes(
   for (; value >= 1024 && unit < last; unit += 1) value /= 1024
   return `${value.toFixed(unit === 0 || value >= wholeFrom ? 0 : decimals)} ${units[unit]}`
 }
+
+/** Sizes of backups and archives: "5.0 MB", "3.00 GB". */
+export function formatArchiveSize(bytes: number): string {
+  return formatBytes(bytes, { decimals: bytes < 1024 ** 3 ? 1 : 2, largestUnit: 'GB' })
+}

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { ArrowLeftRight } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatBytes } from '@/lib/formatBytes'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -51,11 +51,14 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
           >
             {t('noteTransfer.check')}
           </Button>
-          {preview?.canExecute && (
-            <Button busy={work === 'run'} disabled={work !== null} onClick={transfer.run}>
-              {t(mode === 'move' ? 'noteTransfer.runMove' : 'noteTransfer.runCopy')}
-            </Button>
-          )}
+          <Button
+            variant={preview?.canExecute ? 'default' : 'outline'}
+            busy={work === 'run'}
+            disabled={work !== null || !preview?.canExecute}
+            onClick={transfer.run}
+          >
+            {t(mode === 'move' ? 'noteTransfer.runMove' : 'noteTransfer.runCopy')}
+          </Button>
         </>
       }
     >
@@ -258,7 +261,7 @@ function Outcome({ transfer }: { transfer: NoteTransfer }) {
     [t('noteTransfer.noteCount'), preview.noteCount],
     [t('noteTransfer.tagCount'), preview.tagCount],
     [t('noteTransfer.fileCount'), preview.attachmentCount],
-    [t('noteTransfer.size'), formatTransferBytes(preview.attachmentBytes)],
+    [t('noteTransfer.size'), formatArchiveSize(preview.attachmentBytes)],
   ]
   return (
     <Box
@@ -302,9 +305,4 @@ function Box({ tone, title, children }: { tone: keyof typeof tones; title: strin
       {children}
     </div>
   )
-}
-
-/** Gigabytes with two decimals, as people compare them there. */
-function formatTransferBytes(bytes: number): string {
-  return formatBytes(bytes, { decimals: bytes >= 1024 ** 3 ? 2 : 1, largestUnit: 'GB' })
 }

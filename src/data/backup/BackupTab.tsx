@@ -160,7 +160,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
       </Block>
       <ScheduleForm status={status} write={write} onSaved={load} />
       <BackupDirCard status={status} write={write} onSwitched={load} />
-      <WebDavBackupPanel backups={backups} />
+      <WebDavBackupPanel backups={backups} onRefresh={load} />
       {isAdmin && <SmtpSettingsPanel write={write} />}
       {target?.kind === 'mail' && (
         <SendBackupEmailDialog

@@ -1,10 +1,10 @@
-import { CloudUpload } from 'lucide-react'
+import { CloudUpload, RefreshCw } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
-import { formatBytes } from '@/lib/formatBytes'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -34,16 +34,22 @@ const emptyForm: Form = {
   connection: '',
 }
 
+interface WebDavBackupPanelProps {
+  backups: readonly BackupEntry[]
+  /** Loads the backups again. */
+  onRefresh(): Promise<void>
+}
+
 /** Copies of the backups on a WebDAV server. */
-export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[] }) {
+export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(true)
   const [stored, setStored] = useState<WebDavConfig | null>(null)
   const [form, setForm] = useState(emptyForm)
   /** What the form was filled with. */
   const [base, setBase] = useState(emptyForm)
   const [chosen, setChosen] = useState('')
-  const { running, message, setMessage, run } = useServerWork<Action>()
+  const { running, message, setMessage, run } = useServerWork<Action | 'refresh'>()
   const write = useSudoWrites({
     title: t('webDavBackup.sudoTitle'),
     description: t('webDavBackup.sudoText'),
@@ -121,6 +127,19 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       return { kind: 'success', text: t('webDavBackup.saved') }
     })
 
+  /** A form with unsaved edits keeps them. */
+  const refresh = () =>
+    run(
+      'refresh',
+      async () => {
+        const [config] = await Promise.all([api.backup.webDav.get(), onRefresh()])
+        if (form === base) take(config)
+        else setStored(config)
+        return null
+      },
+      t('dataFailure.loading'),
+    )
+
   /** What is typed stays typed: only the status is new. */
   const test = () =>
     act('test', t('webDavBackup.testing'), async () => {
@@ -135,7 +154,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     if (!backup) return
     const isAgreed = await showConfirmDialog({
       title: t('webDavBackup.uploadTitle'),
-      description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
+      description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatArchiveSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
       confirmText: t('webDavBackup.uploadConfirm'),
     })
     if (!isAgreed) return
@@ -175,11 +194,23 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
         onOpenChange={setOpen}
       >
         <p className="text-sm text-tertiary">{t('webDavBackup.intro')}</p>
-        <Checkbox
-          checked={form.enabled}
-          label={t('webDavBackup.enable')}
-          onCheckedChange={(enabled) => change({ enabled })}
-        />
+        <div className="flex items-center justify-between gap-3">
+          <Checkbox
+            checked={form.enabled}
+            label={t('webDavBackup.enable')}
+            onCheckedChange={(enabled) => change({ enabled })}
+          />
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={<RefreshCw />}
+            busy={running === 'refresh'}
+            disabled={isBusy}
+            onClick={refresh}
+          >
+            {t('webDavBackup.refresh')}
+          </Button>
+        </div>
         <div className="grid gap-3 sm:grid-cols-2">
           <TextField
             label={t('webDavBackup.address')}
@@ -247,7 +278,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
                   ? [{ value: '', label: t('webDavBackup.noBackups') }]
                   : backups.map(({ filename, size }) => ({
                       value: filename,
-                      label: `${filename} · ${formatSize(size)}`,
+                      label: `${filename} · ${formatArchiveSize(size)}`,
                     }))
               }
               onValueChange={setChosen}
@@ -279,8 +310,6 @@ function settingsIn({ enabled, uploadOnAutoBackup, ...form }: Form): WebDavSetti
     uploadOnAutoBackup,
   }
 }
-
-const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
 
 function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
   const { t } = useTranslation()

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { messageOf } from '@/lib/errors'
-import { formatBytes } from '@/lib/formatBytes'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { formatNumber } from '@/lib/formatDate'
 import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -60,7 +60,7 @@ export function FullDataTransferPanel() {
         setNotice(null)
         return
       }
-      const done = `${t('fullData.exported')}${saved.filename} (${formatFullBackupSize(saved.size)})`
+      const done = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
       say('success', done)
       toast.success(done, 5000)
     })
@@ -81,7 +81,7 @@ export function FullDataTransferPanel() {
 
   const importAll = async () => {
     if (!file) return
-    const size = formatFullBackupSize(file.size)
+    const size = formatArchiveSize(file.size)
     const isAgreed = await showConfirmDialog({
       title: t('fullData.askTitle'),
       description: `${t('fullData.file')}${file.name}\n${t('fullData.size')}${size}\n\n${t('fullData.askText')}`,
@@ -163,7 +163,7 @@ export function FullDataTransferPanel() {
               <span title={file.name} className="min-w-0 truncate">
                 {file.name}
               </span>
-              <span className="shrink-0 text-tertiary tabular-nums">{formatFullBackupSize(file.size)}</span>
+              <span className="shrink-0 text-tertiary tabular-nums">{formatArchiveSize(file.size)}</span>
               <Button size="sm" variant="ghost" onClick={() => setFile(null)}>
                 {t('fullData.again')}
               </Button>
@@ -189,8 +189,6 @@ export function FullDataTransferPanel() {
     </div>
   )
 }
-
-const formatFullBackupSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
 
 /** Also in capital letters, and truly one inside. */
 async function isZipArchiveFile(file: File): Promise<boolean> {

@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { switchWorkspace, useCurrentWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
@@ -45,12 +46,13 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   return (
     <>
       <h4 className="font-semibold">{t('dataManager.importNotes')}</h4>
-      <p className="mt-0.5 text-sm text-tertiary">{t('dataManager.importHubDescription')}</p>
       {target.isImportOff && (
         <div className="mt-3">
           <Notice message={{ kind: 'error', text: t('dataManager.scope.personalImportDisabled') }} />
         </div>
       )}
+      <h5 className="mt-2 font-medium">{t('dataManager.importHubTitle')}</h5>
+      <p className="mt-0.5 text-sm text-tertiary">{t('dataManager.importHubDescription')}</p>
       {IMPORT_METHOD_GROUPS.map((group) => (
         <section key={group.id} aria-labelledby={`import-group-${group.id}`} className="mt-4">
           <h5 id={`import-group-${group.id}`} className="font-medium text-secondary text-sm">
@@ -70,8 +72,11 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
                 )}
               >
                 {importMethods[id].icon}
-                <span className="min-w-0">
-                  <span className="block truncate font-medium">{t(`dataManager.${titles[id]}`)}</span>
+                <span className="min-w-0 flex-1">
+                  <span className="flex flex-wrap items-center gap-x-1.5">
+                    <span className="font-medium">{t(`dataManager.${titles[id]}`)}</span>
+                    <Badge>{t(`dataManager.${titles[id]}Tag`)}</Badge>
+                  </span>
                   <span className="line-clamp-3 text-sm text-tertiary">{t(`dataManager.${titles[id]}Desc`)}</span>
                 </span>
               </button>

@@ -114,7 +114,10 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
       const zip = found && (await checkPickedZip(found, method === 'siyuan'))
       if (!isLatest()) return
       if (zip && method === 'siyuan' && /\.sy\.zip$/i.test(zip.name)) takePackage(zip)
-      else await (zip ? readArchive(zip, isLatest) : readSingle(picked, isLatest))
+      else {
+        await (zip ? readArchive(zip, isLatest) : readSingle(picked, isLatest))
+        if (isLatest() && method === 'siyuan') onFormat('markdown')
+      }
       if (!isLatest()) return
       setZip(zip !== undefined)
       const others = zip ? picked.length - 1 : 0

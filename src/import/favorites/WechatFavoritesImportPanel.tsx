@@ -9,13 +9,14 @@ import {
   type WechatImportReport,
 } from '@/api/favoritesImport'
 import { messageOf } from '@/lib/errors'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField, WarningLine } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { HelpBox, HelpSteps } from '../HelpBox'
-import { askBeforeLeaving, formatImportFileSize } from '../importRun'
+import { askBeforeLeaving } from '../importRun'
 import {
   FilePickerButton,
   ImportFigures,
@@ -107,7 +108,7 @@ export function WechatFavoritesImportPanel() {
       <Badge className="self-start">{t('favoritesImport.scope')}</Badge>
       {phase === 'idle' && (
         <>
-          <HelpBox title={t('favoritesImport.guide')}>
+          <HelpBox title={t('favoritesImport.guide')} open>
             <HelpSteps
               title={t('favoritesImport.guideText')}
               steps={[
@@ -132,7 +133,7 @@ export function WechatFavoritesImportPanel() {
       {file && (
         <p className="flex items-center gap-3">
           <span className="min-w-0 flex-1 truncate">
-            {file.name} <span className="text-tertiary">{formatImportFileSize(file.size)}</span>
+            {file.name} <span className="text-tertiary">{formatArchiveSize(file.size)}</span>
           </span>
           {!isBusy && (
             <Button size="sm" variant="outline" onClick={startOver}>
@@ -193,7 +194,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, disable
           [t('favoritesImport.favorites'), counts.total ?? 0],
           [t('favoritesImport.localMedia'), `${stats.mediaAvailable ?? 0}/${stats.mediaReferences ?? 0}`],
           [t('favoritesImport.existing'), counts.duplicateExisting ?? 0],
-          [t('favoritesImport.mediaSize'), formatImportFileSize(stats.mediaBytes ?? 0)],
+          [t('favoritesImport.mediaSize'), formatArchiveSize(stats.mediaBytes ?? 0)],
         ]}
       />
       <div className="grid gap-4 sm:grid-cols-2">

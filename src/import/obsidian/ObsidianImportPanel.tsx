@@ -1,10 +1,10 @@
 import { FileArchive, FolderOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { FolderImport } from '../FolderImport'
-import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'
 import { importObsidianVault, type VaultImportResult, type VaultNoteFormat } from './importVault'
 import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from './scanVault'
@@ -52,7 +52,7 @@ export function ObsidianImportPanel() {
         [t('vaultImport.attachments'), stats.attachments],
         [t('vaultImport.images'), stats.images],
         [t('vaultImport.media'), stats.videos + stats.pdfs],
-        [t('vaultImport.size'), formatImportFileSize(stats.totalBytes)],
+        [t('vaultImport.size'), formatArchiveSize(stats.totalBytes)],
       ]}
       choices={(isBusy) => <FormatChoice value={format} disabled={isBusy} onChange={chooseFormat} />}
       hasSelectAll

@@ -167,7 +167,7 @@ export function PackageReviewDialog({ request }: { request: QueuedDialog<Package
             busy={isLoading}
             disabled={errors.length > 0}
             icon={<WayIcon className="size-4" />}
-            onClick={() => answer({ accepted: true, strategy })}
+            onClick={() => answer({ accepted: true, strategy, plan })}
             className="bg-(--way)! max-md:flex-auto"
           >
             {t(`packageReview.${isLoading ? 'loadingPlan' : way.confirm}`)}

@@ -18,12 +18,12 @@ interface PackageTarget {
 
 /**
  * Shows what a package would bring, asks how it should come in and whom its members are here, and imports it so. Nothing
- * is written before; undefined when somebody says no.
+ * is written before; undefined when somebody says no. `onAccepted` gets the chosen strategy and the number of its conflicts.
  */
 export async function importPackage(
   file: File,
   { workspaceId, targetNotebookId }: PackageTarget,
-  onAccepted?: () => void,
+  onAccepted?: (strategy: PackageImportStrategy, conflictCount: number) => void,
 ): Promise<PackageImportPreview | undefined> {
   function send(
     dryRun: boolean,
@@ -48,9 +48,10 @@ export async function importPackage(
     loadPreview,
   })
   if (!decision.accepted) return undefined
-  const members = await requestPermissionMapping(preview.package?.permissions)
-  onAccepted?.()
-  const answer = await send(false, decision.strategy, members)
+  const { strategy, plan } = decision
+  const members = await requestPermissionMapping(plan.package?.permissions)
+  onAccepted?.(strategy, plan.conflictCount ?? plan.conflicts?.length ?? 0)
+  const answer = await send(false, strategy, members)
   notifyImportCompleted(String(answer.importBatch?.id ?? ''))
   return answer
 }

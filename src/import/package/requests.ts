@@ -16,7 +16,10 @@ export interface PackageReview {
   loadPreview?(strategy: PackageImportStrategy): Promise<PackageImportPreview>
 }
 
-export type PackageReviewDecision = { accepted: false } | { accepted: true; strategy: PackageImportStrategy }
+export type PackageReviewDecision =
+  | { accepted: false }
+  /** `plan`: what the import would do by this strategy. */
+  | { accepted: true; strategy: PackageImportStrategy; plan: PackageImportPreview }
 
 export interface PermissionMappingAnswer {
   applyPermissions: boolean

@@ -70,15 +70,21 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
       return file
     }
     const name = normalizeSiyuanPackageName(file.name, rootName)
-    const title = t('siyuanProgress.siyuanPackageReady')
-    const detail = t('siyuanProgress.checkFormat')
-    show({ tone: 'success', title, detail, percent: 100 }, 1400)
+    const title = t('siyuanProgress.recognized')
+    show({ tone: 'working', title, detail: t('siyuanProgress.documentsFound', { count: syFileCount }), percent: 78 })
+    // The list is there at once; the card stays long enough to be read.
+    timer = setTimeout(showReady, 1400)
     return new File([file], name, { type: file.type || 'application/zip', lastModified: file.lastModified })
   } catch (error) {
     const title = t('siyuanProgress.checkFailed')
     show({ tone: 'error', title, detail: messageOf(error), percent: 100 }, 4000)
     return file
   }
+}
+
+function showReady(): void {
+  const title = t('siyuanProgress.siyuanPackageReady')
+  show({ tone: 'success', title, detail: t('siyuanProgress.checkFormat'), percent: 100 }, 1400)
 }
 
 function change(next: SiyuanProgressState | null): void {

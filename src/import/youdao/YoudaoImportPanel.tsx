@@ -1,7 +1,7 @@
 import { FolderOpen } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import { FolderImport } from '../FolderImport'
-import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'
 import { defaultYoudaoRoot, importYoudaoExport, type YoudaoImportResult } from './importYoudao'
 import { scanYoudaoExport, type YoudaoScan, type YoudaoScanEntry } from './scanYoudao'
@@ -28,7 +28,7 @@ export function YoudaoImportPanel() {
       figuresOf={({ stats }) => [
         [t('youdaoImport.notes'), stats.notes],
         [t('youdaoImport.attachments'), stats.attachments],
-        [t('youdaoImport.size'), formatImportFileSize(stats.totalBytes)],
+        [t('youdaoImport.size'), formatArchiveSize(stats.totalBytes)],
       ]}
       empty={t('youdaoImport.empty')}
       importing={t('youdaoImport.importing')}

@@ -4,6 +4,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { formatArchiveSize } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
 import { filesShownIn, withAddresses } from '../convert'
@@ -14,7 +15,6 @@ import {
   createNoteSender,
   createNoteStore,
   dropUnfinished,
-  formatImportFileSize,
   type ImportedLink,
   importedText,
   isRetryableError,
@@ -268,7 +268,7 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
   const link = `<a href="${escapeHtmlText(url)}" target="_blank" rel="noopener">${t('youdaoImport.download')}</a>`
   return [
     `<p>📎 <strong>${escapeHtmlText(fileName)}</strong></p>`,
-    `<p>${link} · ${formatImportFileSize(size)}</p>`,
+    `<p>${link} · ${formatArchiveSize(size)}</p>`,
     `<p><em>${t('youdaoImport.importedFromYoudao')}</em></p>`,
   ].join('')
 }
