@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
-import { Fragment, useLayoutEffect, useState } from 'react'
+import { Fragment, useLayoutEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
@@ -12,10 +12,8 @@ import { findBlockAround, useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const foldedKey = 'sorna-editor-tools-folded'
-/** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
+/** Shared by all editors of the page. null: nothing was chosen since it loaded, and the stored choice holds. */
 const foldedNow = createObservableValue<boolean | null>(null)
-/** Beside another note there is no room for three rows of them. */
-const minWideRow = 620
 /** What the phone's first row lacks. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
 const unfoldedOnPhones = toolbarGroups
@@ -59,17 +57,20 @@ export function PhoneToolbar() {
   )
 }
 
-/** All tools; folded, one calm row with what writers need all the time. */
+/**
+ * All tools, in as many rows as they need; folded, only the essential ones. The room of the table's buttons is always
+ * kept: another row would move the text under the pointer that has just clicked into a table.
+ */
 export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
   const isScrolled = useObservableValue(session.isScrolled)
   const row = useObservableValue(session.topOverlay)
-  const [isFolded, fold] = useFoldedTools(row)
+  const isFolded = useObservableValue(foldedNow) ?? readLocalStorage(foldedKey) === '1'
   useLayoutEffect(() => (isPhone ? undefined : rememberToolbarHeight(row as HTMLElement | null)), [row, isPhone])
   const isWhole = !isFolded || isPhone
   const isInTable = useEditorSelector(({ state }) => findBlockAround(state.selection, 'table') !== null)
-  const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'
+  const onlyWide = isWhole ? '' : '@max-[1450px]:hidden'
   return (
     <ToolbarRow
       ref={session.topOverlay.set}
@@ -101,20 +102,8 @@ export function FullToolbar() {
             </Fragment>
           )
         })}
-        {isInTable && (
-          <>
-            <ToolbarDivider />
-            {tableEntries.map((entry) => (
-              <EntryButton
-                key={entry.name}
-                entry={entry}
-                className={clsx('w-auto! min-w-[26px] px-1', entry.danger && 'text-danger')}
-              />
-            ))}
-          </>
-        )}
         {!isPhone && (
-          <span className="contents @min-[1380px]:hidden">
+          <span className="contents @min-[1450px]:hidden">
             <ToolbarButton
               title={t(isWhole ? 'editor.fewerTools' : 'editor.moreTools')}
               aria-expanded={isWhole}
@@ -124,27 +113,24 @@ export function FullToolbar() {
             </ToolbarButton>
           </span>
         )}
+        {(isInTable || !isPhone) && (
+          <span className={clsx('contents', !isInTable && 'invisible', onlyWide)}>
+            <ToolbarDivider />
+            {tableEntries.map((entry) => (
+              <EntryButton
+                key={entry.name}
+                entry={entry}
+                className={clsx('w-auto! min-w-[26px] px-1', entry.danger && 'text-danger')}
+              />
+            ))}
+          </span>
+        )}
       </div>
     </ToolbarRow>
   )
 }
 
-function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
-  const [isNarrow, setNarrow] = useState(false)
-  useLayoutEffect(() => {
-    if (!row || typeof ResizeObserver === 'undefined') return
-    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < minWideRow)
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(row)
-    return () => observer.disconnect()
-  }, [row])
-
-  const fold = (isFolded: boolean) => {
-    writeLocalStorage(foldedKey, isFolded ? '1' : '0')
-    foldedNow.set(isFolded)
-  }
-
-  const chosen = useObservableValue(foldedNow) ?? readLocalStorage(foldedKey)
-  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
+function fold(isFolded: boolean): void {
+  writeLocalStorage(foldedKey, isFolded ? '1' : '0')
+  foldedNow.set(isFolded)
 }
