@@ -142,8 +142,9 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   await button(page, 'Rename chat').first().click()
   const name = page.getByRole('textbox', { name: 'Rename chat' })
   await name.fill('A better name')
+  const refused = page.waitForEvent('requestfailed', (request) => request.url().includes('/ai/conversations/'))
   await name.press('Enter')
-  await page.waitForTimeout(500)
+  await refused
   expect(await name.inputValue()).toBe('A better name')
   await page.unroute(isChat)
   await name.press('Enter')

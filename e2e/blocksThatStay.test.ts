@@ -43,13 +43,14 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
     () => page.keyboard.press('Control+v'),
     () => page.keyboard.press('Shift+Enter'),
   ]
-  for (let at = 0; at < blocks.length; at += 1) {
-    const block = await page.locator(`.ProseMirror > :has(+ p:text-is("below ${at}"))`).elementHandle()
-    for (const write of ways) {
+  const found = await Promise.all(
+    blocks.map((_, at) => page.locator(`.ProseMirror > :has(+ p:text-is("below ${at}"))`).elementHandle()),
+  )
+  // Two clicks on one block would be a double one.
+  for (const write of ways) {
+    for (const block of found) {
       await block?.click()
       await write()
-      // Or the next click would be the second half of a double one.
-      await page.waitForTimeout(600)
     }
   }
   const names = () =>
@@ -57,8 +58,8 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
       const surface = document.querySelector('.ProseMirror') as unknown as { editor: Editor }
       return surface.editor.state.doc.children.map(({ type, textContent }) => textContent || type.name)
     })
-  const found = (await names()).filter((name) => name !== 'paragraph')
-  expect(found).toEqual([
+  const written = (await names()).filter((name) => name !== 'paragraph')
+  expect(written).toEqual([
     'First',
     ...blocks.flatMap(({ type }, index) => [
       type,

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, fetchAhead, signIn, type World } from './world'
+import { createWorld, fetchAhead, signIn, untilOnDisk, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -54,7 +54,7 @@ it('opens a note in which another window has written since the server went', asy
   await text(beside).click()
   await beside.keyboard.press('ControlOrMeta+End')
   await beside.keyboard.type(', and more')
-  await beside.waitForTimeout(1500)
+  await untilOnDisk(beside, 'rich words, and more')
   await open(page)
   await text(page).getByText('rich words, and more').waitFor()
   await world.startServer()
@@ -87,7 +87,7 @@ it('shows the words of an earlier visit at once, though the server goes before t
   await text(page).click()
   await page.keyboard.press('Control+Home')
   await page.keyboard.type('first, ')
-  await page.waitForTimeout(1500)
+  await untilOnDisk(page, 'first, marked words')
   const later = await page.context().newPage()
   await page.close()
   await world.startServer()

@@ -2,7 +2,7 @@ import type { Page, WebSocketRoute } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { createWorld, editor, openNewNote, type World } from './world'
+import { createWorld, editor, openNewNote, untilOnDisk, type World } from './world'
 
 let world: World
 /** For a busy computer. */
@@ -123,7 +123,7 @@ it('restores nothing while words wait for the server, and keeps them when it is 
   await page.keyboard.press('Control+End')
   await page.keyboard.insertText(' but new')
   await expect.poll(() => editor(page).innerText(), patient).toContain('Short but new')
-  await page.waitForTimeout(1500)
+  await untilOnDisk(page, 'Short but new')
 
   await openHistory(page)
   await dialog.getByText('The history could not be loaded').waitFor()

@@ -4,7 +4,16 @@ import { join } from 'node:path'
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
+import {
+  createWorld,
+  editor,
+  openNewNote,
+  restartBrowser,
+  signIn,
+  startBrowser,
+  untilOnDisk,
+  type World,
+} from './world'
 
 let world: World
 
@@ -170,11 +179,10 @@ it('is there again after the whole browser was killed, but for the last second',
   await world.stopServer()
   for (let word = 0; word < 20; word += 1) {
     await first.page.keyboard.type(`word${word} `)
-    await first.page.waitForTimeout(700)
+    await untilOnDisk(first.page, `word${word} `)
   }
   await first.page.getByRole('textbox', { name: 'Note Title' }).first().fill('Long journal, part two')
-  // Nothing on the page tells when the browser's database has it.
-  await first.page.waitForTimeout(3000)
+  await untilOnDisk(first.page, 'Long journal, part two')
   await first.kill()
 
   await world.startServer()
@@ -203,7 +211,7 @@ it('is there again after a tab was closed in the middle of a word, and the brows
   await first.page.keyboard.type('farewell')
   await first.page.close({ runBeforeUnload: true })
   // Long before the browser itself would bring its local storage to the disk.
-  await beside.waitForTimeout(1000)
+  await untilOnDisk(beside, 'farewell')
   await first.kill()
 
   await world.startServer()

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
-import { createWorld, editor, openNewNote, type World } from './world'
+import { createWorld, editor, holdRequests, openNewNote, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -96,16 +96,13 @@ it.each(['markdown', 'tiptap-json'] as const)(
     await panel.getByText('Link the whole note').waitFor()
     await keyboard.type(' before Monday.')
     await keyboard.press('Enter')
-    // The answer comes when the line is long finished.
-    await page.route('**/search?*', async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, 1500))
-      await route.continue()
-    })
+    const answerSearch = await holdRequests(page, '**/search?*', 'GET')
     await keyboard.type(`Again [[toolbar ${format}`)
     await keyboard.press('Enter')
     await keyboard.type(' on Tuesday.')
     await keyboard.press('Enter')
     await keyboard.type('Then')
+    answerSearch()
     const link = `[[note:${target.id}]]`
     const lines = [`Read ${link} before Monday.`, `Again ${link} on Tuesday.`, 'Then']
     await expect.poll(written, patient).toBe(lines.join('\n'))

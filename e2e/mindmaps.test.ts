@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap } from '@/api/records'
-import { createWorld, fetchAhead, restartBrowser, signIn, startBrowser, type World } from './world'
+import { createWorld, fetchAhead, restartBrowser, signIn, startBrowser, untilOnDisk, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -177,7 +177,7 @@ it('what two windows write without the server is in the map after the browser wa
     await window.keyboard.type(index === 0 ? 'Apples' : 'Potatoes')
     if (index === 0) await window.keyboard.press('Enter')
   }
-  await beside.waitForTimeout(1000)
+  for (const text of ['Apples', 'Potatoes']) await untilOnDisk(beside, text)
   await before.kill()
 
   await world.startServer()
@@ -194,6 +194,7 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   const page = await world.open()
   await openMaps(page)
   await openMap(page, 'Passing')
+  await page.clock.install()
   await nodes(page).first().click()
   await page.keyboard.press('Tab')
   await page.keyboard.type('Quick')
@@ -204,7 +205,8 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   const left = async () =>
     (await world.request<MindMap[]>('/mindmaps')).filter(({ title }) => title.startsWith('Passing'))
   await expect.poll(left).toEqual([])
-  await page.waitForTimeout(1500)
+  await page.clock.runFor(60_000)
+  await page.evaluate(() => fetch('/api/health'))
   expect(await left()).toEqual([])
 })
 

@@ -20,7 +20,11 @@ async function createNote(title: string, contentFormat: Note['contentFormat'], c
 }
 
 const marksIn = (page: Page) =>
-  page.evaluate(() => Object.keys(localStorage).filter((name) => name.startsWith('hacked-')))
+  page.evaluate(async () => {
+    // What earlier pictures run when they fail has run by then.
+    await new Promise((resolve) => Object.assign(new Image(), { onerror: resolve, src: 'x' }))
+    return Object.keys(localStorage).filter((name) => name.startsWith('hacked-'))
+  })
 
 const hostileMarkdown = `${image('markdown')}
 
@@ -73,7 +77,6 @@ it('runs nothing that stands in a note, even where no policy of the server helps
     if (name === 'Markdown') await text.locator('.mermaid-view-svg svg, .mermaid-view-error').first().waitFor()
     for (const link of await text.locator('a').all()) await link.dispatchEvent('click')
   }
-  await page.waitForTimeout(300) // for whatever comes late
   expect(await marksIn(page)).toEqual([])
 })
 
@@ -126,6 +129,5 @@ it('a link in an attached file opens a window that cannot exchange the page for 
 it('lets only the scripts of the application run', async () => {
   const page = await world.open()
   await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), image('policy'))
-  await page.waitForTimeout(300)
   expect(await marksIn(page)).toEqual([])
 })

@@ -5,7 +5,16 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { toLocalDateTime } from '@/lib/dateKeys'
-import { createWorld, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
+import {
+  createWorld,
+  holdRequests,
+  openNewNote,
+  restartBrowser,
+  signIn,
+  startBrowser,
+  untilOnDisk,
+  type World,
+} from './world'
 
 let world: World
 beforeAll(async () => {
@@ -44,7 +53,7 @@ it('what is written without the server arrives once, after the browser was close
   await page.keyboard.press('Enter')
   await row(page, 'Find his number').waitFor()
   await row(page, 'Water the plants').getByRole('checkbox').click()
-  await page.waitForTimeout(300)
+  await row(page, 'Water the plants').getByRole('checkbox', { checked: true }).waitFor()
   await page.goto('about:blank')
   await world.startServer()
   await page.goto(world.url)
@@ -70,7 +79,8 @@ it('typing goes on in a task made without the server when the server comes back'
   await world.startServer()
   await page.evaluate(() => window.dispatchEvent(new Event('online')))
   await expect.poll(titles, patient).toContain('Thought of offline')
-  await page.waitForTimeout(1000) // until the list has come with the server's ids
+  const id = (await allTasks()).find(({ title }) => title === 'Thought of offline')?.id
+  await page.locator(`[data-task-id="${id}"]`).waitFor()
   await page.keyboard.type('sentence')
   await page.keyboard.press('Escape')
   await expect
@@ -114,7 +124,7 @@ it('a task, the next one half typed, and half a description survive a browser th
   await first.page.getByLabel('Add a new task').fill('Ask the caterer for')
   await first.page.getByRole('textbox', { name: 'Description' }).click()
   await first.page.keyboard.type('Dear friends')
-  await first.page.waitForTimeout(1000)
+  for (const text of ['Only here', 'Ask the caterer for', 'Dear friends']) await untilOnDisk(first.page, text)
   await first.kill()
 
   await world.startServer()
@@ -175,8 +185,10 @@ it('a date that is half typed keeps time and repetition; a cleared one takes the
   const page = await openTasks()
   await openRow(page, 'Review')
   const field = page.getByLabel('Due Date')
+  await page.clock.install()
   await field.press('Backspace')
-  await page.waitForTimeout(500)
+  await page.clock.runFor(10_000)
+  await page.evaluate(() => fetch('/api/health'))
   expect(await world.request<Task>(`/tasks/${id}`)).toMatchObject(due)
   await page.keyboard.type('04')
   const stored = async () => {
@@ -202,13 +214,18 @@ it('a reminder comes once to somebody who writes a note, though another window i
     ([key, since]) => localStorage.setItem(key as string, since as string),
     [key, String(Date.now() - 180_000)],
   )
+  const answers = [page, beside].map((window) => window.waitForResponse('**/task-reminders/recent?*'))
   for (const window of [page, beside]) {
     await window.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   }
   const notice = (window: Page) => window.getByText('Take the cake out')
   const told = async () => (await notice(page).count()) + (await notice(beside).count())
   await expect.poll(told).toBe(1)
-  await page.waitForTimeout(2000)
+  // Each window notes when it was answered once it has shown what is due.
+  const times = await Promise.all(answers.map(async (answer) => (await (await answer).json()).now as number))
+  await expect
+    .poll(() => page.evaluate((key) => Number(localStorage.getItem(key as string)), key))
+    .toBeGreaterThanOrEqual(Math.max(...times))
   expect(await told()).toBe(1)
 })
 
@@ -241,12 +258,15 @@ it('two people write in one description, and both see all of it', async () => {
   const first = words('bread')
   const last = ` ${words('leek')}`.trimEnd()
   const withoutLine = async () => {
-    for (const isOff of [true, false]) {
-      await ann.page().waitForTimeout(3000)
+    for (const [word, isOff] of [
+      ['leek8', true],
+      ['leek16', false],
+    ] as const) {
+      await expect.poll(() => ann.inputValue(), patient).toContain(word)
       await ann.page().context().setOffline(isOff)
     }
   }
-  const type = { delay: 50, timeout: 60_000 }
+  const type = { delay: 20, timeout: 60_000 }
   await Promise.all([ann.pressSequentially(last, type), bob.pressSequentially(first, type), withoutLine()])
   const whole = `${first}Soup${last}`
   for (const field of fields) await expect.poll(() => field.inputValue(), patient).toBe(whole)
@@ -276,7 +296,7 @@ it('a task that somebody deletes stays open for whoever writes in it, and its wo
   const field = page.getByRole('textbox', { name: 'Description' })
   const notes = 'Half an hour of notes from the meeting, with all that was said'
   const typing = field.pressSequentially(notes, { delay: 60 })
-  await page.waitForTimeout(2000)
+  await expect.poll(() => field.inputValue()).toContain('Half an hour of notes')
   await world.request(`/tasks/${id}`, { method: 'DELETE' })
   await typing
   await page.getByText('This task has been deleted').waitFor()
@@ -305,10 +325,15 @@ it('a deleted task can be had back, and is gone for good a moment later, even on
 
   await world.request('/tasks', { method: 'POST', body: { title: 'Long plans' } })
   await row(page, 'Long plans').waitFor()
+  await page.clock.install()
   await remove()
   await page.getByRole('button', { name: 'Undo' }).click()
   await row(page, 'Long plans').waitFor()
-  await page.waitForTimeout(9000)
+  const deletions: string[] = []
+  page.on('request', (request) => request.method() === 'DELETE' && deletions.push(request.url()))
+  await page.clock.runFor(60_000)
+  await page.evaluate(() => fetch('/api/health'))
+  expect(deletions).toEqual([])
   const left = (await allTasks()).filter(({ title }) => title === 'Long plans')
   expect([left.length, left[0]?.id === id]).toEqual([1, false])
 }, 90_000)
@@ -334,14 +359,12 @@ it('deletes nothing that was neither on screen nor counted in the question', asy
 it('a new task stands there once while the server is slow, and what is done with it meanwhile arrives', async () => {
   const page = await openTasks()
   await page.reload()
-  await page.route(/\/api\/tasks(\?|$)/, async (route) => {
-    const isCreation = route.request().method() === 'POST'
-    await new Promise((resolve) => setTimeout(resolve, isCreation ? 3000 : 5000))
-    await route.continue()
-  })
+  const isTasks = /\/api\/tasks(\?|$)/
+  const answerCreation = await holdRequests(page, isTasks, 'POST')
+  const answerLists = await holdRequests(page, isTasks, 'GET')
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await add(page, 'Slow one')
-  await row(page, 'Slow one').waitFor({ timeout: 1000 })
+  await row(page, 'Slow one').waitFor()
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await openRow(page, 'Slow one')
   await page.getByLabel('Task Details').getByRole('radio', { name: 'High' }).click()
@@ -349,15 +372,31 @@ it('a new task stands there once while the server is slow, and what is done with
   await row(page, 'Second thoughts').hover()
   await openRow(page, 'Second thoughts')
   await page.getByLabel('Task Details').getByRole('button', { name: 'Delete Task' }).click()
-  for (let time = 0; time < 50; time += 1) {
-    expect(await row(page, 'Slow one').count()).toBe(1)
-    expect(await row(page, 'Second thoughts').count()).toBe(0)
-    await page.waitForTimeout(300)
-  }
+  await row(page, 'Second thoughts').waitFor({ state: 'detached' })
+  await page.evaluate(countRowsInEachFrame, ['Slow one', 'Second thoughts'])
+  // The server doesn't know the task yet.
+  const list = page.waitForResponse((answer) => isTasks.test(answer.url()) && answer.request().method() === 'GET')
+  answerLists()
+  await list
+  answerCreation()
   const found = async (title: string) => (await allTasks()).filter((task) => task.title === title)
   await expect.poll(() => found('Slow one'), patient).toMatchObject([{ priority: 3 }])
   await expect.poll(() => found('Second thoughts'), patient).toEqual([])
-}, 60_000)
+  await page.locator(`[data-task-id="${(await found('Slow one'))[0]?.id}"]`).waitFor()
+  expect(await page.evaluate(() => [...(window as unknown as { counts: Set<string> }).counts])).toEqual(['1 0'])
+})
+
+/** Runs in the page. Leaves every combination that was on the screen in `window.counts`. */
+function countRowsInEachFrame(titles: string[]): void {
+  const counts = new Set<string>()
+  Object.assign(window, { counts })
+  function count(): void {
+    const rows = [...document.querySelectorAll('[data-task-id]')]
+    counts.add(titles.map((title) => rows.filter((row) => row.textContent?.includes(title)).length).join(' '))
+    requestAnimationFrame(count)
+  }
+  count()
+}
 
 it('a task made while the server says nothing stands there at once, and on the server once', async () => {
   const page = await openTasks()

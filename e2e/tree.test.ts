@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, openNewNote, type World } from './world'
+import { createWorld, nextFrames, openNewNote, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -40,7 +40,7 @@ it('a click with Ctrl opens a document beside the open one, and a low window sho
   await page.setViewportSize({ width: 1000, height: 320 })
   // A list that scrolls closes its menu.
   await row.scrollIntoViewIfNeeded()
-  await page.waitForTimeout(500)
+  await nextFrames(page)
   await row.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Export', exact: true }).hover()
   const { y = 0, height = 0 } = (await page.getByRole('menuitem', { name: 'PDF', exact: true }).boundingBox()) ?? {}
@@ -97,7 +97,7 @@ it('a second folder and a note are begun while a first folder is on its way, whi
     await page.getByRole('button', { name: 'Create at the top level' }).click()
     await page.getByRole('menuitem', { name: kind }).click()
     // Nobody clicks into the field: it has the keyboard.
-    await page.waitForTimeout(200)
+    await page.locator('[data-knowledge-tree-inline-create] input:focus').waitFor()
   }
   await begin('Folder')
   await page.keyboard.type('Zulu')

@@ -4,7 +4,8 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
-import { inject, onTestFinished } from 'vitest'
+import { expect, inject, onTestFinished } from 'vitest'
+import * as Y from 'yjs'
 import type { Note, Notebook } from '@/api/records'
 import { tokenKey } from '@/api/session'
 import packageInfo from '../package.json' with { type: 'json' }
@@ -195,6 +196,63 @@ export async function fetchAhead(page: Page): Promise<void> {
   await page.waitForFunction(() => 'fetchAhead' in window)
   await page.evaluate(() => (window as unknown as { fetchAhead(): Promise<void> }).fetchAhead())
 }
+
+/**
+ * For journeys that close a page or kill its browser: resolves once the text is in the browser's database, which outlives
+ * both.
+ */
+export async function untilOnDisk(page: Page, text: string): Promise<void> {
+  const read = async () => {
+    const { texts, documents } = await page.evaluate(readDatabases)
+    const markdown = documents.map((updates) => {
+      const doc = new Y.Doc()
+      for (const update of updates) Y.applyUpdate(doc, new Uint8Array(update))
+      return doc.getText('content').toString()
+    })
+    return [...texts, ...markdown].join('\n')
+  }
+  await expect.poll(read).toContain(text)
+}
+
+/** Runs in the page. Gives the copy of its local storage, and the updates of each Markdown note's document. */
+async function readDatabases(): Promise<{ texts: string[]; documents: number[][][] }> {
+  const answerTo = <T>(request: IDBRequest<T>) =>
+    new Promise<T>((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result)
+      request.onerror = () => reject(request.error)
+    })
+  const readAll = async <T>(name: string, store: string): Promise<T[]> => {
+    const db = await answerTo(indexedDB.open(name))
+    const all = await answerTo(db.transaction(store).objectStore(store).getAll())
+    db.close()
+    return all
+  }
+  const names = (await indexedDB.databases()).map(({ name = '' }) => name)
+  const documents = names.filter((name) => name.startsWith('sorna-y-v2'))
+  return {
+    texts: names.includes('sorna-disk-copy') ? await readAll<string>('sorna-disk-copy', 'texts') : [],
+    documents: await Promise.all(
+      documents.map(async (name) => (await readAll<Uint8Array>(name, 'updates')).map((update) => [...update])),
+    ),
+  }
+}
+
+/** A slow connection: what the page sends by this method waits until the returned function is called. */
+export async function holdRequests(page: Page, url: string | RegExp, method: string): Promise<() => void> {
+  let release = () => {}
+  const isReleased = new Promise<void>((resolve) => {
+    release = resolve
+  })
+  await page.route(url, async (route) => {
+    if (route.request().method() === method) await isReleased
+    await route.fallback()
+  })
+  return release
+}
+
+/** What stands on the page after its next two frames also follows from what it had heard before. */
+export const nextFrames = (page: Page) =>
+  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
 
 export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 
