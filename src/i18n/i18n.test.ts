@@ -26,7 +26,7 @@ describe('choosing the language', () => {
     expect(localStorage.getItem('i18nextLng')).toBe(code)
   })
 
-  it('switches at once, also what is on the screen, and stores the choice', async () => {
+  it('renders visible texts again after a change, and stores the choice', async () => {
     startWith('en')
     const { result } = renderHook(() => useTranslation())
     const shown = () => [result.current.t('common.cancel'), result.current.i18n.language]

@@ -14,27 +14,27 @@ export { type Language, languages } from './texts'
 const storageKey = 'i18nextLng'
 let current: Translator | null = null
 
-/** Loads what the shell says in the language in use. To be awaited before anything is drawn. */
+/** Loads the shell's texts in the current language. Await it before the first render. */
 export const loadTexts = (): Promise<void> => loadShellTexts(languageOf(findLanguage()))
 
-/** Chooses the language. Components then use `useTranslation()`. */
+/** Call before the first render. Components use `useTranslation()`. */
 export function startI18n(): void {
   start()
 }
 
-/** Looks a text up outside components. A plain string in place of the options is the default text. */
+/** Translates outside of components. If `options` is a string, it is the default text. */
 export const t = (key: TextKey, options?: TOptions | string): string => translator().t(key, options)
 
-/** Whether there is such a text: for keys made of what a server or a file says. */
+/** Whether the key exists. For keys that contain values from the server or a file. */
 export const hasText = (key: string): key is TextKey => translator().has(key)
 
-/** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */
+/** The language code as stored or reported by the browser, such as "en-US" or "fr". */
 export const currentLanguage = () => translator().language
 
 /** The language whose texts are shown. */
 export const resolvedLanguage = (): Language => translator().resolvedLanguage
 
-/** Stores the choice for this browser and lets every screen render again. */
+/** Stores the choice and renders all components again. */
 export async function changeLanguage(code: Language): Promise<void> {
   await loadShellTexts(code)
   writeLocalStorage(storageKey, code)
@@ -47,10 +47,10 @@ const translator = () => current ?? start()
 function start(): Translator {
   const code = findLanguage()
   writeLocalStorage(storageKey, code)
-  // Browsers say "fr", whose texts are those of another language.
+  // Users of other languages, such as "fr", see Chinese texts, and so Chinese dates.
   setDateLanguage(languageOf(code) === 'en' ? code : 'zh-CN')
   current = createTranslator(code)
-  // Each component makes a copy of what it is handed, member by member: an heir has none of its own.
+  // react-i18next copies all own members for each component. An object that inherits them has none to copy.
   setI18n(Object.create(current) as i18n)
   return current
 }

@@ -1,7 +1,7 @@
 import type { ParseKeys } from 'i18next'
 import type { en } from './shell/en'
 
-/** Each feature declares its own texts here, in its `texts.ts`. */
+/** Each feature adds its texts to this interface in its `texts.ts`. */
 export interface TextSources {
   shell: typeof en
 }
@@ -15,16 +15,16 @@ declare module 'i18next' {
   }
 }
 
-/** The path of a text. The compiler knows them all: a key that has no text doesn't build. */
+/** All existing keys: a missing text is a type error. */
 export type TextKey = ParseKeys<'translation'>
 
-/** What follows the name of a group, for keys that are put together: "undo" is a `TextIn<'tiptap'>`. */
+/** The names in a group, for keys that are built at run time: "undo" is a `TextIn<'tiptap'>`. */
 export type TextIn<T extends string> = TextKey extends infer Key
   ? Key extends `${T}.${infer Name}`
     ? Name
     : never
   : never
 
-/** The same, for names with a description beside them: "bold" when there is "boldDesc", too. */
+/** The names in a group that also have a description: "bold" if "boldDesc" exists. */
 export type DescribedIn<T extends string> =
   TextIn<T> extends infer Name ? (Name extends `${infer Described}Desc` ? Described : never) : never

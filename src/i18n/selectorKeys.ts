@@ -1,2 +1,2 @@
-/** All that `useTranslation` needs of i18next, which the build leaves out: it reads keys that are functions. Ours are names. */
+/** Replaces i18next in the build: `useTranslation` only needs this function, and our keys are always strings. */
 export const keyFromSelector = String

@@ -27,7 +27,7 @@ function textsOf(file: string, code: string): string[] {
     .map((path) => readFileSync(`${path}.ts`, 'utf8'))
 }
 
-it('whoever names a text imports its list, so that both arrive together', () => {
+it('every file that uses a text imports the `texts.ts` that contains it', () => {
   const inShell = new Set(keysOf(en))
   const known = new Set(keysOf(texts.en as TextTree).filter((key) => !inShell.has(key)))
   const missing = filesIn(source)

@@ -2,13 +2,12 @@ import type { TOptions } from 'i18next'
 import { type Language, languages, type TextTree, texts } from './texts'
 
 /*
- * Looks texts up. English has one form for one thing, and that is all the grammar there is: what i18next knows of every
- * other language would be a fifteenth of what people wait for at the start, so only its types are here.
+ * A small replacement for i18next, which would be a fifteenth of the first load. Chinese and English only need one plural rule.
  */
 
 export type Translator = ReturnType<typeof createTranslator>
 
-/** `code`: as stored or as the browser reported it. Beyond the languages on offer, one reads Chinese. */
+/** `code`: as stored or reported by the browser. Chinese is the fallback for other languages. */
 export function createTranslator(code: string) {
   let language = code
   const followers = new Set<() => void>()
@@ -26,7 +25,7 @@ export function createTranslator(code: string) {
       for (const follow of [...followers]) follow()
     },
 
-    // What `useTranslation` asks for besides.
+    // Members that `useTranslation` requires.
     isInitialized: true,
     languages,
     hasLoadedNamespace: () => true,
@@ -59,7 +58,7 @@ function findText(key: string, language: Language, count?: number): string | und
   return textAt([...path.slice(0, -1), `${path.at(-1)}_one`], texts.en) ?? own
 }
 
-/** A group of texts is none itself. Some texts have no group, but dots in their name. */
+/** undefined for groups. Some keys contain dots in a single name. */
 function textAt(path: readonly string[], tree: TextTree | undefined): string | undefined {
   const [name = '', ...rest] = path
   const group = tree?.[name]
@@ -68,8 +67,8 @@ function textAt(path: readonly string[], tree: TextTree | undefined): string | u
 }
 
 /**
- * In one go: a value may well hold braces of its own. Where a text counts several things, each brings its word along:
- * `{{files|file|files}}` is "1 file" or "2 files".
+ * Replaces all placeholders in one pass, since values may contain braces. `{{files|file|files}}` becomes "1 file" or
+ * "2 files".
  */
 function fillIn(text: string, values: TOptions): string {
   return text.replace(/{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g, (place, name: string, one?: string, several?: string) => {

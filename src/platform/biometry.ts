@@ -1,14 +1,13 @@
 import { hasNativePlugin, isNativeApp } from './nativeApp'
 
-/** What the phone can tell its owner by. */
 export interface BiometryStatus {
-  /** A finger, a face or an iris is known to it. */
+  /** A fingerprint, face or iris is enrolled. */
   available: boolean
-  /** Its screen has a lock. */
+  /** The phone has a screen lock. */
   deviceSecure: boolean
-  /** Empty: none. */
+  /** '' if there is none. */
   type: string
-  /** Why no biometry can be used. */
+  /** Why biometry is unavailable. */
   reason: string
 }
 
@@ -21,16 +20,16 @@ export interface BiometryPrompt {
 
 export interface Biometry {
   check(): Promise<BiometryStatus>
-  /** Shows the system's own prompt, which takes the screen's lock, too. Fails with the system's `code`. */
+  /** Shows the system's prompt, which also accepts the screen lock. Rejects with the system's `code`. */
   confirm(prompt: BiometryPrompt): Promise<void>
 }
 
 let opened: Promise<Biometry> | null = null
 
-/** Whether the phone app can ask for a fingerprint, whatever the phone knows of its owner. */
+/** Whether the app has the biometry plug-in. `check()` says whether the user has set it up. */
 export const hasBiometry = () => isNativeApp() && hasNativePlugin('BiometricAuthNative')
 
-/** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
+/** Rejects without the plug-in. A failure is final until the page reloads. */
 export function openBiometry(): Promise<Biometry> {
   if (!hasBiometry()) return Promise.reject(new Error('There is no biometry here.'))
   opened ??= open()

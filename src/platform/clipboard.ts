@@ -1,4 +1,4 @@
-/** The one way to copy text. Never throws; false means that nothing was copied. */
+/** Use this for all copying of text. Never throws. false: nothing was copied. */
 export async function copyTextToClipboard(value: unknown): Promise<boolean> {
   if (value === null || value === undefined) return false
   const text = String(value)
@@ -8,7 +8,7 @@ export async function copyTextToClipboard(value: unknown): Promise<boolean> {
       return true
     }
   } catch {
-    // Refused, for example on a plain-http page; the older way below may still work.
+    // Refused. The fallback below may still work.
   }
   return copyBySelection(text)
 }
@@ -33,7 +33,7 @@ function copyBySelection(text: string): boolean {
   })
   const before = document.activeElement
   try {
-    // Inside an open dialog, since its focus trap would take the selection away from a field at the page's end.
+    // Inside an open dialog, whose focus trap would take the focus from a field elsewhere.
     const dialog = before?.closest('[role="dialog"]')
     ;(dialog ?? document.body).append(field)
     field.focus({ preventScroll: true })

@@ -1,6 +1,6 @@
 import type { SornaEvents } from '@/lib/events'
 
-/** An account that has signed in on this device. Its session stays with the shell. */
+/** A saved account. The shell keeps its token. */
 export interface DesktopAccount {
   id: string
   serverUrl: string
@@ -20,7 +20,7 @@ interface AccountAnswer {
 interface DesktopAccountHistory {
   list(): Promise<unknown>
   save(account: Omit<DesktopAccount, 'id'> & { token: string }): Promise<AccountAnswer & { id?: string }>
-  /** "TOKEN_UNAVAILABLE": there is none that could still be used. */
+  /** Fails with "TOKEN_UNAVAILABLE" if there is no valid token. */
   loadToken(id: string): Promise<AccountAnswer & { token?: string }>
   remove(id: string): Promise<AccountAnswer>
   markRequiresReauth(id: string): Promise<AccountAnswer>
@@ -54,9 +54,9 @@ export interface DesktopAppInfo {
 export type DesktopUpdatePhase =
   'idle' | 'checking' | 'update-available' | 'downloading' | 'downloaded' | 'installing' | 'up-to-date' | 'error'
 
-/** How far an update is. Sizes are in bytes, versions without their "v". */
+/** Sizes are in bytes. Versions have no leading "v". */
 export interface DesktopUpdateStatus {
-  /** Older shells only say `status`. */
+  /** Older shells only send `status`. */
   phase?: DesktopUpdatePhase
   status?:
     | 'checking'
@@ -98,7 +98,7 @@ interface DesktopPdfAnswer {
   error?: string
 }
 
-/** Where the shell keeps its database, files, backups, settings and logs. */
+/** The folder of the shell's database, files, backups, settings and logs. */
 export interface DesktopDataDirInfo {
   ok: boolean
   mode?: 'full' | 'lite'
@@ -111,7 +111,7 @@ interface DataDirAnswer {
   canceled?: boolean
   path?: string
   error?: string
-  /** After a failed move the shell's own server did not come back. */
+  /** The shell's own server did not restart after a failed move. */
   restartError?: string
 }
 
@@ -128,9 +128,9 @@ export interface FolderSyncConfig {
   folderPath: string
   targetNotebookId: string | null
   includeSubfolders: boolean
-  /** Endings with their dot. */
+  /** Extensions with their dot. */
   fileTypes: string[]
-  /** It runs by itself, every so many minutes. */
+  /** Runs automatically every `intervalMinutes`. */
   enabled: boolean
   intervalMinutes: number | null
   lastScanAt?: string | null
@@ -151,18 +151,18 @@ export interface FolderSyncScanResult extends FolderSyncCounts {
   message?: string
 }
 
-/** A file that the last scan found new, changed or gone. */
+/** A file that was added, changed or deleted since the last sync. */
 export interface FolderSyncPendingItem {
-  /** "delete": its source has gone. Any other: to be imported. */
+  /** "delete": the file no longer exists. All others: import it. */
   action: string
   relativePath: string
   filename: string
   ext: string
   sha256: string
-  /** The shell's own key of the path, by which the server knows the file. */
+  /** Identifies the file on the server. */
   sourcePathHash: string
   existingNoteId?: string
-  /** The shell leaves it out. */
+  /** Set if the shell skips the file. */
   skipReason?: string
   contentText?: string
 }
@@ -190,7 +190,7 @@ export interface FolderSyncOutcome {
   error?: string
 }
 
-/** The shell scans the folders and remembers what became of each file; it never writes into them. */
+/** The shell scans the folders and stores the state of each file. It never writes into them. */
 export interface DesktopFolderSync {
   getConfigs(): Promise<FolderSyncConfig[]>
   saveConfig(
@@ -215,16 +215,16 @@ export interface DesktopFolderSync {
 
 /** A server that announces itself in the local network. */
 export interface LanServerRecord {
-  /** By it the records are told apart. */
+  /** Unique among the records. */
   name: string
   host: string
-  /** 0: not known. */
+  /** 0: unknown. */
   port: number
   /** IPv4 first. */
   addresses: string[]
-  /** The first of them; empty when there is none. */
+  /** The first IPv4 address, or ''. */
   ipv4: string
-  /** `https` "1", `v`: its version, `name`: what to show when the record has no name. */
+  /** `https`: "1" if it uses HTTPS, `v`: version, `name`: display name if the record has none. */
   txt: Record<string, string>
   lastSeen: number
 }
@@ -232,7 +232,7 @@ export interface LanServerRecord {
 export interface DesktopDiscovery {
   start(): Promise<{ ok: boolean; available: boolean }>
   stop(): Promise<unknown>
-  /** The listener receives the whole list after every change. Gives the way to stop. */
+  /** The listener receives the whole list after every change. Returns the function that removes it. */
   onUpdate(listener: (servers: LanServerRecord[]) => void): () => void
 }
 
@@ -243,7 +243,7 @@ interface StorageDirAnswer {
   error?: string
 }
 
-/** What the desktop shell lends to the page. Every member may be missing in an older shell. */
+/** The API that the desktop shell offers the page. Older shells lack some members. */
 export interface DesktopBridge {
   isDesktop?: boolean
   platform?: string
@@ -259,7 +259,7 @@ export interface DesktopBridge {
   getAppInfo?(): Promise<DesktopAppInfo>
   setHideMenuBar?(hidden: boolean): Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }>
   checkForUpdates?(): Promise<DesktopUpdateAnswer>
-  /** Gives the way to stop. */
+  /** Returns the function that removes the listener. */
   on?(channel: string, listener: (detail: unknown) => void): (() => void) | undefined
   exportNoteToPDF?(page: { html: string; suggestedName: string }): Promise<DesktopPdfAnswer>
   getEditorPerformanceMetrics?(): Promise<unknown> | unknown
@@ -278,11 +278,11 @@ export interface DesktopBridge {
   openOfflineStorageDir?(): Promise<StorageDirAnswer>
   chooseOfflineStorageDir?(): Promise<StorageDirAnswer>
   discovery?: DesktopDiscovery
-  /** Opens the window in which people sign in to the remote access of their NAS; it ends with one of two events. */
+  /** Opens the sign-in window of a NAS's remote access. It ends with a `ugreen:` event. */
   openUgreenRemoteWorkspace?(url: string): Promise<{ ok: boolean; error?: string }>
 }
 
-/** What the shell tells the page, by its channel. */
+/** Events of the shell by channel, with their detail. */
 export interface DesktopEvents {
   'menu:new-note': undefined
   'dock:new-note': undefined
@@ -329,7 +329,7 @@ export const isDesktopApp = () => getDesktopBridge() !== null
 
 type DesktopAbility = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
 
-/** Older shells can do less: what a button needs is asked for before it is offered. */
+/** Whether the shell has all these members. Check before you offer a button that needs them. */
 export function canDesktop(...abilities: DesktopAbility[]): boolean {
   return abilities.every((ability) => {
     const [name, member] = ability.split('.') as [keyof DesktopBridge, string | undefined]
@@ -338,16 +338,15 @@ export function canDesktop(...abilities: DesktopAbility[]): boolean {
   })
 }
 
-/** The shell's own sign-in, as it answers; nothing where it has none. */
+/** The response of the shell's own sign-in. undefined if it has none. */
 export const getDesktopLocalAuth = async (): Promise<unknown> => getDesktopBridge()?.getLocalAuth?.()
 
-/** Makes the shell forget its stored sign-in. */
 export async function clearDesktopLocalAuth(): Promise<unknown> {
   const bridge = getDesktopBridge()
   return bridge?.clearLocalAuth ? bridge.clearLocalAuth() : notSupported
 }
 
-/** Gives the way to stop. In a browser nothing ever comes. */
+/** Returns the function that removes the listener. */
 export function onDesktopEvent<T extends keyof DesktopEvents>(
   channel: T,
   listener: (detail: DesktopEvents[T]) => void,
@@ -356,27 +355,27 @@ export function onDesktopEvent<T extends keyof DesktopEvents>(
   return () => stop?.()
 }
 
-/** A command of the shell's format menu, for the editor. */
+/** Commands of the shell's format menu. */
 export function onDesktopFormatMenu(listener: (format: SornaEvents['sorna:format']) => void): () => void {
   return onDesktopEvent('menu:format', (format) => listener(format ?? {}))
 }
 
-/** The shell was asked to open a file, and has read it. */
+/** The user has opened a file with the shell. */
 export function onDesktopFileOpen(listener: (file: SornaEvents['sorna:open-file']) => void): () => void {
   return onDesktopEvent('file:open', listener)
 }
 
-/** From the edition that only shows a server's notes to the one with a server of its own. */
+/** Switches from the edition without a server to the one with its own server. */
 export async function switchDesktopToFullMode(): Promise<{ ok: boolean; reason?: string; error?: string }> {
   return (await getDesktopBridge()?.mode?.switchToFull?.()) ?? notSupported
 }
 
-/** Tells the shell's menu which formats the caret has; null when no editor has the focus. */
+/** Updates the check marks in the shell's format menu. null: no editor has the focus. */
 export function sendDesktopFormatState(state: Record<string, boolean> | null): void {
   getDesktopBridge()?.sendFormatState?.(state)
 }
 
-/** The shell's store of accounts, whose calls answer `ok` false where it fails; null: it has none. */
+/** The shell's saved accounts. null: not supported. Its functions never throw, but return `ok: false`. */
 export function getDesktopAccountHistory(): DesktopAccountHistory | null {
   const { accountHistory } = getDesktopBridge() ?? {}
   const store = whole(accountHistory, 'list', 'save', 'loadToken', 'remove', 'markRequiresReauth')
@@ -398,17 +397,17 @@ async function answered<T extends AccountAnswer>(ask: () => Promise<T>): Promise
   }
 }
 
-/** An object of the shell that lacks some of its members is as good as none: what needs it is not offered. */
+/** null if a member is missing, as in older shells. */
 function whole<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
   return members && names.every((name) => typeof members[name] === 'function') ? members : null
 }
 
-/** Where the shell keeps the last password; null: an older shell, which keeps none. */
+/** The shell's store for the last password. null: not supported. */
 export function getDesktopCredentials(): DesktopCredentials | null {
   return whole(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
 }
 
-/** null: a browser, or a shell that knows no folders. */
+/** null: not supported. */
 export function getDesktopFolderSync(): DesktopFolderSync | null {
   const { isDesktop, folderSync } = getDesktopBridge() ?? {}
   return isDesktop ? whole(folderSync, ...folderSyncMembers) : null
@@ -424,12 +423,12 @@ export async function openDesktopDataDir(): Promise<{ ok: boolean; reason?: stri
   return (await getDesktopBridge()?.openDataDir?.()) ?? notSupported
 }
 
-/** The shell shows its folder picker, and may refuse the choice. */
+/** Opens the shell's folder picker. */
 export async function chooseDesktopDataDir(): Promise<DataDirAnswer> {
   return (await getDesktopBridge()?.dataDir?.choose?.()) ?? lacksMember
 }
 
-/** Moves everything and starts the application again. */
+/** Moves all data and restarts the program. */
 export async function migrateDesktopDataDir(path: string): Promise<DataDirAnswer> {
   return (await getDesktopBridge()?.dataDir?.migrate?.(path)) ?? lacksMember
 }
@@ -438,7 +437,6 @@ export async function resetDesktopLocalAuth(): Promise<LocalAuthAnswer> {
   return (await getDesktopBridge()?.resetLocalAuth?.()) ?? notSupported
 }
 
-/** Where the shell keeps the notes for times without the server. */
 export const getDesktopOfflineStorageInfo = async () => (await getDesktopBridge()?.getOfflineStorageInfo?.()) ?? null
 
 export async function openDesktopOfflineStorageDir(): Promise<StorageDirAnswer> {
@@ -449,7 +447,7 @@ export async function chooseDesktopOfflineStorageDir(): Promise<StorageDirAnswer
   return (await getDesktopBridge()?.chooseOfflineStorageDir?.()) ?? lacksMember
 }
 
-/** The answer may say what holds now. */
+/** The response may contain the setting that is in effect. */
 export async function setDesktopHideMenuBar(
   hidden: boolean,
 ): Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }> {
@@ -457,7 +455,7 @@ export async function setDesktopHideMenuBar(
   return bridge?.setHideMenuBar ? bridge.setHideMenuBar(hidden) : notSupported
 }
 
-/** The shell asks where to, and writes the file. null: it can't. */
+/** Opens the shell's save dialog and writes the PDF. null: not supported. */
 export async function exportDesktopPdf(html: string, suggestedName: string): Promise<DesktopPdfAnswer | null> {
   const bridge = getDesktopBridge()
   if (!bridge?.exportNoteToPDF) return null
@@ -475,14 +473,14 @@ export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {
   return isLiteOnly ? 'lite' : 'latest'
 }
 
-/** A portable build is replaced by hand. */
+/** Portable builds can't update themselves. */
 export const isDesktopPortable = () => !!getDesktopBridge()?.isPortable
 
 export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) => void): () => void {
   return onDesktopEvent('updater:status', listener)
 }
 
-/** Older shells, and those of some stores, are updated from outside. */
+/** false for older shells, and for those that an app store updates. */
 export const canCheckDesktopUpdates = () => getDesktopBridge()?.checkForUpdates !== undefined
 
 export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
@@ -491,17 +489,17 @@ export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
   return bridge.checkForUpdates ? bridge.checkForUpdates() : notSupported
 }
 
-/** Ends the program. A failure reaches the caller. */
+/** Quits the program. Rejects if that fails. */
 export async function quitAndInstallDesktopUpdate(): Promise<void> {
   await getDesktopBridge()?.quitAndInstall?.()
 }
 
-/** null: a browser, or a shell that can't look around in its network. */
+/** null: not supported. */
 export function getDesktopDiscovery(): DesktopDiscovery | null {
   return whole(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
 }
 
-/** Opens the window for the remote access of a NAS; null: the shell has none. */
+/** Opens the sign-in window of a NAS's remote access. null: not supported. */
 export async function openDesktopUgreenWorkspace(url: string): Promise<{ ok: boolean; error?: string } | null> {
   return (await getDesktopBridge()?.openUgreenRemoteWorkspace?.(url)) ?? null
 }

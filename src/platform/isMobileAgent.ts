@@ -1,2 +1,2 @@
-/** Phones and tablets by their own word: there, dragging scrolls. */
+/** Phones and tablets by their user agent. Dragging scrolls there. */
 export const isMobileAgent = () => typeof navigator !== 'undefined' && /Mobi|Android/i.test(navigator.userAgent)

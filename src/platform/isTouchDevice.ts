@@ -1,4 +1,4 @@
-/** A phone or a tablet: the page runs in a native shell, or fingers are the way to point. */
+/** The page runs in a phone app, or its main pointer is a finger. */
 export function isTouchDevice(): boolean {
   if (['android', 'ios', 'harmony'].includes(document.documentElement.dataset.native ?? '')) return true
   if (window.matchMedia?.('(pointer: coarse)').matches) return true

@@ -1,6 +1,6 @@
 const room = 24
 
-/** Scrolls to where one writes, after the page became smaller. A long note is one field: its caret counts. */
+/** Scrolls the caret into view, for instance after the keyboard has opened. In other fields, scrolls to the whole field. */
 export function keepCaretInView(): void {
   const field = document.activeElement
   if (!(field instanceof HTMLElement) || field === document.body) return
@@ -18,7 +18,7 @@ export function keepCaretInView(): void {
 function caretOf(selection: Selection): DOMRect | undefined {
   const { focusNode } = selection
   const line = focusNode instanceof Element ? focusNode : focusNode?.parentElement
-  // In an empty line the caret has no box of its own.
+  // In an empty line, the range has no rectangle.
   return selection.getRangeAt(0).getClientRects()[0] ?? line?.getBoundingClientRect()
 }
 

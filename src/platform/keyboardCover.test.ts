@@ -44,7 +44,7 @@ it.each<[what: string, steps: Step[], covered: number]>([
   expect(cover.height()).toBe(covered)
 })
 
-it('leaves nothing covered behind a page that went while its keyboard was open', () => {
+it('removes the styles of the keyboard when the page unmounts while it is open', () => {
   const { style, dataset } = document.documentElement
   const page = renderHook(useNativeKeyboardInsets)
   phone.moveKeyboard(300)

@@ -22,7 +22,7 @@ beforeEach(() => {
 
 const file = (type: string) => new Blob(['abc'], { type })
 
-it('puts pictures into the gallery, and the rest where the user says', async () => {
+it('saves pictures to the gallery, and lets the user choose a place for other files', async () => {
   call.mockReturnValue({ success: true, uri: 'content://1' })
   await saveToAndroid(file('image/png'), 'a.png')
   await saveToAndroid(file('image/svg+xml;charset=utf-8'), 'a.svg')
@@ -35,7 +35,7 @@ it('puts pictures into the gallery, and the rest where the user says', async () 
   ])
 })
 
-it('takes a closed dialog for no failure, and an answer without an address for one', async () => {
+it('accepts a cancelled dialog, and rejects a response without a URI', async () => {
   call.mockReturnValue({ success: false, uri: '', canceled: true })
   expect((await saveToAndroid(file('text/plain'), 'a.txt')).canceled).toBe(true)
   call.mockReturnValue({ success: true, uri: '' })
@@ -43,7 +43,7 @@ it('takes a closed dialog for no failure, and an answer without an address for o
   await expect(saveToAndroid(file('text/plain'), 'a.txt')).rejects.toThrow('did not save')
 })
 
-it('asks the phone for nothing when there is nothing to hand over', async () => {
+it('never calls the phone without files', async () => {
   await expect(shareExportedFiles([])).rejects.toThrow('nothing to share')
   await expect(openAndroidUri('')).rejects.toThrow('nothing to open')
   const film = Object.defineProperty(file('video/mp4'), 'size', { value: 60 * 2 ** 20 })

@@ -1,7 +1,7 @@
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { maxPhoneFile, withPlugin } from './nativeApp'
 
-/* Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
+/* Saves files to an Android phone. Download links have no effect in the app's web view. */
 
 export interface PhoneFile {
   blob: Blob
@@ -11,11 +11,10 @@ export interface PhoneFile {
 
 export interface SavedFile {
   success: boolean
-  /** Where the phone finds it. */
   uri: string
-  /** The same for people. */
+  /** The path to show to the user. */
   displayPath?: string
-  /** The phone's own dialog was closed without a choice. */
+  /** The user has closed the save dialog. */
   canceled?: boolean
 }
 
@@ -43,7 +42,7 @@ const ask = <T>(question: (plugin: MediaStorePlugin) => Promise<T>) => withPlugi
 
 const failure = (zh: string, en: string) => new Error(say(zh, en))
 
-/** Below the features that know the interface's texts: the page's element says which language it speaks. */
+/** This folder can't import `src/i18n`, so the language comes from the `lang` attribute. */
 const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
 
 async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {
@@ -57,7 +56,7 @@ async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedF
   return { base64Data: address.slice(address.indexOf(',') + 1), fileName, mimeType }
 }
 
-/** The phone asks where to; closed without a choice, the answer is `canceled`. */
+/** Opens the phone's save dialog. */
 export async function saveFileToAndroid(file: PhoneFile): Promise<SavedFile> {
   const encoded = await encode(file)
   const saved = await ask((plugin) => plugin.saveFile(encoded))
@@ -65,7 +64,7 @@ export async function saveFileToAndroid(file: PhoneFile): Promise<SavedFile> {
   throw failure('保存到系统文件失败：未获得目标文件地址', 'The phone did not save the file')
 }
 
-/** Pictures go into the gallery, the rest where the user says. */
+/** Saves pictures to the gallery. For other files, the user chooses the place. */
 export function saveToAndroid(blob: Blob, fileName: string): Promise<SavedFile> {
   const mimeType = blob.type.replace(/;.*/, '') || 'application/octet-stream'
   const save = /^image\/(?!svg)/.test(mimeType) ? saveImageToAndroidGallery : saveFileToAndroid

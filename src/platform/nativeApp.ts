@@ -1,4 +1,4 @@
-/** Files cross to the phone as text, which a long video would break. */
+/** Bytes. Files are passed to the phone as Base64 text, which fails for longer ones. */
 export const maxPhoneFile = 50 * 2 ** 20
 const plugins = new Map<string, unknown>()
 
@@ -7,7 +7,7 @@ export function isNativeApp(): boolean {
   try {
     return !!nativeLayer()?.isNativePlatform?.()
   } catch {
-    return false // a shell that can't say so is treated as a browser
+    return false // treated as a browser
   }
 }
 
@@ -21,7 +21,7 @@ function nativeLayer(): NativeLayer | undefined {
   return typeof window === 'undefined' ? undefined : (window as Window & { Capacitor?: NativeLayer }).Capacitor
 }
 
-/** "android" or "ios" inside the phone app; "web" or nothing in a browser. */
+/** "android" or "ios" in the phone app, "web" or undefined in a browser. */
 export function getNativePlatform(): string | undefined {
   try {
     return nativeLayer()?.getPlatform?.()
@@ -30,27 +30,30 @@ export function getNativePlatform(): string | undefined {
   }
 }
 
-/** An older app may lack a plug-in whose library would then ask itself without end. */
+/** Check this before you load a plug-in's library: some call themselves endlessly if the app lacks it. */
 export const hasNativePlugin = (name: string) => !!nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 
-/** It takes files of the page. False in an older app, which has to save as before. */
+/** Whether the app can save files of the page. false for older apps. */
 export const hasMediaStore = () => isAndroidApp() && hasNativePlugin('MediaStoreSave')
 
 export const isHarmonyOS = () => navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
 
-/** The phone app covers the page with a picture of its own until the page has something to show. */
+/** The phone app shows its splash screen until the page calls this. */
 export async function hideNativeSplashScreen(): Promise<void> {
   if (!isNativeApp()) return
   function hide(splash: { hide(options: { fadeOutDuration: number }): Promise<void> }): Promise<void> {
     return splash.hide({ fadeOutDuration: 300 })
   }
-  // An app without the plug-in takes the picture away by itself.
+  // Without the plug-in, the app hides it by itself.
   await withPlugin('SplashScreen', hide).catch(() => {})
 }
 
-/** An app without the plug-in rejects. It is lent, not returned: a promise would take it for another promise. */
+/**
+ * Calls `ask` with a plug-in. Rejects if the app lacks it. The plug-in is never returned from an async function: its proxy has a
+ * `then`, and would be awaited.
+ */
 export async function withPlugin<Plugin, Answer>(
   name: string,
   ask: (plugin: Plugin) => Promise<Answer>,
@@ -64,7 +67,7 @@ interface TellingPlugin {
   addListener(event: string, listener: (detail: never) => void): Promise<{ remove(): void }>
 }
 
-/** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
+/** Returns the function that removes the listener. Without the plug-in, it is never called. */
 export function onPluginEvent<T>(plugin: string, event: string, listener: (detail: T) => void): () => void {
   let isCurrent = true
   let remove = () => {}
@@ -83,19 +86,19 @@ export function onPluginEvent<T>(plugin: string, event: string, listener: (detai
   }
 }
 
-/** Tells when the phone app comes to the front or leaves it; a browser has the page's visibility for that. */
+/** The phone app comes to the foreground or leaves it. In browsers, use `visibilitychange`. */
 export function onAppStateChange(listener: (isActive: boolean) => void): () => void {
   return onPluginEvent<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => listener(isActive))
 }
 
-/** While somebody listens, the phone's back button does nothing by itself. */
+/** Disables the default action of the phone's back button while there is a listener. */
 export const onBackButton = (listener: () => void): (() => void) => onPluginEvent('App', 'backButton', listener)
 
 export async function exitNativeApp(): Promise<void> {
   await withPlugin('App', (app: { exitApp(): Promise<void> }) => app.exitApp())
 }
 
-/** The phone's keyboard is about to come, with its height in px, or to go. */
+/** The keyboard is about to open, with its height in px, or to close (0). */
 export function onSoftKeyboard(listener: (height: number) => void): () => void {
   const stops = [
     onPluginEvent<{ keyboardHeight: number }>('Keyboard', 'keyboardWillShow', (info) => listener(info.keyboardHeight)),
@@ -106,21 +109,21 @@ export function onSoftKeyboard(listener: (height: number) => void): () => void {
   }
 }
 
-/** A browser's keyboard answers to the focus alone. */
+/** Has no effect in browsers, whose keyboard follows the focus. */
 export async function hideSoftKeyboard(): Promise<void> {
   if (!isNativeApp()) return
-  // Without the plug-in the keyboard stays until the writer closes it.
+  // Without the plug-in, the user has to close the keyboard.
   await withPlugin('Keyboard', (keyboard: { hide(): Promise<void> }) => keyboard.hide()).catch(() => {})
 }
 
 interface StatusBarPlugin {
   setOverlaysWebView(options: { overlay: boolean }): Promise<void>
-  /** "DARK": light signs on a dark ground. */
+  /** "DARK": light icons on a dark background. */
   setStyle(options: { style: 'DARK' | 'LIGHT' }): Promise<void>
   setBackgroundColor(options: { color: string }): Promise<void>
 }
 
-/** Newer systems, and apps without the plug-in, decide about their status bar themselves. */
+/** Failures are ignored: newer systems and apps without the plug-in control the status bar themselves. */
 export async function askStatusBar(ask: (bar: StatusBarPlugin) => Promise<void>): Promise<void> {
   await withPlugin('StatusBar', ask).catch(() => {})
 }

@@ -3,7 +3,7 @@ export interface NativeHttpRequest {
   method: string
   headers: Record<string, string>
   data?: unknown
-  /** Also with "text", the phone may hand over JSON that it has read already. */
+  /** Even with "text", the phone may return parsed JSON. */
   responseType: 'json' | 'text'
 }
 
@@ -13,7 +13,7 @@ interface NativeHttpAnswer {
   data: unknown
 }
 
-/** Sends a request through the phone's own network layer, past the web view. */
+/** Sends a request through the phone's network stack instead of the web view's. */
 export async function sendNativeHttp(request: NativeHttpRequest): Promise<NativeHttpAnswer> {
   const { CapacitorHttp } = await import('@capacitor/core')
   return CapacitorHttp.request(request)

@@ -1,8 +1,8 @@
 import { hasNativePlugin, isNativeApp } from './nativeApp'
 
-/** Texts that the phone keeps encrypted: passwords, and the sessions of other accounts. */
+/** Encrypted storage of the phone, for passwords and the tokens of saved accounts. */
 export interface SecureStorage {
-  /** null when nothing is stored. Earlier versions stored whole records. */
+  /** null if nothing is stored. Earlier versions stored objects instead of texts. */
   get(key: string): Promise<unknown>
   set(key: string, text: string): Promise<void>
   remove(key: string): Promise<void>
@@ -13,7 +13,7 @@ let opened: Promise<SecureStorage> | null = null
 /** false in browsers, and in older phone apps. */
 export const hasSecureStorage = () => isNativeApp() && hasNativePlugin('SecureStorage')
 
-/** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
+/** Rejects without the plug-in. A failure is final until the page reloads. */
 export function openSecureStorage(): Promise<SecureStorage> {
   if (!hasSecureStorage()) return Promise.reject(new Error('There is no secure storage here.'))
   opened ??= open()
@@ -22,9 +22,9 @@ export function openSecureStorage(): Promise<SecureStorage> {
 
 async function open(): Promise<SecureStorage> {
   const { SecureStorage: plugin } = await import('@aparajita/capacitor-secure-storage')
-  // The plug-in's own prefix does as well.
+  // If this fails, the plug-in's default prefix is used.
   await plugin.setKeyPrefix('sorna_').catch(() => {})
-  // Not the plug-in itself: a promise would take it for another promise.
+  // Not the plug-in itself: its proxy has a `then`, and would be awaited.
   return {
     get: (key) => plugin.get(key, false),
     set: (key, text) => plugin.set(key, text, false),

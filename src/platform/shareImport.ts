@@ -1,17 +1,17 @@
 import { hasNativePlugin, isAndroidApp, onPluginEvent, withPlugin } from './nativeApp'
 
-/* What other apps have shared into the Android app, and waits there. */
+/* Files and texts that other Android apps have shared with this one. They wait in the app until they are imported. */
 
 export interface ShareImportItem {
   id: string
-  /** Any other than "ready": the file can't be imported. */
+  /** Only "ready" files can be imported. */
   status: string
   name: string
   mimeType?: string
   size?: number
-  /** As the other app gave it. */
+  /** Size declared by the other app. */
   sourceSize?: number
-  /** The other app had named a wrong type. */
+  /** The other app declared a wrong type. */
   mimeMismatch?: boolean
   error?: string
 }
@@ -20,7 +20,7 @@ export interface ShareImportPayload {
   id: string
   /** Ends in SEND, SEND_MULTIPLE or VIEW. */
   action: string
-  /** The other app. */
+  /** Name of the other app. */
   sourceLabel?: string
   subject?: string
   text?: string
@@ -58,10 +58,10 @@ interface ShareImportPlugin {
 
 const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)
 
-/** The phone sends the file to the server by itself, and gives the server's answer. */
+/** The phone uploads the file itself, and returns the server's response. */
 export const uploadShareItem = (upload: ShareUpload) => ask((plugin) => plugin.uploadItem(upload))
 
-/** They wait no longer. `consumeText`: neither do the share's words. */
+/** Removes imported items. `consumeText`: also the shared text. */
 export function completeShareItems(payloadId: string, itemIds: readonly string[], consumeText = false): Promise<void> {
   return ask((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
 }

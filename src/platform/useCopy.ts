@@ -3,7 +3,7 @@ import { copyTextToClipboard } from './clipboard'
 
 const shownFor = 1500
 
-/** For a button that copies, and shows for a moment that it did. */
+/** State of a copy button: `isCopied` is true for a moment after a success. */
 export function useCopy() {
   const [isCopied, setCopied] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

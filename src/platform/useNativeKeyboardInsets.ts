@@ -4,7 +4,7 @@ import { isHarmonyOS, isNativeApp, onSoftKeyboard } from './nativeApp'
 
 const settlingDelay = 1000
 
-/** In the phone app: the page ends where the keyboard begins (`--page-height`), and the focused field stays in view. */
+/** In the phone app, the page ends above the keyboard (`--keyboard-cover`), and the focused field stays in view. */
 export function useNativeKeyboardInsets(): void {
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
@@ -29,7 +29,7 @@ export function useNativeKeyboardInsets(): void {
     return () => {
       window.removeEventListener('resize', resized)
       stopListening()
-      // The keyboard goes with the field that it was for, and nobody hears of it any more.
+      // The keyboard closes with its field, but this hook no longer receives the event.
       style.removeProperty('--keyboard-cover')
       style.removeProperty('--keyboard-height')
       delete dataset.keyboard
@@ -38,8 +38,8 @@ export function useNativeKeyboardInsets(): void {
 }
 
 /**
- * How much of the page lies behind the keyboard. Some systems lay it over the page; others make the page smaller for it,
- * shortly before or after they tell of it.
+ * Calculates how much of the page the keyboard covers. Some systems lay it over the page. Others shrink the page, shortly before
+ * or after the keyboard event.
  */
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
   let keyboard = 0
@@ -55,7 +55,7 @@ export function createKeyboardCover(page: { innerWidth: number; innerHeight: num
     pageResized() {
       clearTimeout(timer)
       if (page.innerWidth !== width) {
-        // The phone was turned.
+        // The phone was rotated.
         width = page.innerWidth
         wholeHeight = page.innerHeight + (givesWay ? keyboard : 0)
       } else if (keyboard) givesWay = page.innerHeight < wholeHeight

@@ -1,17 +1,17 @@
 import { useEffect } from 'react'
 import { askStatusBar, getNativePlatform, isHarmonyOS, isNativeApp } from './nativeApp'
 
-/** Where the phone can't say how high its status bar is. */
+/** Pixels, if the phone doesn't report the height of its status bar. */
 const usualHeight = 28
 const navigationBarHeight = 24
 
-/** In the phone app: the system's bars keep off the page, and wear its theme. */
+/** In the phone app, keeps the system's bars from covering the page, and gives them the colours of the theme. */
 export function useNativeStatusBar(): void {
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
     const standBeside = () => askStatusBar((bar) => bar.setOverlaysWebView({ overlay: false }))
     void standBeside()
-    // Some systems forget the first request while the app is still opening.
+    // Some systems ignore the first request while the app is starting.
     const again = setTimeout(standBeside, 500)
     const stopMeasuring = getNativePlatform() === 'android' ? followInsets() : () => {}
     paintStatusBar()

@@ -9,7 +9,7 @@ interface SoftKeyboard {
 
 const hidden: SoftKeyboard = { visible: false, height: 0 }
 
-/** The keyboard on the screen of a phone, inside the phone app. In a browser it is never visible. */
+/** The on-screen keyboard in the phone app. Never visible in browsers. */
 export function useSoftKeyboard(): SoftKeyboard {
   const [keyboard, setKeyboard] = useState(readKeyboard)
   useEffect(() => {
@@ -28,7 +28,7 @@ export function useSoftKeyboard(): SoftKeyboard {
   return keyboard
 }
 
-/** The phone app marks the page's root element while its keyboard is open. */
+/** `useNativeKeyboardInsets` sets these values on the root element. */
 function readKeyboard(): SoftKeyboard {
   if (typeof document === 'undefined' || !isNativeApp()) return hidden
   const { dataset, style } = document.documentElement

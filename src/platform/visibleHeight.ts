@@ -1,10 +1,10 @@
-/** How high the page is: in the phone app it ends where the keyboard begins. A fixed element's `bottom` counts from there. */
+/** The height of the page in px. In the phone app it ends above the keyboard, and so does `bottom: 0` of fixed elements. */
 export function getPageHeight(): number {
   const style = getComputedStyle(document.documentElement)
   return window.innerHeight - (Number.parseFloat(style.getPropertyValue('--keyboard-cover')) || 0)
 }
 
-/** How far down the window can be seen. Some browsers lay their keyboard over the page, and tell of it by what remains. */
+/** The visible height of the window in px. Some browsers lay the keyboard over the page and only shrink `visualViewport`. */
 export function getVisibleHeight(): number {
   const { visualViewport } = window
   const page = getPageHeight()

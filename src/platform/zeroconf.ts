@@ -1,4 +1,4 @@
-/** One service of the local network, as the phone tells it. */
+/** A change of a service in the local network. */
 export interface ZeroconfEvent {
   action: 'added' | 'resolved' | 'removed'
   service?: {
@@ -19,15 +19,15 @@ interface ServiceKind {
 }
 
 export interface Zeroconf {
-  /** The listener's first call, and the one after a failure, come without an event. */
+  /** The first call of the listener, and the one after a failure, have no event. */
   watch(kind: ServiceKind, listener: (event?: ZeroconfEvent | null) => void): Promise<unknown>
   unwatch(kind: ServiceKind): Promise<unknown>
 }
 
-/** In an app without the plug-in, its calls fail. */
+/** Without the plug-in, calls reject. */
 export async function openZeroconf(): Promise<Zeroconf> {
   const { registerPlugin } = await import('@capacitor/core')
   const plugin = registerPlugin<Zeroconf>('ZeroConf')
-  // Not the plug-in itself: a promise would take it for another promise.
+  // Not the plug-in itself: its proxy has a `then`, and would be awaited.
   return { watch: (kind, listener) => plugin.watch(kind, listener), unwatch: (kind) => plugin.unwatch(kind) }
 }

@@ -1,4 +1,4 @@
-/** What shows before any feature has loaded: its own texts, and the labels that lead to features. */
+/** Texts of the first screen, before any feature has loaded. */
 export const en = {
   treeImports: {
     markdown: 'Import Markdown files',
