@@ -30,8 +30,9 @@ const DesktopUpdateManager = lazyComponent(
 export function App() {
   useOverlaysAhead()
   const isWebOff = useWebUiSwitch()
-  if (isWebOff) return <WebUiDisabledPage />
-  const guestPage = findGuestPage()
+  const publicPath = matchPublicRoute(getAppPath())
+  if (isWebOff && !publicPath.matched) return <WebUiDisabledPage />
+  const guestPage = publicPath.matched ? <PublicSpaceRoute token={publicPath.token} /> : findSharedPage()
   return (
     <ThemeProvider>
       <DialogHost>
@@ -60,15 +61,13 @@ function useOverlaysAhead(): void {
   }, [])
 }
 
-function findGuestPage(): ReactNode {
+function findSharedPage(): ReactNode {
   const shared = matchShareRoute(location.pathname)
   if (shared?.kind === 'note') return <SharedNoteRoute shareToken={shared.token} />
-  if (shared) return <NotebookShareJoinPage token={shared.token} />
-  const { matched, token } = matchPublicRoute(getAppPath())
-  return matched && <PublicSpaceRoute token={token} />
+  return shared && <NotebookShareJoinPage token={shared.token} />
 }
 
-/** The administrator may leave browsers out. Clients that people bring along keep working. */
+/** The administrator's switch closes the web interface, but not the public space. Desktop and phone apps ignore it. */
 function useWebUiSwitch(): boolean {
   const [isOff, setOff] = useState(false)
   useEffect(() => {
