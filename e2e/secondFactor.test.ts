@@ -63,6 +63,29 @@ it('is paired, asked for at the next sign-in, replaced by a recovery code once, 
   expect(codes).toHaveLength(10)
 })
 
+it('goes back to the password when the code comes too late, also after the device has slept', async () => {
+  const page = await world.open({ signedIn: false })
+  const challenge = { requires2FA: true, ticket: 'ticket', expiresIn: 30 }
+  await page.route('**/api/auth/login', (route) => route.fulfill({ json: challenge }))
+  await page.clock.install()
+  const code = page.locator('input[autocomplete="one-time-code"]')
+  const expiries = [
+    () => page.clock.runFor(31_000),
+    async () => {
+      // Timers stand still while a device sleeps.
+      await page.clock.setSystemTime(Date.now() + 120_000)
+      await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    },
+  ]
+  for (const expire of expiries) {
+    await enterPassword(page)
+    await code.waitFor()
+    await Promise.all([page.waitForEvent('load'), expire()])
+    await page.locator('input[autocomplete="username"]').waitFor()
+    expect(await code.count()).toBe(0)
+  }
+})
+
 it('lets a new password reload the page without losing what was typed last', async () => {
   const vera = { username: 'vera', password: 'first-password' }
   await world.request('/auth/register', { method: 'POST', body: vera })

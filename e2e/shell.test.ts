@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { openDesktopShell, openPhoneShell } from './shells'
-import { createWorld, editor, signIn, type World } from './world'
+import { admin, createWorld, editor, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -67,6 +67,28 @@ it('lacks nothing in an older phone app but what that app lacks', async () => {
   await signIn(page)
   await page.locator('[role=option][data-note-id]', { hasText: 'Letters' }).click()
   await editor(page).waitFor()
+})
+
+it('forgets the remembered password when the user chooses to sign in anew', async () => {
+  const answerNothing = () => {
+    throw new Error('No connection')
+  }
+  const { page, phone } = await openPhoneShell(world, { members: { 'CapacitorHttp.request': answerNothing } })
+  const hasPassword = () => [...phone.secrets.values()].some((secret) => secret.includes(admin.password))
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page)
+  await page.locator('[role=option][data-note-id]').first().waitFor()
+  await expect.poll(hasPassword).toBe(true)
+  await page.route('**/api/**', (route) => route.abort())
+  await page.evaluate(() => window.dispatchEvent(new Event('offline')))
+  await page.getByRole('button', { name: 'Open menu' }).click()
+  await page.getByRole('button', { name: 'Trash' }).click()
+  await page.getByRole('button', { name: 'Re-login / change server' }).click()
+  const username = page.locator('input[autocomplete="username"]')
+  await username.waitFor()
+  await page.getByLabel('Server Address').waitFor()
+  expect(hasPassword()).toBe(false)
+  expect(await username.inputValue()).toBe('')
 })
 
 it('shows a note written elsewhere at once, also right after its start', async () => {

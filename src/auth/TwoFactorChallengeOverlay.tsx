@@ -15,14 +15,7 @@ export function TwoFactorChallengeOverlay() {
     const read = () => {
       if (!isAnswering.current) setChallenge(loadTwoFactorChallenge())
     }
-    const stop = on('sorna:two-factor-login-challenge', read)
-    window.addEventListener('pageshow', read)
-    document.addEventListener('visibilitychange', read)
-    return () => {
-      stop()
-      window.removeEventListener('pageshow', read)
-      document.removeEventListener('visibilitychange', read)
-    }
+    return on('sorna:two-factor-login-challenge', read)
   }, [])
 
   if (!challenge) return null

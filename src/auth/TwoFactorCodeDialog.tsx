@@ -42,11 +42,23 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
 
   useLayer(true, leave)
   useEffect(() => {
-    /** Stays until it is read: whoever comes back later learns why the password is asked for again. */
-    const end = () => !isAnswering.current && setError(t('twoFactorCode.expired'))
-    const timer = setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
-    return () => clearTimeout(timer)
-  }, [challenge, isAnswering, setError, t])
+    let timer: ReturnType<typeof setTimeout>
+    /** Timers stand still while the device sleeps, so the page also checks when it is shown again. */
+    const check = () => {
+      clearTimeout(timer)
+      const left = challenge.expiresAt - Date.now()
+      if (left <= 0 && !isAnswering.current) startOver()
+      else timer = setTimeout(check, Math.max(left + 25, 500))
+    }
+    check()
+    window.addEventListener('pageshow', check)
+    document.addEventListener('visibilitychange', check)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('pageshow', check)
+      document.removeEventListener('visibilitychange', check)
+    }
+  }, [challenge, isAnswering])
 
   const verify = async () => {
     const { ticket, verifyUrl } = challenge

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { FileText, Lock, Trash2, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { broadcastLogout, getServerUrl, isAndroidInvalidServerUrl, isNativeMobileShell } from '@/api'
+import { clearRememberedCredentials } from '@/auth/rememberLogin'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Skeleton } from '@/ui/Skeleton'
@@ -90,8 +91,10 @@ function LoadingCards() {
 function LoadFailure({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()
   const address = getServerUrl()
-  const signInAgain = () => {
-    void broadcastLogout('android_server_unreachable').then(() => location.reload())
+  const signInAgain = async () => {
+    await clearRememberedCredentials()
+    await broadcastLogout('android_server_unreachable')
+    location.reload()
   }
   return (
     <EmptyState
