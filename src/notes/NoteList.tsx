@@ -18,7 +18,6 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
-import { findLastUsedNotebook } from './commands/defaultNotebook'
 import { useOpenNote } from './commands/openNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { FileDropZone } from './FileDropZone'
@@ -338,7 +337,6 @@ function useNoteCreation() {
   const picker = (
     <NotebookPickerDialog
       open={pending !== null}
-      initialId={pending ? findLastUsedNotebook(context.getState()) : undefined}
       notebooks={pending?.notebooks ?? []}
       onClose={() => {
         setPending(null)

@@ -25,7 +25,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
   const { t } = useTranslation()
   const tags = useAppValue(({ tags }) => tags)
   const selectedTagIds = useAppValue(({ selectedTagIds }) => selectedTagIds)
-  const [isExpanded, setExpanded] = useState(() => readExpanded(variant))
+  const [isExpanded, setExpanded] = useState(() => (readLocalStorage(expandedKey) ?? 'true') === 'true')
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
   /** The tag to which the Tab key leads. */
   const [stop, setStop] = useState<string | null>(null)
@@ -136,10 +136,6 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
     </section>
   )
 }
-
-/** Until somebody folds or opens them, the phone's drawer leaves the room to the folders. */
-const readExpanded = (variant: TreeVariant) =>
-  (readLocalStorage(expandedKey) ?? String(variant === 'desktop')) === 'true'
 
 function walk(event: KeyboardEvent<HTMLElement>): void {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]

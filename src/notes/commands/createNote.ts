@@ -13,7 +13,7 @@ import {
   setWritingStart,
 } from '../newNoteTyping'
 import type { NoteContext } from './context'
-import { rememberNotebook, resolveDefaultNotebook } from './defaultNotebook'
+import { resolveDefaultNotebook } from './defaultNotebook'
 import { openNote } from './openNote'
 import { renameNote } from './renameNote'
 
@@ -68,7 +68,6 @@ async function makeNote(
     const created = await api.createNote({ ...fields, notebookId }, heard ? newNoteTimeout : undefined)
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
-      rememberNotebook(created.notebookId)
       if (!isHere || !isWriterWaiting(heard, chosenNote(context) !== chosen)) {
         await finishUnopenedNote(context, created, heard)
         return created

@@ -2,14 +2,12 @@ import { api } from '@/api'
 import { isWritableNote, type Notebook } from '@/api/records'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { isServerOffline } from '@/lib/serverOffline'
 import { isServerSilent } from '@/offline'
 import { toast } from '@/shell/feedback'
-import type { AppState } from '@/shell/store'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
 import { findDefaultNotebook, warnOfNoPlace } from '../lockedNotebooks'
-import { idOfSpace, isOutsideFolders } from '../notebookPaths'
+import { idOfSpace } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
@@ -61,20 +59,4 @@ export async function resolveDefaultNotebook({
   } finally {
     making = null
   }
-}
-
-/** The next note is likely to go there, too. */
-export function rememberNotebook(notebookId: string): void {
-  if (notebookId !== idOfSpace()) writeLocalStorage(lastUsedKey(), notebookId)
-}
-
-const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
-
-/** The folder of the last new note on this device, else of the note that changed last. */
-export function findLastUsedNotebook({ notes }: Pick<AppState, 'notes'>): string | undefined {
-  const newest = notes.reduce<AppState['notes'][number] | undefined>(
-    (last, note) => (isOutsideFolders(note) || (last && last.updatedAt >= note.updatedAt) ? last : note),
-    undefined,
-  )
-  return readLocalStorage(lastUsedKey()) ?? newest?.notebookId
 }

@@ -14,14 +14,11 @@ interface NotebookDialogProps {
   confirmText: string
   notebooks: readonly Notebook[]
   currentNotebookId?: string
-  /** Chosen already, as far as it is among them. */
-  initialId?: string
   onPick(notebookId: string): void
   onClose(): void
 }
 
-interface NotebookPickerDialogProps
-  extends Pick<NotebookDialogProps, 'open' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
+interface NotebookPickerDialogProps extends Pick<NotebookDialogProps, 'open' | 'notebooks' | 'onPick' | 'onClose'> {}
 
 /** Where a new note goes. */
 export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
@@ -46,8 +43,7 @@ function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
   useEffect(() => {
-    const { notebooks, initialId } = asked.current
-    if (open) setSelectedId(notebooks.find(({ id }) => id === initialId)?.id ?? null)
+    if (open) setSelectedId(null)
   }, [open])
   return (
     <Dialog

@@ -125,7 +125,8 @@ function NavigatorView(props: TreeViewProps) {
     return true
   }
 
-  const hasDetails = list !== 'browse'
+  const hasPath = list !== 'browse'
+  const hasDetails = hasPath || !isDesktop
   const height = rowHeight + (hasDetails ? detailsHeight : 0)
   const rows = (entries: readonly TreeRowEntry[], label: string) => (
     <TreeRowList
@@ -165,7 +166,9 @@ function NavigatorView(props: TreeViewProps) {
             count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
             details={
               hasDetails
-                ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt)].filter(Boolean).join(' · ')
+                ? [hasPath && nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt)]
+                    .filter(Boolean)
+                    .join(' · ')
                 : undefined
             }
             handlers={handlers}
