@@ -7,6 +7,7 @@ const tones = {
   success: 'border-transparent bg-success-muted text-success',
   warning: 'border-transparent bg-warning-muted text-warning',
   danger: 'border-transparent bg-danger-muted text-danger',
+  purple: 'border-transparent bg-purple-muted text-purple',
 }
 
 export interface BadgeProps extends ComponentProps<'span'> {

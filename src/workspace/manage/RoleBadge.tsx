@@ -5,7 +5,7 @@ import './texts'
 
 const tones: Record<WorkspaceRole, BadgeProps['tone']> = {
   owner: 'warning',
-  admin: 'danger',
+  admin: 'purple',
   editor: 'accent',
   commenter: 'success',
   viewer: 'plain',
