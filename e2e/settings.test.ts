@@ -100,7 +100,16 @@ it('closes the web pages after a question, and a server started for it opens the
     .poll(() => world.request<{ web_ui_enabled: string }>('/settings'), { timeout: 15_000 })
     .toMatchObject({ web_ui_enabled: 'false' })
   await page.reload()
-  await page.getByRole('heading', { name: /web/i }).waitFor()
+  const notice = page.getByRole('heading', { name: /web/i })
+  await notice.waitFor()
+  for (const path of ['/share/unknown', '/notebook-share/unknown']) {
+    await page.goto(world.url + path)
+    await notice.waitFor()
+  }
+  await page.goto(`${world.url}/public`)
+  await page.getByRole('heading', { name: 'Public space' }).waitFor()
+  await page.goto(world.url)
+  await notice.waitFor()
 
   await world.stopServer()
   await world.startServer({ SORNA_WEB_UI: 'on' })
