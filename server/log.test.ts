@@ -1,23 +1,33 @@
 import Fastify from 'fastify'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { logEventLoopBlocks } from './log'
 
-test('whoever stops everybody for more than a second stands in the log, and nobody else', async () => {
+test('the log names the requests that were under way while the thread was blocked for over a second, and no others', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
+  const tick = () => {
+    now += 250
+    vi.advanceTimersByTime(250)
+  }
   const app = Fastify()
   logEventLoopBlocks(app)
   app.get('/slow/:secret', async () => {
-    const end = performance.now() + 1400
-    while (performance.now() < end);
+    now += 1400
     return 'done'
   })
   app.get('/quick', async () => 'done')
   await app.inject('/quick')
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  tick()
+  tick()
   await app.inject('/slow/abc')
-  await vi.waitFor(() => expect(warn).toHaveBeenCalled())
+  tick()
+  tick()
   await app.close()
-  expect(warn.mock.calls).toEqual([
-    [expect.stringMatching(/^Everybody waited for 1\.\d s, while this was under way: GET \/slow\/:secret$/)],
-  ])
+  expect(warn.mock.calls).toEqual([['Everybody waited for 1.4 s, while this was under way: GET /slow/:secret']])
 })

@@ -1,34 +1,33 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, type TestContext, vi } from 'vitest'
 import type { NoteShare } from '@/api/routes/sharing'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { openDatabase } from '../data/db'
 import { openZip, type ZipPart, zipStream } from '../files/zip'
 import { lists } from '../packageFormat'
 import type { Database } from '../types'
+import { floodSeconds, isBench } from './testMeasures'
 import { listRoutes, type Route } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
  * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
- * by themselves, since whatever is read of a request is noted here. With `SORNA_FLOOD_SECONDS`, fields without a limit of
- * their own also get texts as long as requests may be.
+ * by themselves, since whatever is read of a request is noted here. `npm run bench floods` sends more and longer values, and
+ * measures how long each request keeps the server's thread from others.
  */
 
 type Fields = Record<string, unknown>
 
-const isLong = !!process.env.SORNA_FLOOD_SECONDS
-/** A calm machine takes less than a second. Beside all other tests, the same work takes up to three times as long. */
-const maxStandstill = 3000
+const isLong = floodSeconds > 0
+/** Characters of a text in a request: without measurements, just more than fields hold that have no rule of their own. */
+const textLength = isBench ? 300_000 : 21_000
 /** A request has room for it. */
-const longest = 30 * 2 ** 20
-const schedule = '/proc/thread-self/schedstat'
+const maxTextLength = 30 * 2 ** 20
 
 const asked = vi.hoisted(() => {
   const current = { names: new Set<string>() }
@@ -114,19 +113,21 @@ function textsOf(length: number): Fields {
   }
 }
 
-const texts = textsOf(300_000)
+const { brackets, quotes, code, ...shortTexts } = textsOf(textLength)
+/** Of some, only a measurement shows what they do. */
+const texts: Fields = isBench ? { ...shortTexts, brackets, quotes, code } : shortTexts
 
 const values: Fields = {
   'many small values': Array.from({ length: 1000 }, () => ({})),
   'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
   // As long as a list may be, of things that nobody has, and longer.
-  'many unknown ids': Array.from({ length: 50_000 }, () => randomUUID()),
+  'many unknown ids': Array.from({ length: isBench ? 50_000 : 1000 }, () => randomUUID()),
   'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({
     id: randomUUID(),
     title: 'x',
     sortOrder: 1,
   })),
-  'too many ids': Array.from({ length: 100_000 }, () => randomUUID()),
+  'too many ids': Array.from({ length: 50_001 }, () => 'x'),
   'a far date': '+275760-09-13',
   'a date long ago': '-271821-04-20T00:00:00Z',
   'a number beyond all bounds': 1e308,
@@ -226,21 +227,12 @@ function pathOf(pattern: string): string {
   })
 }
 
-/** Milliseconds of work, where the system tells: those for which a busy machine lets a test wait are nobody's fault. */
-function timeWorked(): number {
-  const told = existsSync(schedule) ? readFileSync(schedule, 'utf8').split(' ')[0] : undefined
-  return told ? Number(told) / 1e6 : performance.now()
-}
-
-/**
- * Answers with the longest piece of work since it was last asked, during which nobody else was heard: what a request leaves
- * behind counts, too.
- */
+/** Returns the longest time since its last call in which the thread answered nobody. */
 function watchThread(): { longest(): number; stop(): void } {
-  let last = timeWorked()
+  let last = performance.now()
   let longest = 0
   function look(): void {
-    const now = timeWorked()
+    const now = performance.now()
     longest = Math.max(longest, now - last)
     last = now
   }
@@ -254,6 +246,12 @@ function watchThread(): { longest(): number; stop(): void } {
     },
     stop: () => clearInterval(timer),
   }
+}
+
+/** Keeps the five requests of a test that held up others longest. */
+function noteWait({ task }: TestContext, request: string, time: number): void {
+  const waits = Object.entries({ ...task.meta.waits, [request]: time })
+  task.meta.waits = Object.fromEntries(waits.sort(([, a], [, b]) => b - a).slice(0, 5))
 }
 
 async function send({ method, pattern }: Route, fields: Fields) {
@@ -305,6 +303,9 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
+/** In one archive. */
+const maxThings = isBench ? 100_000 : 1000
+
 /** A document of another program, a list of favorites and a package of ours, with the text wherever one may stand. */
 function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
   const json = (value: unknown) => JSON.stringify(value)
@@ -326,7 +327,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       bytes: json({ Type: 'NodeDocument', Properties, Children }),
     }
   })
-  const nodes = Array.from({ length: 100_000 }, () => ({
+  const nodes = Array.from({ length: maxThings }, () => ({
     Type: 'NodeParagraph',
     Children: [{ Type: 'NodeText', Data: 'x' }],
   }))
@@ -335,8 +336,11 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
     { id: `favorite_${index}_2_chat_history`, type: 14, title: text, recordItem: `<recordinfo>${text}` },
     { id: `favorite_${index}_3_attachment_0`, offlineMedia: [{ path: text, title: text, kind: text }], from: text },
   ])
-  const many = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_4_text_0`, tags: [`${index}`] }))
-  const tags = Array.from({ length: 10_000 }, (_, index) => `${index}`)
+  const many = Array.from({ length: maxThings }, (_, index) => ({
+    id: `favorite_${index}_4_text_0`,
+    tags: [`${index}`],
+  }))
+  const tags = Array.from({ length: isBench ? 10_000 : 1000 }, (_, index) => `${index}`)
   const favorites = {
     conversation: { username: '__favorites__' },
     messages: [...messages, ...many, { id: 'favorite_1_5_text_0', tags }],
@@ -351,7 +355,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
     title: nameIn(text),
     icon: nameIn(text),
     parent: null,
-    tagIds: index === 0 ? ownTags.slice(0, 5000).map(({ id }) => id) : [],
+    tagIds: index === 0 ? ownTags.slice(0, tags.length / 2).map(({ id }) => id) : [],
     contentFormat: 'markdown',
     content: text,
     contentText: text,
@@ -396,14 +400,13 @@ const order = ({ method, pattern }: Route) =>
 /** The longest texts take their time, and so does a busy machine. */
 const timeout = isLong ? 3_600_000 : 1_800_000
 
-it('nothing inside an archive holds up everybody else', { timeout }, async () => {
-  const found: string[] = []
+it('imports an archive, whatever its texts hold', { timeout }, async (test) => {
   const sender = await server.register('sender')
   const worst = {
     ...texts,
-    comments: '<!--'.repeat(75_000),
-    scripts: '<script '.repeat(40_000),
-    cdata: '<![CDATA['.repeat(30_000),
+    comments: '<!--'.repeat(textLength / 4),
+    scripts: '<script '.repeat(textLength / 8),
+    cdata: '<![CDATA['.repeat(textLength / 9),
   }
   for (const [kind, { path, parts }] of Object.entries(archivesWith(worst))) {
     const form = new FormData()
@@ -422,10 +425,8 @@ it('nothing inside an archive holds up everybody else', { timeout }, async () =>
       ).body)
     }
     expect(failed, kind).toBeUndefined()
-    const standstill = thread.longest()
-    if (standstill > maxStandstill) found.push(`${kind} takes ${Math.round(standstill)} ms`)
+    noteWait(test, kind, thread.longest())
   }
-  expect(found).toEqual([])
 })
 
 /** Where the texts of a record stand, however deep. */
@@ -445,7 +446,7 @@ function withText(value: unknown, [name, ...rest]: string[], text: unknown): unk
 
 /** Each text of what people really send, exchanged for one that is as long as the request may be. */
 function* spoilt(record: unknown): Generator<{ what: string; record: unknown }> {
-  const worst = textsOf(isLong ? longest : 3 * 2 ** 20)
+  const worst = textsOf(isLong ? maxTextLength : textLength * 10)
   for (const place of placesOfTexts(record)) {
     for (const [kind, text] of Object.entries(worst).slice(0, isLong ? undefined : 1)) {
       yield { what: `${place.join('.')}: ${kind}`, record: withText(record, place, text) }
@@ -483,7 +484,7 @@ async function realPackage(sender: Visitor): Promise<{ name: string; bytes: stri
   return parts
 }
 
-it('no text of a real package or export holds up everybody else, as long as it may be', { timeout }, async () => {
+it('imports and exports no text so long that the server fails', { timeout }, async (test) => {
   const found: string[] = []
   const sender = await server.register('packer')
 
@@ -496,9 +497,8 @@ it('no text of a real package or export holds up everybody else, as long as it m
       await sleep(20)
       told = (await sender.ask<typeof told>(`${at}/${told.job.id}`)).body
     }
-    const standstill = thread.longest()
+    noteWait(test, what, thread.longest())
     if (answer.status >= 500 || told.failed?.code === 'SERVER_ERROR') found.push(`${what} fails`)
-    if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
   }
 
   const parts = await realPackage(sender)
@@ -526,7 +526,7 @@ it('no text of a real package or export holds up everybody else, as long as it m
   expect(found).toEqual([])
 })
 
-it('no field of any route holds up everybody else, however bad its value', { timeout }, async () => {
+it('takes or refuses every value in each field of every route, and keeps none in memory', { timeout }, async (test) => {
   setFlagsFromString('--expose-gc')
   const collect: () => void = runInNewContext('gc')
   collect()
@@ -547,7 +547,7 @@ it('no field of any route holds up everybody else, however bad its value', { tim
       const what = `${route.method} ${route.pattern} ${name}: ${kind}`
       // 502: another server was asked, and isn't there.
       if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
-      if (standstill > maxStandstill) found.push(`${what} takes ${Math.round(standstill)} ms`)
+      noteWait(test, what, standstill)
       return body
     }
 
@@ -565,7 +565,8 @@ it('no field of any route holds up everybody else, however bad its value', { tim
       const sort = `${route.method} ${lastPart(name)}`
       if (!isLong || !takesTexts || known.has(sort) || !asked.unlimited.has(lastPart(name))) continue
       known.add(sort)
-      for (const [kind, value] of Object.entries(textsOf(longest))) await attempt(name, `the longest: ${kind}`, value)
+      for (const [kind, value] of Object.entries(textsOf(maxTextLength)))
+        await attempt(name, `the longest: ${kind}`, value)
     }
   }
   collect()

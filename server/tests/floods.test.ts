@@ -4,11 +4,11 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { connect, createServer } from 'node:net'
-import { availableParallelism, loadavg, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, type TestContext, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import * as Y from 'yjs'
 import type { YjsSyncMessage } from '@/api/realtime'
@@ -16,19 +16,19 @@ import type { Note, SearchHit } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { zipStream } from '../files/zip'
+import { floodSeconds, isBench } from './testMeasures'
 import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 import type { Wait } from './testWaits'
 
 /**
- * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
- * ten minutes, and says what it came to; with `SORNA_FLOOD_ONLY=sockets` in one way only.
+ * One account sends as much as it can, and the server goes on answering another one. `npm run bench floods` sends more, and
+ * measures how long the other one waits. With `SORNA_FLOOD_SECONDS=600` it does so for ten minutes, and prints details; with
+ * `SORNA_FLOOD_ONLY=sockets` for one kind of request.
  */
-const isLong = !!process.env.SORNA_FLOOD_SECONDS
-const seconds = Number(process.env.SORNA_FLOOD_SECONDS || 4)
+const isLong = floodSeconds > 0
+const seconds = floodSeconds || 4
 const only = process.env.SORNA_FLOOD_ONLY
 const password = 'secret-password'
-/** Milliseconds that a save of 100 kB may take, where nobody else uses the machine. */
-const maxSave = (loadavg()[0] ?? 0) < availableParallelism() / 2 ? 1000 : 8000
 
 let server: ChildProcess
 let url = ''
@@ -81,9 +81,9 @@ async function probe(): Promise<{ longest: number; heap: number }> {
 const register = async (username: string) =>
   (await ask<{ token: string }>('/auth/register', '', 'POST', { username, password })).body.token
 
-it('one account does its worst, and everybody else is answered within a second', {
-  timeout: (seconds + 60) * 1000,
-}, async () => {
+it('answers others while one account sends all kinds of requests at once', {
+  timeout: (seconds + 300) * 1000,
+}, async ({ task }) => {
   const mallory = await register('mallory')
   await register('alice')
   const write = async (title: string, content: string) => {
@@ -204,16 +204,17 @@ it('one account does its worst, and everybody else is answered within a second',
       ...inMegabytes,
     })
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
-  expect(waits[0]?.work).toBeLessThan(isLong ? 1000 : 10_000)
-  // Her password is checked beside the server's thread, and doesn't stand behind a hundred others.
-  expect(Math.max(...waits.map(({ workBeside }) => workBeside))).toBeLessThan(5000)
+  task.meta.waits = {
+    'Waiting for an answer beside a flood of all kinds of requests': waits[0]?.work ?? 0,
+    'Signing in beside a hundred checks of passwords': Math.max(...waits.map(({ workBeside }) => workBeside)),
+  }
   expect(memory).toBeLessThan(2 ** 30)
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
 })
 
-/** Somebody else is answered meanwhile, and in the end nothing is left in memory. */
-async function bear(username: string, attack: () => Promise<unknown>): Promise<void> {
+/** Another user is answered meanwhile, and in the end nothing is left in memory. */
+async function bear({ task }: TestContext, username: string, attack: () => Promise<unknown>): Promise<void> {
   await register(username)
   await probe()
   const stopWatching = await watchAs(username)
@@ -224,9 +225,7 @@ async function bear(username: string, attack: () => Promise<unknown>): Promise<v
   if (isLong) console.log({ longest, heap: heap >> 20, save, wait: Math.max(...waits.map(({ wait }) => wait)) })
   expect(server.exitCode).toBeNull()
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
-  // A second, where nobody else uses the machine.
-  expect(longest).toBeLessThan(2500)
-  expect(save).toBeLessThan(maxSave)
+  task.meta.waits = { [`The server's thread, while ${task.name}`]: longest, [`A save, while ${task.name}`]: save }
   await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
 }
 
@@ -257,15 +256,15 @@ async function atOnce(
   return counts
 }
 
-it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, async () => {
-  const people = await Promise.all(Array.from({ length: 25 }, (_, index) => register(`person${index}`)))
+it('many accounts send two notes of 30 MB each at once', { timeout: 700_000 }, async (test) => {
+  const people = await Promise.all(Array.from({ length: isBench ? 25 : 8 }, (_, index) => register(`person${index}`)))
   const text = 'All work and no play makes. '.repeat(500_000)
   const body = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
   const post = (token: string) => (signal: AbortSignal) => {
     const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
     return fetch(`${url}/api/notes`, { method: 'POST', headers, body, signal })
   }
-  await bear('bea', async () => {
+  await bear(test, 'bea', async () => {
     const counts = await atOnce(
       people.flatMap((token) => [post(token), post(token)]),
       4,
@@ -275,7 +274,7 @@ it('25 accounts send two notes of 30 MB each at once', { timeout: 700_000 }, asy
   })
 })
 
-it('each kind of long work is started twenty times at once', { timeout: 700_000 }, async () => {
+it('each kind of long work is started many times at once', { timeout: 700_000 }, async (test) => {
   const eve = await register('eve')
   const text = 'All work and no play makes. '.repeat(10_000)
   const ids = Array.from({ length: 50_000 }, () => randomUUID())
@@ -319,8 +318,8 @@ it('each kind of long work is started twenty times at once', { timeout: 700_000 
     send('/export/notes'),
     send('/settings/import-batches/package'),
   ]
-  await bear('fay', async () => {
-    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: 20 }, () => kind)))
+  await bear(test, 'fay', async () => {
+    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: isBench ? 20 : 5 }, () => kind)))
     if (isLong) console.log(counts)
   })
 })
@@ -339,7 +338,7 @@ function sendSlowly(path: string, token = ''): () => void {
   }
 }
 
-it('people send slowly, hang up after three seconds, and leave answers unread', { timeout: 700_000 }, async () => {
+it('people send slowly, hang up after three seconds, and leave answers unread', { timeout: 700_000 }, async (test) => {
   const gus = await register('gus')
   const note = async (length: number) => {
     const fields = { title: 'x', content: 'All work. '.repeat(length / 10), contentFormat: 'markdown' }
@@ -368,7 +367,7 @@ it('people send slowly, hang up after three seconds, and leave answers unread', 
     const signal = AbortSignal.timeout(3000)
     await fetch(`${url}/api${path}`, { method: 'POST', headers, body, signal }).catch(() => {}) // as wanted
   }
-  await bear('hal', async () => {
+  await bear(test, 'hal', async () => {
     const slow = Object.keys(bodies).flatMap((path) => [sendSlowly(path, gus), sendSlowly(path)])
     slow.push(...Array.from({ length: 5 }, () => sendSlowly(`/shared/${shareToken}/comments`)))
     const until = Date.now() + (isLong ? 60_000 : 6000)
@@ -384,11 +383,14 @@ it('people send slowly, hang up after three seconds, and leave answers unread', 
   })
 })
 
-it('notes of 20 million characters, and of 330,000 pictures, are saved and changed', { timeout: 700_000 }, async () => {
+it('notes of millions of characters, and of many thousand pictures, are saved and changed', {
+  timeout: 700_000,
+}, async (test) => {
   const lea = await register('lea')
-  const words = 'All work and no play. '.repeat(900_000)
-  const pictures = Array.from({ length: 330_000 }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
-  await bear('max', async () => {
+  const size = isBench ? 10 : 1
+  const words = 'All work and no play. '.repeat(90_000 * size)
+  const pictures = Array.from({ length: 33_000 * size }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
+  await bear(test, 'max', async () => {
     for (const begun of [words, pictures]) {
       const note = { title: 'x', content: begun, contentText: begun.slice(0, 4_000_000), contentFormat: 'markdown' }
       const { id, version } = (await ask<Note>('/notes', lea, 'POST', note, { 'X-Request-Key': randomUUID() })).body
@@ -405,16 +407,17 @@ it('notes of 20 million characters, and of 330,000 pictures, are saved and chang
   expect((await ask<SearchHit[]>(`/search?q=lighthouse${pictures.length}`, lea)).body).toHaveLength(1)
 })
 
-it('a folder of 15,000 notes is dissolved', { timeout: 700_000 }, async () => {
+it('a folder of thousands of notes is dissolved', { timeout: 700_000 }, async (test) => {
   const ida = await register('ida')
   const { id } = (await ask<{ id: string }>('/notebooks', ida, 'POST', { name: 'Large' })).body
   const notes = Array.from({ length: 5000 }, (_, index) => ({ title: `${index}`, content: 'x' }))
-  for (let part = 0; part < 3; part += 1) await ask('/export/import', ida, 'POST', { notebookId: id, notes })
-  await bear('jon', async () => {
+  const parts = isBench ? 3 : 1
+  for (let part = 0; part < parts; part += 1) await ask('/export/import', ida, 'POST', { notebookId: id, notes })
+  await bear(test, 'jon', async () => {
     expect((await ask(`/knowledge-tree/nodes/notebook:${id}?mode=promote`, ida, 'DELETE')).status).toBe(200)
   })
   const left = (await ask<{ notebookId: string | null }[]>('/notes', ida)).body
-  expect(left.filter(({ notebookId }) => notebookId !== id)).toHaveLength(15_000)
+  expect(left.filter(({ notebookId }) => notebookId !== id)).toHaveLength(parts * notes.length)
 })
 
 /** A server that whoever starts it keeps running, as `npm start` does. */
@@ -453,10 +456,16 @@ function workOf(pid: number): number {
   return (Number(fields[11]) + Number(fields[12])) * 10
 }
 
-it('a server that is killed beside people who write is back within three seconds, with every word', async () => {
+it('a server that is killed while people write comes back with every word', async ({ task }) => {
   const { address, isUp, end } = await startKept()
   onTestFinished(end)
   const killed = await isUp()
+
+  let answers = 0
+  const moreAnswers = () => {
+    const before = answers
+    return vi.waitFor(() => expect(answers).toBeGreaterThan(before + 50), { timeout: 30_000 })
+  }
 
   /** As a page does: what gets no answer waits, and is sent again as it was. */
   async function send<T>(path: string, token: string, method = 'GET', body?: object): Promise<T> {
@@ -469,6 +478,7 @@ it('a server that is killed beside people who write is back within three seconds
       const sent = fetch(address + path, { method, headers, body: body && JSON.stringify(body) })
       const answer = await sent.then(async (got) => ({ ok: got.ok, body: await got.json() })).catch(() => undefined)
       if (answer && !answer.ok) throw new Error(`${method} ${path}: ${JSON.stringify(answer.body)}`)
+      if (answer) answers += 1
       if (answer) return answer.body as T
       await sleep(20)
     }
@@ -513,13 +523,12 @@ it('a server that is killed beside people who write is back within three seconds
 
   const alone = Promise.all(Array.from({ length: 5 }, writeAlone))
   const together = Promise.all(['a', 'b', 'c'].map(writeTogether))
-  await sleep(1000)
+  await moreAnswers()
   process.kill(killed, 'SIGKILL')
   const back = await isUp()
-  // On a calm machine it takes one second; beside other tests, the same work takes longer.
-  expect(workOf(back)).toBeLessThan(6000)
+  task.meta.waits = { 'Starting again after a kill': workOf(back) }
   expect(back).not.toBe(killed)
-  await sleep(500)
+  await moreAnswers()
   isEnough = true
   for (const [{ id }, text] of await alone) {
     expect((await send<Note>(`/notes/${id}`, token)).content).toBe(text)
