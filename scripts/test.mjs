@@ -39,8 +39,8 @@ async function testEverything() {
     buildClient().then((isBuilt) => isBuilt && Promise.all([startAlone(), browser.then(() => journeys([]))])),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    // Side by side with the browsers, both end at about the same time.
-    testTwice('unit tests', [], { maxWorkers: Math.ceil((availableParallelism() * 3) / 8) }),
+    // The journeys take longer, and have most of the machine.
+    testTwice('unit tests', [], { maxWorkers: Math.ceil(availableParallelism() / 4) }),
   ])
 }
 
