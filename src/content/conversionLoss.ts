@@ -20,9 +20,7 @@ const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG
 const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
-  // Comments go with their format: no reader has ever seen them.
-  const hasComments = after.contentFormat === 'markdown'
-  const [source, result] = [readContents(before, hasComments), readContents(after, hasComments)]
+  const [source, result] = [readContents(before), readContents(after)]
   const layout = [...source.layout].filter((name) => !result.layout.has(name))
   return {
     words: findLostWords(source.text, result.text),
@@ -66,10 +64,10 @@ interface Contents {
   layout: Set<BlockLayout>
 }
 
-function readContents({ content, contentFormat }: StoredContent, hasComments: boolean): Contents {
+function readContents({ content, contentFormat }: StoredContent): Contents {
   const contents: Contents = { text: '', links: new Set(), letteredLists: 0, layout: new Set() }
   const format = contentFormat === 'markdown' ? 'md' : detectFormat(content)
-  if (format === 'md') readMarkdown(content, contents, hasComments)
+  if (format === 'md') readMarkdown(content, contents)
   else if (format === 'tiptap-json') readRichText(JSON.parse(content), contents)
   else if (format === 'html') readHtml(parseInertHtml(content), contents)
   contents.text = contents.text.normalize('NFKC')
@@ -119,7 +117,7 @@ function readHtml(parent: Node, contents: Contents): void {
   }
 }
 
-function readMarkdown(markdown: string, contents: Contents, hasComments: boolean): void {
+function readMarkdown(markdown: string, contents: Contents): void {
   let text = ''
   let position = 0
   for (const { from, to, href, alias } of findNoteLinkMarkup(markdown)) {
@@ -139,8 +137,6 @@ function readMarkdown(markdown: string, contents: Contents, hasComments: boolean
         readHtml(parseInertHtml(foreignTagsAsText(written)), html)
         contents.letteredLists = html.letteredLists
         shown = html.text
-      } else if (/^Comment/.test(name) && !hasComments) {
-        shown = written.replace(/^<!--[\s\S]*?-->/, ' ')
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '

@@ -12,10 +12,12 @@ import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
  * `page`: HTML to show and to export.
- * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there.
- * `sentDocument`: the same for readers, without what is meant for other programs.
+ * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments become text: the
+ * note would lose them.
+ * `importedDocument`: the same without comments.
+ * `sentDocument`: the same for readers, also without what is meant for other programs.
  */
-type MarkdownHtmlUse = 'page' | 'document' | 'sentDocument'
+type MarkdownHtmlUse = 'page' | 'document' | 'importedDocument' | 'sentDocument'
 
 /** Tokens of the syntax tree that show nothing by themselves. */
 const markupTokens = new Set([
@@ -103,6 +105,14 @@ class MarkdownRenderer {
     this.source = this.parsed.source
   }
 
+  private get isForReaders(): boolean {
+    return this.use === 'page' || this.use === 'sentDocument'
+  }
+
+  private withoutComment(text: string): string {
+    return this.use === 'document' ? text : text.replace(/^<!--[\s\S]*?-->/, '')
+  }
+
   render(): string {
     const { html } = this.blocks(childrenOf(this.parsed.tree.topNode))
     return html || `<p>${this.prose(this.source)}</p>`
@@ -182,7 +192,7 @@ class MarkdownRenderer {
     switch (node.name) {
       case 'Paragraph':
         // Meant for other programs: the preview leaves it out, too.
-        if (this.use !== 'document' && attributeList.test(this.textOf(node))) return bare('')
+        if (this.isForReaders && attributeList.test(this.textOf(node))) return bare('')
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')
@@ -215,12 +225,12 @@ class MarkdownRenderer {
       }
       case 'LinkReference':
         // The links have its address. Without any it is text, where words must not get lost.
-        if (this.use !== 'document' || this.parsed.usedDefinitions.has(node.from)) return bare('')
+        if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return bare('')
         return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
-        const text = withoutComment(this.withoutQuoteMarks(node))
+        const text = this.withoutComment(this.withoutQuoteMarks(node))
         if (!text.trim()) return bare('')
         const blockId = endingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
@@ -315,7 +325,7 @@ class MarkdownRenderer {
 
   private code(node: SyntaxNode): string {
     const info = node.getChild('CodeInfo')
-    const isSettings = this.use === 'document' && this.hasSettings && node.from === 0
+    const isSettings = !this.isForReaders && this.hasSettings && node.from === 0
     const language = isSettings ? frontMatterLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
     const lines = node
       .getChildren('CodeText')
@@ -498,7 +508,7 @@ class MarkdownRenderer {
       case 'FootnoteReference':
         return this.footnoteReference(text.slice(2, -1))
       default:
-        return node.firstChild ? this.inline(node).html : this.prose(withoutComment(text))
+        return node.firstChild ? this.inline(node).html : this.prose(this.withoutComment(text))
     }
   }
 
@@ -555,8 +565,6 @@ class MarkdownRenderer {
     return address && addressOf(this.textOf(address))
   }
 }
-
-const withoutComment = (text: string) => text.replace(/^<!--[\s\S]*?-->/, '')
 
 const bare = (html: string): Rendered => ({ html, blockId: null })
 

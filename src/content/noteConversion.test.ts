@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { startI18n } from '@/i18n'
 import { withDerivedIds } from './derivedIds'
 import type { RichTextDocument, RichTextNode } from './formats'
+import { markdownToHtml } from './markdownToHtml'
 import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlocks } from './noteBlocks'
 import {
   buildConvertedNoteContent,
@@ -50,6 +51,13 @@ describe('cleaning converted Markdown', () => {
 })
 
 describe('converting a note', () => {
+  it('turns comments into text, where a page for readers hides them', () => {
+    const markdown = 'Seen <!-- ask Bob -->\n\n<!-- later\n\nor never -->'
+    const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown')
+    expect(rich.contentText).toBe('Seen <!-- ask Bob -->\n<!-- later or never -->')
+    expect(markdownToHtml(markdown)).toBe('<p>Seen</p>')
+  })
+
   it('goes to the other format and back', () => {
     const markdown = '---\ntags: [a, b]\n---\n\n# Title\n\nA **bold** word\n\n- one\n- two\n\n```yaml\na: b\n```'
     const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json')

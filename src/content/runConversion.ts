@@ -28,7 +28,7 @@ export function runConversion({ text, from = formatOf(text), to }: ConversionJob
     }
     return { content: markdown, contentText: markdownToPlainText(markdown), contentFormat: 'markdown' }
   }
-  const html = from === 'markdown' ? markdownToHtml(markdown, 'document') : given
+  const html = from === 'markdown' ? markdownToHtml(markdown, 'importedDocument') : given
   const document = htmlToRichText(html, getInlineImageSchema())
   const content = JSON.stringify(document)
   if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && markdownToPlainText(markdown).trim()) {

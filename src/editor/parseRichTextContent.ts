@@ -41,7 +41,7 @@ function readers(text: string, format: 'tiptap-json' | 'html' | 'md', schema: Sc
   const fromHtml = (html: string) => htmlToRichText(html, getInlineImageSchema())
   if (format === 'html') return [() => fromHtml(text)]
   // Broken JSON looks like Markdown, and would lose its signs to it.
-  if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text))]
+  if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text, 'document'))]
   const stored = () => asDocument(JSON.parse(text) as RichTextNode)
   // The repair goes through HTML, which has no place for all that blocks may say of themselves.
   return [stored, () => tidy(stored()), () => withKnownTypes(tidy(stored()), schema), () => repaired(stored())]

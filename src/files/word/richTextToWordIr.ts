@@ -2,13 +2,14 @@ import { api } from '@/api'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { parseCalloutHeader } from '@/content/callouts'
-import { markdownToTiptapJSON } from '@/content/contentFormat'
 import { drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import { markdownToHtml } from '@/content/markdownToHtml'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { showNumbers } from '@/content/passageFootnotes'
+import { htmlToRichText } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { amountPattern } from '@/lib/amountPattern'
 import { clamp } from '@/lib/clamp'
@@ -297,7 +298,7 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
 /** What a footnote says is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const text = showNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
-  const { content } = markdownToTiptapJSON(text)
+  const { content } = htmlToRichText(markdownToHtml(text, 'sentDocument'))
   return within(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
 }
 

@@ -22,7 +22,8 @@ export function htmlToDocumentJson(html: string): string {
 }
 
 /** References to pictures stay as they are written. */
-export const markdownToDocumentJson = (markdown: string) => htmlToDocumentJson(markdownToHtml(markdown, 'document'))
+export const markdownToDocumentJson = (markdown: string) =>
+  htmlToDocumentJson(markdownToHtml(markdown, 'importedDocument'))
 
 export async function convertDocxToHtml(file: Blob): Promise<string> {
   const { docxToHtml } = await import('@/files/wordNoteService')
