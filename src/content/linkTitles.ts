@@ -22,14 +22,22 @@ import { parseInertHtml } from './richTextHtml'
  * Word show what is written, and get the titles as they are at this moment.
  */
 
-/** Without those whose target is gone, hidden from this user, or has no title. */
-export async function readLinkTitles(links: readonly string[]): Promise<ReadonlyMap<string, string>> {
+/**
+ * The current titles of link targets. Targets that are deleted, hidden from this user or untitled are left out. So are
+ * links to a block that its note no longer has, because their stored text says more than the note's title; `isUnnamed`
+ * links have no stored text, and get that title.
+ */
+export async function readLinkTitles(
+  links: readonly string[],
+  { isUnnamed = false } = {},
+): Promise<ReadonlyMap<string, string>> {
   const titles = new Map<string, string>()
   await forEachConcurrent([...new Set(links)], async (href) => {
     try {
       const { note, block } = await api.resolveNoteLink(href)
       const title = noteLinkTitle(note, block)
-      if (title) titles.set(href, title)
+      const isWhole = block || !parseNoteLink(href)?.blockId
+      if (title && (isWhole || isUnnamed)) titles.set(href, title)
     } catch {
       // The link keeps a general name.
     }
@@ -47,7 +55,7 @@ export async function textWithTitles({
   const plain = isMarkdown ? (contentText ?? '').trim() : await richTextWithTitles(content, contentText ?? '')
   const links = findNoteLinkMarkup(isMarkdown ? content : plain)
   const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
-  const titles = await readLinkTitles(unnamed)
+  const titles = await readLinkTitles(unnamed, { isUnnamed: true })
   // Footnotes are Markdown within rich text.
   if (!isMarkdown) return replaceLinksWithText(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
   return unnamed.length === 0 ? plain : markdownToPlainText(addLinkTitles(content, ({ href }) => titles.get(href)))
@@ -106,13 +114,17 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
   return body.innerHTML
 }
 
-/** Where nobody can say the title, the words stay that the link was made with. */
+/** Links whose title can't be read keep their stored text. */
 async function giveTitles(links: readonly AutoTitleLink[]): Promise<void> {
-  const titles = await readLinkTitles(links.map(({ href }) => href))
-  for (const { href, words, setWords } of links) {
-    const known = words === noteLinkLabel ? '' : words
-    const title = titles.get(href) ?? (known || t('links.defaultLabel'))
-    if (title !== words) setWords(title)
+  const isNamed = ({ words }: AutoTitleLink) => words !== '' && words !== noteLinkLabel
+  const hrefsOf = (some: readonly AutoTitleLink[]) => some.map(({ href }) => href)
+  const [titles, names] = await Promise.all([
+    readLinkTitles(hrefsOf(links.filter(isNamed))),
+    readLinkTitles(hrefsOf(links.filter((link) => !isNamed(link))), { isUnnamed: true }),
+  ])
+  for (const link of links) {
+    const title = isNamed(link) ? titles.get(link.href) : (names.get(link.href) ?? t('links.defaultLabel'))
+    if (title && title !== link.words) link.setWords(title)
   }
 }
 

@@ -69,7 +69,10 @@ export function anchorsToWikiLinks(document: Node): { markdown: string; shown: R
  * stays as it is.
  */
 export async function nameWikiLinks(view: EditorView, untitledLabel: string): Promise<void> {
-  const titles = await readLinkTitles(findUnnamed(view, untitledLabel).map(({ href }) => href))
+  const titles = await readLinkTitles(
+    findUnnamed(view, untitledLabel).map(({ href }) => href),
+    { isUnnamed: true },
+  )
   if (view.isDestroyed || !view.editable) return
   const { schema, storedMarks, tr } = view.state
   for (const { node, position, href } of findUnnamed(view, untitledLabel)) {

@@ -42,7 +42,7 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const start = view.coordsAtPos(main.from)
     if (assistance) places.release(assistance.place)
     const unnamed = findNoteLinkMarkup(fullText).flatMap(({ href, alias }) => (alias ? [] : [href]))
-    if (unnamed.length > 0) void readLinkTitles(unnamed).then(setTitles)
+    if (unnamed.length > 0) void readLinkTitles(unnamed, { isUnnamed: true }).then(setTitles)
     setAssistance((before) => ({
       place: places.take(main),
       asked,
