@@ -82,7 +82,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
         if (caretIsHere) placeCaretBehind(transaction, end)
         placing = { anchor, transaction, end }
         view.dispatch(transaction)
-        if (caretIsHere && document.activeElement === document.body) view.focus()
+        if (caretIsHere) showCaret(view)
         return true
       } catch (error) {
         console.warn('Failed to restore async editor insert anchor:', error)
@@ -129,11 +129,17 @@ function isStillAt(selection: Selection, from: number, to: number): boolean {
   return selection.from === from && selection.to === to
 }
 
-/** Where the content of the last step ends. */
+/** After a dialog, the browser would focus the text with the caret that it had before the insertion. */
+function showCaret(view: EditorView): void {
+  if (document.activeElement === document.body) view.focus()
+  else if (!view.hasFocus()) view.dom.addEventListener('focus', () => view.focus(), { once: true })
+}
+
+/** Where the content of the last step ends. A second range of that step only moves text that stood behind the insertion. */
 export function insertionEnd(transaction: Transaction, to: number): number {
-  let end = transaction.mapping.map(to)
+  let end: number | undefined
   transaction.mapping.maps.at(-1)?.forEach((_from, _to, _newFrom, newTo) => {
-    end = newTo
+    end ??= newTo
   })
-  return end
+  return end ?? transaction.mapping.map(to)
 }
