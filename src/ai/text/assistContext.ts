@@ -20,11 +20,15 @@ export interface AssistContext {
 /** How much text goes into one request, most first: nobody knows how much a model takes before it complains. */
 export const requestSizes = [6000, 3000, 1500]
 
-/** The selected words; without any, "continue" goes on from the caret, and all else is about the whole note. */
+/**
+ * The selected text; without a selection the whole note, or for "continue" the text before the caret. In front of the
+ * first word, where the caret stands in a note that was just opened, "continue" reads the note, too.
+ */
 export function selectAssistContext(action: AssistAction, writing: AssistSource, size: number): AssistContext {
   const { selectedText, fullText } = writing
   if (selectedText) return { of: 'selection', ...beginningOf(selectedText, size) }
-  if (action === 'continue') return { of: 'before', ...endOf(writing.textBefore(), size) }
+  const before = action === 'continue' ? writing.textBefore() : ''
+  if (before.trim()) return { of: 'before', ...endOf(before, size) }
   return { of: 'note', ...beginningOf(fullText, size) }
 }
 

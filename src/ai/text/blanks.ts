@@ -30,11 +30,18 @@ export function hasPlaceInRow(before: string, answer: string, after: string): bo
   return !isRow(before, after) || (after.includes('|') && !isBlock)
 }
 
-/** An answer as it goes on behind what stands in a line of Markdown: what is a block of its own gets a line of its own. */
+/**
+ * An answer for a position in a line of Markdown. It continues the text before that position. Lists, headings and other
+ * blocks get lines of their own, and so does an answer in front of the line's first word.
+ */
 export function formatForInsertion(before: string, answer: string, after = ''): string {
   const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : blankBetween(before, answer)
-  return inLine(before, answer, after, lead, beforeMarkdown(answer, after))
+  const isInFront = !textOf(before) && after.trim() !== '' && !isRow(before, after)
+  return inLine(before, answer, after, lead, isInFront ? '\n\n' : beforeMarkdown(answer, after))
 }
+
+/** What a line says behind its quote marks, list marker and task box. */
+const textOf = (line: string) => line.replace(containers, '').replace(taskBox, '').trim()
 
 /** An answer in place of words that begin or end in the middle of a line. */
 export function formatForReplacement(before: string, asked: string, answer: string, after: string): string {

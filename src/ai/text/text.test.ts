@@ -94,6 +94,7 @@ it('without selected words, "continue" reads up to the caret and all else the no
   const before = selectAssistContext('continue', writing, 300)
   expect(before).toMatchObject({ of: 'before', isWhole: false })
   expect(before.text).toMatch(/^line \d+ of a note\n[\s\S]*line 799 of a note$/)
+  expect(selectAssistContext('continue', { ...writing, textBefore: () => '\n' }, 300)).toMatchObject({ of: 'note' })
   const note = selectAssistContext('explain', writing, 300)
   expect(note).toMatchObject({ of: 'note', isWhole: false, text: expect.stringMatching(/^line 0 /) })
   expect(selectAssistContext('polish', { ...writing, selectedText: '  a\n' }, 300)).toEqual({
@@ -142,6 +143,15 @@ it.each([
   ['> 1. two', '2. three', '\n> 2. three'],
 ])('behind "%s" in Markdown stands "%s" as a block of its own where it is one', (before, answer, written) => {
   expect(formatForInsertion(before, answer)).toBe(written)
+})
+
+it.each([
+  ['', 'New.', '# Title', 'New.\n\n'],
+  ['- [ ] ', 'New.', 'milk', 'New.\n\n  '],
+  ['| ', 'New.', 'a | b |', 'New. '],
+  ['It rained. ', 'New.', 'We went out.', 'New. '],
+])('between "%s" and the rest of a line, %j is inserted in front of %j', (before, answer, after, written) => {
+  expect(formatForInsertion(before, answer, after)).toBe(written)
 })
 
 it.each([

@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { clampPosition, insertionEnd } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
+import { numberPassage } from '../renumberFootnotes'
 import { rebaseAnswer } from './rebaseAnswer'
 import '../texts'
 
@@ -76,16 +77,42 @@ export function insertAiResult(
   }
   if (place === 'behind') anchor.from = anchor.to
   const isOfLine = place === 'behind' && !isCode && anchor.active
-  if (!session.anchors.insert(anchor, isOfLine ? behindWords(state.doc, anchor.to, content) : content)) {
+  const above = isOfLine && findPlaceAbove(state.doc, anchor.to, content.content)
+  if (above) view.dispatch(insertBlocks(state, above.position, above.blocks))
+  else if (!session.anchors.insert(anchor, isOfLine ? formatForLine(state.doc, anchor.to, content) : content)) {
     copyUnplacedText(text)
   }
 }
 
 /**
- * The answer's first and last words join the line that it is put into. What is a block of its own, such as a list, stands
- * below that line, and goes on with the list that the line is in.
+ * Where blocks stand that are inserted in front of a block's first word, so that they don't run into it. Items of a list
+ * join the list there. null: the position is within or behind the text, or the blocks have no place above it.
  */
-function behindWords(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
+function findPlaceAbove(
+  document: Node,
+  position: number,
+  blocks: Fragment,
+): { position: number; blocks: Fragment } | null {
+  const $position = document.resolve(clampPosition(document, position))
+  const { parent, parentOffset, depth } = $position
+  const textBetween = (from: number, to: number) => parent.textBetween(from, to, '', '\ufffc').trim()
+  if (!parent.isTextblock || textBetween(0, parentOffset) || !textBetween(parentOffset, parent.content.size))
+    return null
+  for (let level = depth - 1; level >= 0; level -= 1) {
+    const [node, index] = [$position.node(level), $position.index(level)]
+    const { firstChild: only } = blocks
+    const fitting = blocks.childCount === 1 && only?.type === node.type ? only.content : blocks
+    if (node.canReplace(index, index, fitting)) return { position: $position.posAtIndex(index, level), blocks: fitting }
+    if (index > 0 || node.type.spec.isolating) return null
+  }
+  return null
+}
+
+/**
+ * The answer's first and last text joins the line that it is put into. Other blocks, such as lists, stand below that line,
+ * and continue the list that the line is in.
+ */
+function formatForLine(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
   const $position = document.resolve(clampPosition(document, position))
   const { parent, parentOffset } = $position
   const [before, after] = [parent.textBetween(0, parentOffset), parent.textBetween(parentOffset, parent.content.size)]
@@ -112,15 +139,21 @@ function behindWords(document: Node, position: number, { content, openStart, ope
   return new Slice(Fragment.from(blocks), openStart, openEnd)
 }
 
-function putBelow({ doc, schema, tr }: EditorState, position: number, content: Fragment): Transaction {
+function putBelow(state: EditorState, position: number, content: Fragment): Transaction {
+  const { doc, schema } = state
   const $end = doc.resolve(position)
   const { parent } = $end
   const start = parent.isTextblock ? $end.after() : position
   const blocks = content.firstChild?.isInline
     ? schema.node('codeBlock', { language: parent.attrs.language }, content)
     : content
-  tr.replaceRange(start, start, new Slice(Fragment.from(blocks), 0, 0))
-  return tr.setSelection(Selection.near(tr.doc.resolve(insertionEnd(tr, start)), -1)).scrollIntoView()
+  return insertBlocks(state, start, Fragment.from(blocks))
+}
+
+function insertBlocks({ doc, tr }: EditorState, position: number, blocks: Fragment): Transaction {
+  const range = { from: position, to: position }
+  tr.replaceRange(position, position, numberPassage(new Slice(blocks, 0, 0), doc, range))
+  return tr.setSelection(Selection.near(tr.doc.resolve(insertionEnd(tr, position)), -1)).scrollIntoView()
 }
 
 /** Others have changed the words that the answer was to replace. */

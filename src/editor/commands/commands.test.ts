@@ -235,6 +235,14 @@ describe('a block that the assistant goes on with', () => {
     ['goes on with its list', list('Then|', 'end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
     ['also within an item', list('Then| we', 'end'), '- a\n- b', shown('Then', 'a', 'b', ' we', 'end')],
     ['and with an item that is begun', list('Then', '|'), '- a\n- b', shown('Then', 'a', 'b')],
+    [
+      'stands above the first word',
+      p('|Then'),
+      'It *shone*.',
+      'paragraph("It ", italic("shone"), "."), paragraph("Then")',
+    ],
+    ['above a heading', block('heading', { type: 'text', text: '|Sun' }), 'a', 'paragraph("a"), heading("Sun")'],
+    ['and above an item', list('Then', '|end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
   ])('%s', (_, before, answer, expected) => {
     const { editor, session } = openEditor(doc(before))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
