@@ -83,45 +83,46 @@ export function ContextBar(props: ContextBarProps) {
       aria-label={t('aiContext.title')}
       className="shrink-0 border-line border-b bg-surface text-sm text-tertiary max-md:border-b"
     >
-      <div className="flex h-11 items-center gap-2.5 whitespace-nowrap pr-2.5 pl-4 max-md:gap-1.5 max-md:pr-1">
+      <div className="flex min-h-11 flex-wrap items-center gap-x-2.5 gap-y-1 whitespace-nowrap py-1 pr-2.5 pl-4 max-md:gap-x-1.5 max-md:py-0 max-md:pr-1">
         <ShieldCheck className="size-[15px] shrink-0 max-md:hidden" />
         <span className="font-medium text-secondary max-md:hidden">{t('aiContext.title')}</span>
         {(isPhone || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
-        <span className="min-w-0 truncate max-md:hidden">{modelLine}</span>
+        <span className="min-w-0 max-w-max flex-[1_1_6rem] truncate max-md:hidden">{modelLine}</span>
         <IndexStatusBadge status={status} isShort={isPhone} />
         {!isCollapsed && !isPhone && <Modes {...props} />}
-        <span className="flex-1" />
-        {isPhone && <AiProfileSwitcher />}
-        {isPhone ? (
+        <div className="ml-auto flex min-w-0 items-center gap-2.5 max-md:gap-1.5">
+          {isPhone && <AiProfileSwitcher />}
+          {isPhone ? (
+            <IconButton
+              size="lg"
+              label={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
+              aria-expanded={!isCollapsed}
+              onClick={() => setCollapsed(!isCollapsed)}
+            >
+              {isCollapsed ? <ChevronDown className="size-4" /> : <ChevronUp className="size-4" />}
+            </IconButton>
+          ) : (
+            <button
+              type="button"
+              title={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
+              aria-expanded={!isCollapsed}
+              onClick={() => setCollapsed(!isCollapsed)}
+              className={quietButton}
+            >
+              {isCollapsed ? <ChevronDown /> : <ChevronUp />}
+              {t(isCollapsed ? 'aiContext.expand' : 'aiContext.collapse')}
+            </button>
+          )}
           <IconButton
-            size="lg"
-            label={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
-            aria-expanded={!isCollapsed}
-            onClick={() => setCollapsed(!isCollapsed)}
+            label={t('aiContext.refresh')}
+            size={isPhone ? 'lg' : 'sm'}
+            disabled={isLoading}
+            onClick={() => void refreshAiStatus()}
           >
-            {isCollapsed ? <ChevronDown className="size-4" /> : <ChevronUp className="size-4" />}
+            <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
           </IconButton>
-        ) : (
-          <button
-            type="button"
-            title={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
-            aria-expanded={!isCollapsed}
-            onClick={() => setCollapsed(!isCollapsed)}
-            className={quietButton}
-          >
-            {isCollapsed ? <ChevronDown /> : <ChevronUp />}
-            {t(isCollapsed ? 'aiContext.expand' : 'aiContext.collapse')}
-          </button>
-        )}
-        <IconButton
-          label={t('aiContext.refresh')}
-          size={isPhone ? 'lg' : 'sm'}
-          disabled={isLoading}
-          onClick={() => void refreshAiStatus()}
-        >
-          <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
-        </IconButton>
-        {!isCollapsed && !isPhone && explain}
+          {!isCollapsed && !isPhone && explain}
+        </div>
       </div>
       {!isCollapsed && (
         <div className="flex flex-col gap-2 px-4 not-empty:pb-2.5">

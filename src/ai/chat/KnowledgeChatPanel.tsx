@@ -142,7 +142,7 @@ export function KnowledgeChatPanel({
           detail={
             stats && !isPhone && <span className="text-sm">{t('aiChat.statsNotes', { count: stats.noteCount })}</span>
           }
-          className="border-line border-b md:pl-2.5"
+          className="flex-wrap gap-y-1 border-line border-b md:py-1 md:pl-2.5"
         >
           {!isPhone && <AiProfileSwitcher />}
           <div className="flex shrink-0">
