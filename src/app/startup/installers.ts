@@ -1,3 +1,4 @@
+import { applyStoredCodeBlockTheme } from '@/editor/nodes/code/codeThemes'
 import { installFieldPasteHandler } from '@/editor/paste/fieldPaste'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge } from '@/platform/desktopBridge'
@@ -18,6 +19,7 @@ export const installers: readonly (() => void)[] = [
   trackLastTextField,
   confineUndoToFocusedField,
   installFieldPasteHandler,
+  applyStoredCodeBlockTheme,
 ]
 
 /** Few devices still have anything of them. */

@@ -16,6 +16,7 @@ import { useTranslation } from 'react-i18next'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { isEditorCapabilityEnabled } from '@/content/runtime/runtimeState'
 import { useObservableValue } from '@/lib/observableValue'
 import { useCopy } from '@/platform/useCopy'
 import { Popover } from '@/ui/Popover'
@@ -39,8 +40,10 @@ export function CodeBlockView(view: NodeViewProps) {
   const code = node.textContent
   const [isFolded, setFolded] = useState(false)
   const hidesSource = isDrawn(node, view.decorations)
-  /** The tools appear with the pointer or the focus: a long note has hundreds of blocks, and one is being used. */
-  const [tools, setTools] = useState<'none' | 'shown' | 'focused'>('none')
+  /** Very long notes may have hundreds of code blocks. There the tools are drawn with the first pointer or focus. */
+  const [tools, setTools] = useState<'none' | 'shown' | 'focused'>(() =>
+    isEditorCapabilityEnabled('rich-node-toolbars') ? 'shown' : 'none',
+  )
   const pre = useRef<HTMLElement>(null)
 
   useEffect(() => {

@@ -21,8 +21,15 @@ const storageKey = 'sorna.codeBlockTheme'
 /** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
   writeLocalStorage(storageKey, id)
-  document.documentElement.dataset.codeTheme = id
+  markPage(id)
   announce('sorna:codeblock-theme-change', id)
+}
+
+/** Called once at start-up, so that guests' pages and the first paint have the chosen theme, too. */
+export const applyStoredCodeBlockTheme = () => markPage(getStoredCodeBlockTheme())
+
+function markPage(id: CodeBlockTheme): void {
+  document.documentElement.dataset.codeTheme = id
 }
 
 export function useCodeBlockTheme(): CodeBlockTheme {
