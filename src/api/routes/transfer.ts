@@ -45,8 +45,6 @@ export interface ExportedNote {
   contentText: string
   /** Bytes of the files that the text shows, by their ids. */
   attachmentSizes?: Record<string, number>
-  /** What people have marked it with, and no Markdown file holds. */
-  marks?: ('tags' | 'favorites' | 'pins' | 'icons')[]
 }
 
 interface ExportedNotes {
