@@ -1,5 +1,6 @@
 import type { ContentFormat, Flag } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
+import type { PackagedFolder } from './notes/folderFields'
 import type { NodeKey, Right } from './types'
 
 /*
@@ -21,15 +22,10 @@ export interface PackageManifest {
 }
 
 /** Passwords are never exported. */
-export interface PackageNotebook {
+export interface PackageNotebook extends PackagedFolder {
   id: string
-  name: string
-  icon: string
   /** The node above, when it is in the package, too. */
   parent: NodeKey | null
-  sortOrder: number
-  createdAt: string
-  updatedAt: string
   /** The folder had a password, or was closed to some members. The importer is warned. */
   wasClosed?: 'password' | 'members'
 }

@@ -9,6 +9,7 @@ import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { isPacked, type ZipPart, zipStream } from '../files/zip'
+import { packagedColumns } from '../notes/folderFields'
 import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
   fileName,
@@ -144,7 +145,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     }
 
     const findNotebook = view.prepare(
-      `SELECT id, name, icon, treeParent AS parent, sortOrder, createdAt, updatedAt,
+      `SELECT id, treeParent AS parent, ${packagedColumns},
          CASE WHEN passwordHash IS NOT NULL THEN 'password'
            WHEN EXISTS (SELECT 1 FROM node_grants WHERE node = 'notebook:' || notebooks.id AND right = 'none') THEN 'members'
          END AS wasClosed

@@ -6,7 +6,8 @@ import type { Localize } from '../refusal'
 import { shortName } from '../requests/input'
 import { noteRightsFieldsOf } from '../rights/access'
 import type { Services } from '../services'
-import type { Database, NodeKey, Principal, Resource, Space } from '../types'
+import type { Database, NodeKey, Principal, Space } from '../types'
+import { type FolderContent, type StoredNotebook, writeFolderContent } from './folderFields'
 import { serverTimestamp } from './time'
 import {
   checkTreeDepth,
@@ -25,21 +26,6 @@ const maxIconsOfSpace = 16 * 2 ** 20
 /** Of all folders that others have shared with somebody, who may never have asked for them. */
 const maxSharedIcons = 2 * 2 ** 20
 export const maxShortIcon = 2 * maxIconLength
-
-export interface StoredNotebook extends Resource {
-  node: NodeKey
-  id: string
-  name: string
-  icon: string
-  parentId: string | null
-  treeParent: NodeKey | null
-  sortOrder: number
-  isDeleted: 0 | 1
-  isExpanded: 0 | 1
-  passwordHash: string | null
-  createdAt: string
-  updatedAt: string
-}
 
 export function findNotebook(db: Database, id: string): StoredNotebook | undefined {
   return db.prepare("SELECT *, 'notebook:' || id AS node FROM notebooks WHERE id = ?").get(id) as
@@ -105,37 +91,36 @@ export function fittingIcon(db: Database, space: Space, icon = ''): string {
   return taken + icon.length > maxIconsOfSpace ? '' : icon
 }
 
-interface NewNotebook {
+interface NewNotebook extends Partial<FolderContent> {
   id?: string
   name: string
-  icon?: string
   parent?: NodeKey | null
 }
 
 export function insertNotebook(
   db: Database,
   space: Space,
-  { id = randomUUID(), name, icon, parent }: NewNotebook,
+  { id = randomUUID(), parent = null, ...content }: NewNotebook,
 ): string {
-  checkTreeDepth(db, parent ?? null)
+  checkTreeDepth(db, parent)
   const last = db
     .prepare(`SELECT MAX(sortOrder) FROM notebooks WHERE ${spaceFilter(space)} AND treeParent IS ?`)
     .pluck()
-    .get(spaceValue(space), parent ?? null) as number | null
-  const now = serverTimestamp()
+    .get(spaceValue(space), parent) as number | null
+  const [name, icon] = [shortName(content.name), fittingIcon(db, space, content.icon)]
   db.prepare(
-    `INSERT INTO notebooks (id, userId, workspaceId, name, icon, parentId, treeParent, sortOrder, createdAt, updatedAt)
-     VALUES (@id, @userId, @workspaceId, @name, @icon, @parentId, @treeParent, @sortOrder, @now, @now)`,
+    `INSERT INTO notebooks (id, userId, workspaceId, name, parentId, treeParent, sortOrder, createdAt, updatedAt)
+     VALUES (@id, @userId, @workspaceId, @name, @parentId, @parent, @sortOrder, @now, @now)`,
   ).run({
     ...space,
     id,
-    name: shortName(name),
-    icon: fittingIcon(db, space, icon),
-    parentId: notebookAbove(db, parent ?? null),
-    treeParent: parent ?? null,
+    name,
+    parentId: notebookAbove(db, parent),
+    parent,
     sortOrder: (last ?? -1) + 1,
-    now,
+    now: serverTimestamp(),
   })
+  writeFolderContent(db, id, { ...content, name, icon })
   return id
 }
 
@@ -182,11 +167,7 @@ export function dissolveNotebook(db: Database, id: string): void {
   promoteChildren(db, notebookKey(id))
 }
 
-export function renameNotebook(db: Database, id: string, changes: { name?: string; icon?: string }): void {
-  db.prepare('UPDATE notebooks SET name = COALESCE(?, name), icon = COALESCE(?, icon), updatedAt = ? WHERE id = ?').run(
-    changes.name ?? null,
-    changes.icon ?? null,
-    serverTimestamp(),
-    id,
-  )
+export function renameNotebook(db: Database, id: string, changes: Partial<FolderContent>): void {
+  writeFolderContent(db, id, changes)
+  db.prepare('UPDATE notebooks SET updatedAt = ? WHERE id = ?').run(serverTimestamp(), id)
 }

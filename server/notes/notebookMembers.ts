@@ -6,7 +6,7 @@ import { isMorePermissive } from '../rights/accessFields'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import type { Services } from '../services'
 import type { NodeKey, Resource, Right, SignedInUser } from '../types'
-import type { StoredNotebook } from './folders'
+import type { StoredNotebook } from './folderFields'
 import { serverTimestamp } from './time'
 import { subtree } from './tree'
 

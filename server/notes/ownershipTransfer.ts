@@ -1,7 +1,7 @@
 import { endedPublication } from '../rights/publications'
 import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey } from '../types'
-import type { StoredNotebook } from './folders'
+import type { StoredNotebook } from './folderFields'
 import { findOrMakeTag } from './tags'
 import { serverTimestamp } from './time'
 import { placeNode, splitNodeKey, subtree } from './tree'

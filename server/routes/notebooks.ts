@@ -1,13 +1,7 @@
 import type { Notebook } from '@/api/records'
 import { mergeChange } from '@/lib/mergeChange'
-import {
-  fittingIcon,
-  insertNotebook,
-  listNotebooks,
-  renameNotebook,
-  type StoredNotebook,
-  trashBranch,
-} from '../notes/folders'
+import type { StoredNotebook } from '../notes/folderFields'
+import { fittingIcon, insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { notebookKey, placeNode } from '../notes/tree'
 import { forbidden, invalid, notFound } from '../refusal'

@@ -1,11 +1,11 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
+import type { StoredNotebook } from '../notes/folderFields'
 import {
   dissolveNotebook,
   findNotebook,
   insertNotebook,
   renameNotebook,
-  type StoredNotebook,
   trashBranch,
   withFewIcons,
 } from '../notes/folders'

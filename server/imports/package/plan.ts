@@ -5,14 +5,15 @@ import type {
   PackageImportMode,
   PackageWarning,
 } from '@/api/routes/packageImports'
-import { findNotebook, type StoredNotebook } from '../../notes/folders'
+import type { StoredNotebook } from '../../notes/folderFields'
+import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Localize } from '../../refusal'
 import { shortName } from '../../requests/input'
 import type { NodeKey, Resource, SignedInUser } from '../../types'
-import { type OpenedPackage, type PackageNode, stateOf } from './read'
+import { folderStateOf, type OpenedPackage, type PackageNode, stateOf } from './read'
 
 export interface ImportOrder {
   user: SignedInUser
@@ -183,8 +184,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       if (node.kind === 'note') counts.unchangedNotes += 1
       return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
     }
-    const now =
-      'isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : stateOf(here.name, here.icon)
+    const now = 'isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : folderStateOf(here)
     const mayChange = access.may(user, 'maintain', here) && !('isTrashed' in here && here.isLocked)
     if (isHidden || !mayChange || now !== origin.storedState) {
       counts.localConflicts += 1
@@ -258,7 +258,7 @@ export function noteConflict(plan: Plan, { kind, record }: PackageNode): void {
 }
 
 export function sourceState(node: PackageNode): string {
-  return node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
+  return node.kind === 'note' ? node.record.state : folderStateOf(node.record)
 }
 
 const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)

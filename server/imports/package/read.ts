@@ -15,6 +15,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
 import { filesNamedIn } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
+import { contentOf, type FolderContent } from '../../notes/folderFields'
 import { maxShortIcon } from '../../notes/folders'
 import { noteFieldsOf, orderFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
@@ -229,6 +230,8 @@ export async function checkFiles(opened: OpenedPackage, say: Localize, onProgres
 }
 
 /** What two texts have to share so that neither counts as changed. */
+export const folderStateOf = (folder: FolderContent) => stateOf(...Object.values(contentOf(folder)))
+
 export function stateOf(...parts: readonly string[]): string {
   return createHash('sha256').update(JSON.stringify(parts)).digest('base64')
 }

@@ -1,6 +1,7 @@
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
 import { removeDeletedFiles } from '../../files/attachments'
 import { isFileInUse } from '../../files/fileUses'
+import { writeFolderContent } from '../../notes/folderFields'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { deleteNote, type NoteFields, type StoredNote, saveText } from '../../notes/notes'
@@ -282,7 +283,7 @@ export function createHistory(services: Services, library: Library) {
       deleteNote(db, thing)
       way.gone.push(thing)
     } else if (before) {
-      db.prepare('UPDATE notebooks SET name = ?, icon = ? WHERE id = ?').run(before.name, before.icon, thing)
+      writeFolderContent(db, thing, before)
       keepOrigin(notebookKey(thing))
     } else {
       // Only what lies in the trash is left in it.

@@ -5,7 +5,8 @@ import { afterCommit } from '../../data/db'
 import type { Arrivals } from '../../files/arrivingFiles'
 import { inheritedFilesFrom } from '../../files/fileUses'
 import { ArchiveError } from '../../files/zip'
-import { findNotebook, fittingIcon, insertNotebook } from '../../notes/folders'
+import { contentOf } from '../../notes/folderFields'
+import { findNotebook, fittingIcon, insertNotebook, renameNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
@@ -20,7 +21,7 @@ import { withStatementCache } from '../statementCache'
 import { recorder } from './changes'
 import { letIn, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
 import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
-import { type OpenedPackage, stateOf } from './read'
+import { folderStateOf, type OpenedPackage, stateOf } from './read'
 
 /** So many at once, or so much text: everybody else waits for no more. */
 const maxAtOnce = 50
@@ -203,8 +204,8 @@ function begin(
 
   function createFolder(folder: PackageNotebook, { key, parent, name, node }: Step) {
     const id = ids.get(folder.id) as string
-    const icon = fittingIcon(db, place, folder.icon)
-    insertNotebook(db, place, { id, name, icon, parent })
+    const content = { ...contentOf(folder), name, icon: fittingIcon(db, place, folder.icon) }
+    insertNotebook(db, place, { ...content, id, parent })
     db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
       folder.createdAt,
       folder.updatedAt,
@@ -213,8 +214,8 @@ function begin(
     if (isNew(parent)) {
       db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
     }
-    come(key, folder.id, sourceState(node), stateOf(name, icon))
-    return { name, icon }
+    come(key, folder.id, sourceState(node), folderStateOf(content))
+    return content
   }
 
   function createNote(note: PackageNote, step: Step) {
@@ -261,25 +262,18 @@ function begin(
     const id = splitNodeKey(key)?.id ?? ''
     const here = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
     const now =
-      here &&
-      ('isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : stateOf(here.name, here.icon))
+      here && ('isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : folderStateOf(here))
     const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
     if (!here || !origin || isGone || now !== origin.storedState || !library.access.may(user, 'maintain', here)) {
       noteConflict(plan, node)
       return 0
     }
     if (node.kind === 'notebook' && !('isTrashed' in here)) {
-      const { name } = node.record
-      const icon = fittingIcon(db, place, node.record.icon)
-      db.prepare('UPDATE notebooks SET name = ?, icon = ?, updatedAt = ? WHERE id = ?').run(
-        name,
-        icon,
-        serverTimestamp(),
-        id,
-      )
-      const before = { name: here.name, icon: here.icon, origin }
-      record({ kind: 'notebook', thing: id, before, after: { name, icon, treeParent: here.treeParent } })
-      come(key, node.record.id, sourceState(node), stateOf(name, icon))
+      const content = { ...contentOf(node.record), icon: fittingIcon(db, place, node.record.icon) }
+      renameNotebook(db, id, content)
+      const before = { ...contentOf(here), origin }
+      record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: here.treeParent } })
+      come(key, node.record.id, sourceState(node), folderStateOf(content))
       return 0
     }
     const note = opened.readNote(node.record.id)
