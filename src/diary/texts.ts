@@ -45,7 +45,7 @@ const zhCN = {
     hoursAgo: '{{n}}小时前',
     daysAgo: '{{n}}天前',
     empty: '还没有说说',
-    emptyHint: '在上方写下你的第一条说说吧',
+    emptyHint: '在上方写下你的第一条动态吧',
     loadMore: '加载更多',
     loadingMore: '加载中...',
     statsLine: '共 {{total}} 条 · 今日 {{today}} 条',

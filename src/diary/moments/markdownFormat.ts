@@ -4,8 +4,9 @@ interface FormattedText {
   /** This range of the text is replaced … */
   from: number
   to: number
-  /** … by this, of which a part is selected then. */
+  /** … by this. */
   insert: string
+  /** Selected afterwards, as positions in the new text. */
   selectionStart: number
   selectionEnd: number
 }
@@ -18,7 +19,10 @@ const prefixes: Record<Exclude<DiaryFormat, keyof typeof marks>, (line: number) 
   quote: () => '> ',
 }
 
-/** `sample`: what stands there when nothing is selected. */
+/**
+ * `sample` stands in for missing text, and is selected, so that typing replaces it. Lists and quotes put the caret at the
+ * end of their lines.
+ */
 export function applyDiaryMarkdownFormat(
   text: string,
   start: number,
@@ -38,12 +42,14 @@ export function applyDiaryMarkdownFormat(
       selectionEnd: selectionStart + inner.length,
     }
   }
-  const from = text.lastIndexOf('\n', start - 1) + 1
+  const from = text.slice(0, start).lastIndexOf('\n') + 1
   const lineEnd = text.indexOf('\n', end)
   const to = lineEnd === -1 ? text.length : lineEnd
-  const insert = (text.slice(from, to) || sample.block)
+  const block = text.slice(from, to)
+  const insert = (block || sample.block)
     .split('\n')
     .map((line, index) => prefixes[format](index + 1) + line)
     .join('\n')
-  return { from, to, insert, selectionStart: from, selectionEnd: from + insert.length }
+  const selectionEnd = from + insert.length
+  return { from, to, insert, selectionStart: block ? selectionEnd : selectionEnd - sample.block.length, selectionEnd }
 }

@@ -12,11 +12,11 @@ export function DiaryReportButton() {
   const { t } = useTranslation()
   const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')
   return (
-    <>
+    <span data-sorna-diary-report-button>
       <Button size="sm" variant="ghost" icon={<Sparkles />} onClick={() => setState('open')}>
         <span className="max-md:sr-only">{t('diary.report.open')}</span>
       </Button>
       {state !== 'unused' && <Panel open={state === 'open'} onClose={() => setState('closed')} />}
-    </>
+    </span>
   )
 }

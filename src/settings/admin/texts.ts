@@ -28,7 +28,7 @@ const zhCN = {
     summaryNotes: '笔记',
     summaryTags: '标签',
     summaryTasks: '任务',
-    summaryDiaries: '说说',
+    summaryDiaries: '动态',
     summaryShares: '分享链接',
     summaryOwnedWorkspaces: '拥有的工作区',
     summaryMemberships: '加入的工作区',

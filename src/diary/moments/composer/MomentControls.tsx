@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { CalendarDays, Camera, Clapperboard, Ellipsis, ImagePlus, RotateCw, Smile, Video, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { toLocalDateTime } from '@/lib/dateKeys'
 import { pickFile, pickFiles } from '@/platform/pickFile'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -166,11 +167,12 @@ function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: bool
       className="w-72"
     >
       <p className="pb-2 text-sm text-tertiary">{t(isEditor ? 'diary.editDateHint' : 'diary.customDateHint')}</p>
+      {/* Prefilled, so that a changed day has a time, too. An incomplete value leaves the last complete one in force. */}
       <Input
         type="datetime-local"
         aria-label={t('diary.customDate')}
-        value={time}
-        onChange={(event) => onChange(event.target.value)}
+        defaultValue={time || toLocalDateTime()}
+        onChange={({ target }) => target.validity.badInput || onChange(target.value)}
       />
       <div className="flex justify-end gap-2 pt-3">
         {!isEditor && (

@@ -137,7 +137,6 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
               )}
             </h2>
             <div className="flex shrink-0">
-              {mayWrite && <DiaryReportButton />}
               <Button size="sm" variant="ghost" icon={<CalendarDays />} onClick={onOpenCalendar} className="lg:hidden">
                 <span className="max-md:sr-only">{t('diary.calendarTitle')}</span>
               </Button>
@@ -151,6 +150,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
                 onClick={() => setFiltersOpen(!areFiltersOpen)}
                 className="md:hidden"
               />
+              {mayWrite && <DiaryReportButton />}
             </div>
           </header>
           {mayWrite && (
