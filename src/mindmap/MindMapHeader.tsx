@@ -86,7 +86,7 @@ export function MindMapHeader({
   return (
     <header
       data-mobile-safe-topbar
-      className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5"
+      className="@container flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:py-1 md:pr-2.5 md:pl-5"
     >
       {isFocused && (
         <Button size="sm" variant="outline" onClick={() => editor.run(act.focusNode(null))} className="mr-2">
@@ -97,7 +97,7 @@ export function MindMapHeader({
       <IconButton size="lg" label={t('mindMap.openList')} onClick={onOpenList} className="md:hidden">
         <Network />
       </IconButton>
-      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:flex-1 max-md:text-lg">
+      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight @max-2xl:flex-1 max-md:text-lg">
         {title}
       </h1>
       {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
@@ -106,14 +106,15 @@ export function MindMapHeader({
           {t('mindMap.drawingRelation')}
         </span>
       )}
-      <span className="flex-1 max-md:hidden" />
+      <span className="flex-1 @max-2xl:hidden" />
       {canWrite && (
         <>
           <Tool label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />
           <Tool label={t('mindMap.redo')} disabled={!canRedo} onClick={editor.redo} icon={<Redo2 />} />
         </>
       )}
-      <div className="flex items-center gap-px max-md:w-full max-md:justify-between max-md:pb-1">
+      {/* On a line of its own in narrow headers. */}
+      <div className="flex flex-wrap items-center gap-px @max-2xl:order-last @max-2xl:w-full @max-2xl:justify-between @max-2xl:pb-1">
         <Rule />
         <Tool
           label={t('mindMap.outline')}
@@ -177,7 +178,7 @@ function Tool({ icon, ...rest }: ToolProps) {
   )
 }
 
-const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l max-md:hidden" />
+const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l @max-2xl:hidden" />
 
 function SaveMark({ state }: { state: SaveState }) {
   const { t } = useTranslation()

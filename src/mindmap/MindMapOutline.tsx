@@ -1,11 +1,12 @@
 import clsx from 'clsx'
 import { ChevronDown, ChevronRight, ListTree } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { MindMapNode } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
+import { NodeField } from './nodes/NodeField'
 import './texts'
 
 interface OutlineRowProps {
@@ -35,6 +36,7 @@ export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
 
 const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: OutlineRowProps) {
   const { t } = useTranslation()
+  const [isRenaming, setRenaming] = useState(false)
   const hasChildren = node.children.length > 0
   const Chevron = node.collapsed ? ChevronRight : ChevronDown
   return (
@@ -42,7 +44,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
       <div
         style={{ paddingLeft: depth * 20 + 8 }}
         className={clsx(
-          'flex h-7 items-center gap-0.5 pr-2 text-sm pointer-coarse:h-9',
+          'flex min-h-7 items-center gap-0.5 pr-2 text-sm pointer-coarse:min-h-9',
           node.id === primary ? 'bg-active text-primary' : 'text-secondary hover:bg-hover',
         )}
       >
@@ -59,14 +61,31 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
         ) : (
           <span className="size-4 shrink-0" />
         )}
-        <button
-          type="button"
-          onClick={() => editor.run(act.selectAnywhere(node.id))}
-          onDoubleClick={() => editor.canWrite && editor.run(act.startEditing(node.id))}
-          className="h-full min-w-0 flex-1 truncate text-left"
-        >
-          {node.text}
-        </button>
+        {isRenaming ? (
+          <NodeField
+            text={node.text}
+            onType={(text) => editor.type(node.id, text)}
+            onEnd={() => {
+              setRenaming(false)
+              editor.commit()
+            }}
+            className="ui-field h-auto! min-h-0! px-1.5! py-px!"
+          />
+        ) : (
+          <button
+            type="button"
+            onClick={() => editor.run(act.selectAnywhere(node.id))}
+            onDoubleClick={() => setRenaming(editor.canWrite)}
+            onKeyDown={(event) => {
+              if (event.key !== 'F2') return
+              event.preventDefault()
+              setRenaming(editor.canWrite)
+            }}
+            className="min-w-0 flex-1 self-stretch truncate text-left"
+          >
+            {node.text}
+          </button>
+        )}
       </div>
       {hasChildren && !node.collapsed && (
         <ul>

@@ -7,7 +7,6 @@ import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
 import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
-import { formatNumber } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { useContextMenu } from '@/shell/store'
@@ -133,11 +132,7 @@ export function MindMapPage() {
             isColumn
             title={t('mindMap.title')}
             detail={
-              list.maps && (
-                <span title={t('mindMap.totalCount', { count: list.maps.length })} className="text-sm max-md:hidden">
-                  {formatNumber(list.maps.length)}
-                </span>
-              )
+              list.maps && <span className="text-sm">{t('mindMap.totalCount', { count: list.maps.length })}</span>
             }
           >
             {list.mayWrite && (

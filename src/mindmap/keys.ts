@@ -82,7 +82,8 @@ function handleMindMapKeyDown(
     if (!editor.canWrite) return undefined
     if (letter === 'x') return isAlone ? run(act.cutNode(id)) : () => {}
     if (letter === 'v') return isAlone ? run(act.pasteNode) : () => {}
-    if (key === 'Delete' || key === 'Backspace') return run(act.deleteSelectedNodes)
+    // A neighbour is selected after each deletion: a held key would empty the map.
+    if (key === 'Delete' || key === 'Backspace') return event.repeat ? () => {} : run(act.deleteSelectedNodes)
     if (key === 'Tab') return run(act.addChildNode(id, t('mindMap.newNode')))
     if (key === 'Enter') return run(act.addSiblingNode(id, t('mindMap.newNode')))
     if (key === 'F2') return run(act.startEditing(id))

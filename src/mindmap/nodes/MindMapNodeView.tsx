@@ -1,23 +1,12 @@
 import type { TFunction } from 'i18next'
 import { ExternalLink, StickyNote } from 'lucide-react'
-import {
-  type DragEvent,
-  type MouseEvent,
-  memo,
-  type PointerEvent,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
-import { isComposing } from '@/lib/isComposing'
-import { fitHeight, joinLines } from '@/ui/growingField'
-import { useFieldLayer } from '@/ui/layers'
+import { type DragEvent, type MouseEvent, memo, type PointerEvent, useState } from 'react'
 import { countDescendants } from '../editor/tree'
 import type { Box } from '../layout/bounds'
 import { type MindMapLayoutNode, mindMapNodeSize } from '../layout/layout'
 import { openableLink } from '../links'
 import { MindMapMarkerIcons } from './MarkerIcons'
+import { NodeField } from './NodeField'
 import '../texts'
 
 /** Always the same functions. */
@@ -148,7 +137,13 @@ function NodeView({
           </span>
         )}
         {isEditing ? (
-          <NodeField text={data.text} onType={type} onEnd={actions.commit} onChild={() => actions.writeChild(id)} />
+          <NodeField
+            text={data.text}
+            onType={type}
+            onEnd={actions.commit}
+            onChild={() => actions.writeChild(id)}
+            className="bg-transparent py-[7px] text-center outline-none"
+          />
         ) : isRich ? (
           <span className="truncate">{data.text}</span>
         ) : (
@@ -183,57 +178,5 @@ function NodeView({
         </button>
       )}
     </>
-  )
-}
-
-interface NodeFieldProps {
-  text: string
-  onType(text: string): void
-  onEnd(): void
-  onChild(): void
-}
-
-/** Enter, Escape, Tab and leaving the field all keep what was typed. */
-function NodeField({ text, onType, onEnd, onChild }: NodeFieldProps) {
-  const [typed, setTyped] = useState<string | null>(null)
-  const field = useRef<HTMLTextAreaElement>(null)
-  const layer = useFieldLayer(true, onEnd)
-  const onMount = useRef({ onType, text })
-  useEffect(() => {
-    const { onType, text } = onMount.current
-    onType(text)
-    field.current?.focus({ preventScroll: true })
-    field.current?.select()
-  }, [])
-
-  useLayoutEffect(() => {
-    if (field.current) fitHeight(field.current)
-  })
-
-  return (
-    <textarea
-      ref={field}
-      rows={1}
-      enterKeyHint="done"
-      value={typed ?? text}
-      onChange={({ target }) => {
-        joinLines(target)
-        setTyped(target.value)
-        onType(target.value)
-      }}
-      onFocus={layer.onFocus}
-      onBlur={() => {
-        layer.onBlur()
-        onEnd()
-      }}
-      onKeyDown={(event) => {
-        const work = { Enter: onEnd, Tab: onChild }[event.key]
-        if (!work || isComposing(event.nativeEvent)) return
-        event.preventDefault()
-        event.stopPropagation()
-        work()
-      }}
-      className="field-sizing-content min-w-0 flex-1 resize-none overflow-hidden bg-transparent py-[7px] text-center leading-5 outline-none"
-    />
   )
 }

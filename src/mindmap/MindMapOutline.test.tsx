@@ -1,0 +1,39 @@
+import { cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import type { MindMap } from '@/api/records'
+import { documentNamed } from './document'
+import { createMindMapEditor } from './editor/createEditor'
+import * as act from './editor/operations'
+import { useMindMapKeys } from './keys'
+import { MindMapOutline } from './MindMapOutline'
+
+afterEach(cleanup)
+
+function openEditor() {
+  const { root } = documentNamed('Garden')
+  const children = ['Soil', 'Seeds', 'Tools'].map((text) => ({ id: text, text, children: [] }))
+  const save = vi.fn()
+  const data = JSON.stringify({ root: { ...root, children } })
+  const editor = createMindMapEditor({ title: 'Garden', data } as MindMap, save)
+  return { editor, save, texts: () => editor.getState().document.root.children.map(({ text }) => text) }
+}
+
+it('renames a node in its row', () => {
+  const { editor, save, texts } = openEditor()
+  render(<MindMapOutline editor={editor} />)
+  fireEvent.doubleClick(screen.getByRole('button', { name: 'Seeds' }))
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Bulbs' } })
+  fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' })
+  expect(texts()).toEqual(['Soil', 'Bulbs', 'Tools'])
+  expect(save).toHaveBeenCalled()
+  screen.getByRole('button', { name: 'Bulbs' })
+})
+
+it('deletes one node however long the key is held', () => {
+  const { editor, texts } = openEditor()
+  const place = { area: { current: null }, isSpaceHeld: { current: false }, openSearch: vi.fn() }
+  renderHook(() => useMindMapKeys({ editor, ...place }))
+  editor.run(act.select('Soil'))
+  for (const repeat of [false, true, true]) fireEvent.keyDown(document.body, { key: 'Delete', repeat })
+  expect([texts(), editor.getState().selection]).toEqual([['Seeds', 'Tools'], ['Seeds']])
+})

@@ -1,0 +1,59 @@
+import clsx from 'clsx'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { isComposing } from '@/lib/isComposing'
+import { fitHeight, joinLines } from '@/ui/growingField'
+import { useFieldLayer } from '@/ui/layers'
+
+interface NodeFieldProps {
+  text: string
+  onType(text: string): void
+  onEnd(): void
+  /** For Tab. Without it, the key leaves the field. */
+  onChild?(): void
+  className: string
+}
+
+/** The text of a node while it is edited. Enter, Escape, Tab and leaving the field all keep what was typed. */
+export function NodeField({ text, onType, onEnd, onChild, className }: NodeFieldProps) {
+  const [typed, setTyped] = useState<string | null>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const layer = useFieldLayer(true, onEnd)
+  const onMount = useRef({ onType, text })
+  useEffect(() => {
+    const { onType, text } = onMount.current
+    onType(text)
+    field.current?.focus({ preventScroll: true })
+    field.current?.select()
+  }, [])
+
+  useLayoutEffect(() => {
+    if (field.current) fitHeight(field.current)
+  })
+
+  return (
+    <textarea
+      ref={field}
+      rows={1}
+      enterKeyHint="done"
+      value={typed ?? text}
+      onChange={({ target }) => {
+        joinLines(target)
+        setTyped(target.value)
+        onType(target.value)
+      }}
+      onFocus={layer.onFocus}
+      onBlur={() => {
+        layer.onBlur()
+        onEnd()
+      }}
+      onKeyDown={(event) => {
+        const work = { Enter: onEnd, Tab: onChild }[event.key]
+        if (!work || isComposing(event.nativeEvent)) return
+        event.preventDefault()
+        event.stopPropagation()
+        work()
+      }}
+      className={clsx('field-sizing-content min-w-0 flex-1 resize-none overflow-hidden leading-5', className)}
+    />
+  )
+}
