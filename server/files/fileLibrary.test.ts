@@ -91,6 +91,26 @@ it('lists a pasted picture with its note, and cleans up nothing that somebody ma
   ])
 })
 
+it('names the tasks and moments that show a file, and says when there are uses that the user may not see', async () => {
+  const { file } = await upload(ann, '/files/upload', 'roof.png')
+  const { id } = file
+  const usesFor = async (by: Visitor) => {
+    const { references, otherUses, hasHiddenUses } = (await by.ask<FileDetails>(`/files/${id}`)).body
+    return [references?.length, otherUses?.map(({ kind, text }) => `${kind} ${text}`), hasHiddenUses]
+  }
+  expect(await usesFor(ann)).toEqual([0, [], false])
+  const description = `![](/api/attachments/${id})`
+  await ann.ask('/tasks', { method: 'POST', body: { title: 'Mend the roof', description } })
+  const media = [{ id, type: 'image' }]
+  await ann.ask('/diary', { method: 'POST', body: { contentText: 'Rain', mood: '', media, images: [id] } })
+  expect(await usesFor(ann)).toEqual([0, ['task Mend the roof', 'moment Rain'], false])
+
+  const benNote = (await ben.ask<Note>('/notes', { method: 'POST', body: { title: 'Copied' } })).body
+  db.prepare('INSERT INTO file_uses (attachmentId, noteId) VALUES (?, ?)').run(id, benNote.id)
+  expect(await usesFor(ann)).toEqual([0, ['task Mend the roof', 'moment Rain'], true])
+  expect(await usesFor(ben)).toEqual([1, [], true])
+})
+
 it('unpacks no picture that takes more memory than there is to spare', async () => {
   const { default: sharp } = await import('sharp')
   const shownAs = async (isProgressive: boolean) => {

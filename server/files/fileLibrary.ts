@@ -183,6 +183,24 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return uses
   }
 
+  /** What shows the file besides the notes in `references`. */
+  function otherUsesOf(user: Principal, { id, references = [] }: FileDetails) {
+    const found = db
+      .prepare(
+        `SELECT id, 'task' AS kind, title AS text, createdAt, userId, workspaceId FROM tasks
+           WHERE id IN (SELECT taskId FROM file_uses WHERE attachmentId = @id)
+         UNION ALL SELECT id, 'moment', substr(contentText, 1, 200), createdAt, userId, workspaceId FROM moments
+           WHERE id IN (SELECT momentId FROM file_uses WHERE attachmentId = @id)
+         ORDER BY createdAt`,
+      )
+      .all({ id }) as (NonNullable<FileDetails['otherUses']>[number] & Pick<Resource, 'userId' | 'workspaceId'>)[]
+    const otherUses = found
+      .filter(({ userId, workspaceId }) => access.may(user, 'read', { userId, workspaceId, node: null }))
+      .map(({ userId: _, workspaceId: __, ...use }) => use)
+    const notes = db.prepare(`SELECT COUNT(DISTINCT noteId) FROM (${allUses}) WHERE attachmentId = ?`).pluck().get(id)
+    return { otherUses, hasHiddenUses: Number(notes) + found.length > references.length + otherUses.length }
+  }
+
   /** The uploader, while allowed to write there, or whoever manages the space: they rename and delete it. */
   function mayChange(user: Principal, file: StoredFile): boolean {
     const note = file.noteId ? access.noteThing(file.noteId) : undefined
@@ -255,7 +273,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
   }
 
-  return { shownIn, inNote, list, stats, mayChange, describe, describePage, find }
+  return { shownIn, inNote, list, stats, mayChange, describe, describePage, otherUsesOf, find }
 }
 
 function inNote(user: Principal, noteId: string): Condition {

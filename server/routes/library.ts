@@ -70,11 +70,11 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return file
   }
 
-  app.get<IdParams>('/files/:id', async (request) => {
+  app.get<IdParams>('/files/:id', async (request): Promise<FileDetails> => {
     const user = auth.requireUser(request)
     const file = readable(user, request.params.id)
-    const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))
-    return withoutClosed(user, details as FileDetails)
+    const [details] = (await library.describe(user, [file], everywhere.lockedFor(request, user))) as [FileDetails]
+    return { ...withoutClosed(user, details), ...library.otherUsesOf(user, details) }
   })
 
   app.post<SpaceQuery>('/files/upload', async (request) => {

@@ -1,5 +1,5 @@
 import { ArrowUpRight, Download, Globe, Maximize2, Minimize2, Trash2 } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, resolveAttachmentUrl } from '@/api'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
@@ -9,7 +9,7 @@ import { messageOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
 import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
-import { showConfirmDialog, toast } from '@/shell/feedback'
+import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Drawer } from '@/ui/Drawer'
@@ -18,7 +18,7 @@ import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
-import { copyDirectLink, saveFile } from './fileActions'
+import { confirmFileDeletion, copyDirectLink, saveFile, titleOfUse } from './fileActions'
 import { formatFileSize, formatServerDateTime } from './formats'
 import { directLinkOf, getImageLinkFormatLabel, imageLinkFormats } from './links'
 import { AttachmentPreview } from './preview/AttachmentPreview'
@@ -76,13 +76,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
 
   const remove = async () => {
     if (!file) return
-    const isAgreed = await showConfirmDialog({
-      title: t('files.deleteTitle'),
-      description: t('files.deleteText'),
-      confirmText: t('common.delete'),
-      danger: true,
-    })
-    if (!isAgreed) return
+    if (!(await confirmFileDeletion(file))) return
     try {
       await api.files.remove(file.id)
       toast.success(t('files.deleted'))
@@ -251,7 +245,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
           </Row>
         )}
       </dl>
-      {file.references && <References {...props} references={file.references} />}
+      {file.references && <References {...props} file={file} references={file.references} />}
     </>
   )
 }
@@ -276,6 +270,13 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   const [name, setName] = useState(file.filename)
   const [isSaving, setSaving] = useState(false)
   const layer = useFieldLayer(true, onCancel)
+  const field = useRef<HTMLInputElement>(null)
+  /** The name without its extension, which most people keep. */
+  useEffect(() => {
+    const { value = '' } = field.current ?? {}
+    const dot = value.lastIndexOf('.')
+    field.current?.setSelectionRange(0, dot > 0 ? dot : value.length)
+  }, [])
 
   const save = async () => {
     const next = name.trim()
@@ -308,6 +309,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
     <span className="flex min-w-0 flex-1 flex-wrap gap-1.5 py-1">
       <Input
         {...layer}
+        ref={field}
         autoFocus
         value={name}
         maxLength={255}
@@ -327,46 +329,68 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   )
 }
 
-type ReferencesProps = Pick<DetailsProps, 'onJumpToNote' | 'onClose'> & Required<Pick<FileDetails, 'references'>>
+type ReferencesProps = Pick<DetailsProps, 'file' | 'onJumpToNote' | 'onClose'> &
+  Required<Pick<FileDetails, 'references'>>
 
-function References({ references, onJumpToNote, onClose }: ReferencesProps) {
+function References({ file, references, onJumpToNote, onClose }: ReferencesProps) {
+  const { otherUses = [], hasHiddenUses } = file
   const { t } = useTranslation()
   return (
-    <section aria-label={t('files.references')}>
-      <p className="ui-caption flex gap-1.5 py-1">
-        {t('files.references')}
-        <span className="font-normal">{t('files.referenceCount', { n: references.length })}</span>
-      </p>
-      {references.length === 0 && <p className="py-2 text-tertiary">{t('files.noReferences')}</p>}
-      {references.map(({ id, title, isPrimary, isTrashed, notebookIcon, notebookName, updatedAt }) => (
-        <button
-          key={id}
-          type="button"
-          disabled={!onJumpToNote}
-          onClick={() => {
-            onJumpToNote?.(id)
-            onClose()
-          }}
-          className="-mx-2 flex min-h-10.5 w-[calc(100%+16px)] items-center gap-2.5 rounded-button px-2 py-1 text-left enabled:hover:bg-hover"
-        >
-          <span className="w-[18px] text-center">
-            <IconText text={notebookIcon || '📄'} />
-          </span>
-          <span className="min-w-0 flex-1">
-            <span className="flex items-center gap-1.5">
-              <b className="truncate font-medium">
-                <IconText text={title || t('files.untitled')} />
-              </b>
-              {isPrimary && <Badge>{t('files.primary')}</Badge>}
-              {!!isTrashed && <Badge>{t('files.trash')}</Badge>}
-            </span>
-            <small className="block truncate text-quaternary text-xs">
-              {notebookName || '-'} · {formatServerDateTime(updatedAt)}
-            </small>
-          </span>
-          {onJumpToNote && <ArrowUpRight className="size-3.5 text-faint" />}
-        </button>
-      ))}
-    </section>
+    <>
+      {(references.length > 0 || (otherUses.length === 0 && !hasHiddenUses)) && (
+        <section aria-label={t('files.references')}>
+          <p className="ui-caption flex gap-1.5 py-1">
+            {t('files.references')}
+            <span className="font-normal">{t('files.referenceCount', { n: references.length })}</span>
+          </p>
+          {references.length === 0 && <p className="py-2 text-tertiary">{t('files.noReferences')}</p>}
+          {references.map(({ id, title, isPrimary, isTrashed, notebookIcon, notebookName, updatedAt }) => (
+            <button
+              key={id}
+              type="button"
+              disabled={!onJumpToNote}
+              onClick={() => {
+                onJumpToNote?.(id)
+                onClose()
+              }}
+              className="-mx-2 flex min-h-10.5 w-[calc(100%+16px)] items-center gap-2.5 rounded-button px-2 py-1 text-left enabled:hover:bg-hover"
+            >
+              <span className="w-[18px] text-center">
+                <IconText text={notebookIcon || '📄'} />
+              </span>
+              <span className="min-w-0 flex-1">
+                <span className="flex items-center gap-1.5">
+                  <b className="truncate font-medium">
+                    <IconText text={title || t('files.untitled')} />
+                  </b>
+                  {isPrimary && <Badge>{t('files.primary')}</Badge>}
+                  {!!isTrashed && <Badge>{t('files.trash')}</Badge>}
+                </span>
+                <small className="block truncate text-quaternary text-xs">
+                  {notebookName || '-'} · {formatServerDateTime(updatedAt)}
+                </small>
+              </span>
+              {onJumpToNote && <ArrowUpRight className="size-3.5 text-faint" />}
+            </button>
+          ))}
+        </section>
+      )}
+      {otherUses.length > 0 && (
+        <section aria-label={t('files.otherUses')}>
+          <p className="ui-caption py-1">{t('files.otherUses')}</p>
+          <ul>
+            {otherUses.map((use) => (
+              <li key={use.id} className="py-1">
+                <b className="block truncate font-medium">{titleOfUse(use)}</b>
+                <small className="block text-quaternary text-xs">
+                  {t(`files.${use.kind}`)} · {formatServerDateTime(use.createdAt)}
+                </small>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {hasHiddenUses && <p className="py-2 text-tertiary">{t('files.alsoHidden')}</p>}
+    </>
   )
 }

@@ -1,9 +1,9 @@
 import { resolveAttachmentUrl } from '@/api'
-import type { LibraryFile } from '@/api/routes/files'
-import { t } from '@/i18n'
+import type { FileDetails, LibraryFile } from '@/api/routes/files'
+import { resolvedLanguage, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { copyTextToClipboard } from '@/platform/clipboard'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { downloadAttachment } from './download'
 import {
   buildFileLinkText,
@@ -14,6 +14,37 @@ import {
   isShownPicture,
 } from './links'
 import './texts'
+
+const maxNamedUses = 10
+const maxUseTitle = 40
+
+/** Names what uses the file. `file` is missing where its details can't be loaded. */
+export function confirmFileDeletion(file?: FileDetails): Promise<boolean> {
+  return showConfirmDialog({
+    title: t('files.deleteTitle'),
+    description: [file && describeUses(file), t('files.deleteText')].filter(Boolean).join('\n\n'),
+    confirmText: t('common.delete'),
+    danger: true,
+  })
+}
+
+function describeUses({ references = [], otherUses = [], hasHiddenUses }: FileDetails): string {
+  const short = (text: string) => (text.length > maxUseTitle ? `${text.slice(0, maxUseTitle)}…` : text)
+  const uses = [
+    ...references.map(({ title }) => t('files.useOfNote', { title: short(title || t('files.untitled')) })),
+    ...otherUses.map((use) =>
+      t(use.kind === 'task' ? 'files.useOfTask' : 'files.useOfMoment', { title: short(titleOfUse(use)) }),
+    ),
+  ]
+  const named = uses.slice(0, maxNamedUses)
+  if (uses.length > named.length) named.push(t('files.moreUses', { count: uses.length - named.length }))
+  if (hasHiddenUses) named.push(t('files.hiddenUses'))
+  return named.length > 0 ? t('files.usedBy', { uses: new Intl.ListFormat(resolvedLanguage()).format(named) }) : ''
+}
+
+export function titleOfUse({ kind, text }: NonNullable<FileDetails['otherUses']>[number]): string {
+  return text || t(kind === 'task' ? 'files.untitled' : 'files.momentWithoutText')
+}
 
 /** Copies the link that works for anybody. True when the clipboard took it. */
 export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {

@@ -5,6 +5,12 @@ import { parseServerDate } from '@/lib/serverTime'
 /** "1.50 KB", "12 MB" */
 export const formatFileSize = (bytes: number | undefined) => formatBytes(bytes, { decimals: 2, wholeFrom: 10 })
 
+/** "900B", "2KB", "1.5MB" */
+export function formatUploadSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes}B`
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)}KB` : `${(bytes / 1024 ** 2).toFixed(1)}MB`
+}
+
 /** In local time, as 2026-03-01 09:05; what is no time stays as it is. */
 export function formatServerDateTime(text: string | undefined): string {
   const date = parseServerDate(text)

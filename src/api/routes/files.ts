@@ -51,9 +51,21 @@ interface AttachmentReference {
   updatedAt: string
 }
 
+/** A task or moment that shows a file. */
+interface PlannerUse {
+  id: string
+  kind: 'task' | 'moment'
+  /** The task's title or the moment's text; may be empty. */
+  text: string
+  createdAt: string
+}
+
+/** The uses are missing offline and in lists. */
 export interface FileDetails extends LibraryFile {
-  /** Missing without the server, which alone knows them. */
   references?: AttachmentReference[]
+  otherUses?: PlannerUse[]
+  /** Something that the user may not read shows the file, too. */
+  hasHiddenUses?: boolean
 }
 
 export interface AttachmentFolder {

@@ -14,7 +14,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
-import { formatFileSize } from '../formats'
+import { formatUploadSize } from '../formats'
 import '../texts'
 
 interface PendingUpload {
@@ -40,6 +40,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
   const [pending, setPending] = useState<readonly PendingUpload[]>([])
   const [isUploading, setUploading] = useState(false)
   const [isNaming, setNaming] = useState(false)
+  const [folderName, setFolderName] = useState('')
 
   useEffect(() => {
     if (!open) return
@@ -56,11 +57,13 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     setPending((before) => [...before, ...files.map((file) => ({ id: ++lastId, file }))])
   }
 
-  const createFolder = async (name: string) => {
+  /** A failure keeps the name for the next attempt. */
+  const createFolder = async () => {
     try {
-      const folder = await api.attachmentFolders.create(name)
+      const folder = await api.attachmentFolders.create(folderName.trim())
       setFolders((before) => [...before, { ...folder, parentId: null }])
       setFolderId(folder.id)
+      setFolderName('')
       toast.success(t('fileManager.folderCreated'))
     } catch (error) {
       toast.error(messageOf(error, t('files.createFailed')))
@@ -132,7 +135,17 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
           <FolderPlus />
         </IconButton>
       </div>
-      {isNaming && <NewFolder onCreate={createFolder} onCancel={() => setNaming(false)} />}
+      {isNaming && (
+        <NewFolder
+          name={folderName}
+          onChange={setFolderName}
+          onCreate={createFolder}
+          onCancel={() => {
+            setNaming(false)
+            setFolderName('')
+          }}
+        />
+      )}
       <button
         type="button"
         aria-label={t('fileManager.selectFiles')}
@@ -150,7 +163,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
             <li key={id} className="group flex h-9 items-center gap-2.5 border-line border-b text-sm last:border-0">
               <FileIcon className="size-4 text-faint" />
               <span className="min-w-0 flex-1 truncate">{file.name}</span>
-              <span className="text-tertiary tabular-nums">{formatFileSize(file.size)}</span>
+              <span className="text-tertiary tabular-nums">{formatUploadSize(file.size)}</span>
               <IconButton
                 label={t('files.removePending')}
                 disabled={isUploading}
@@ -166,13 +179,19 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
   )
 }
 
-function NewFolder({ onCreate, onCancel }: { onCreate(name: string): Promise<void>; onCancel(): void }) {
+interface NewFolderProps {
+  name: string
+  onChange(name: string): void
+  onCreate(): Promise<void>
+  onCancel(): void
+}
+
+function NewFolder({ name, onChange, onCreate, onCancel }: NewFolderProps) {
   const { t } = useTranslation()
-  const [name, setName] = useState('')
   const layer = useFieldLayer(true, onCancel)
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
-  const create = () => name.trim() && void onCreate(name.trim())
+  const create = () => name.trim() && void onCreate()
   const answerKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
@@ -187,7 +206,7 @@ function NewFolder({ onCreate, onCancel }: { onCreate(name: string): Promise<voi
         placeholder={t('fileManager.folderName')}
         aria-label={t('fileManager.folderName')}
         maxLength={100}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => onChange(event.target.value)}
         onKeyDown={answerKey}
       />
       <Button variant="outline" disabled={!name.trim()} onClick={create}>

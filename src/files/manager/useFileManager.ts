@@ -7,7 +7,7 @@ import { messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { useLatest } from '@/lib/useLatest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { copyDirectLink, saveFile } from '../fileActions'
+import { confirmFileDeletion, copyDirectLink, saveFile } from '../fileActions'
 import { formatFileSize } from '../formats'
 import type { ImageLinkFormat } from '../links'
 import type { FileGroupMode } from './fileGroups'
@@ -276,13 +276,8 @@ function useFileCommands({ open, toggle, removeShown }: FileCommands) {
         setDownloadingId((before) => (before === file.id ? null : before))
       },
       remove: async (id: string) => {
-        const isAgreed = await showConfirmDialog({
-          title: t('files.deleteTitle'),
-          description: t('files.deleteText'),
-          confirmText: t('common.delete'),
-          danger: true,
-        })
-        if (!isAgreed) return
+        const details = await api.files.get(id).catch(() => undefined)
+        if (!(await confirmFileDeletion(details))) return
         try {
           await api.files.remove(id)
           toast.success(t('files.deleted'))
