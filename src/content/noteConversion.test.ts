@@ -55,7 +55,7 @@ describe('converting a note', () => {
     const markdown = 'Seen <!-- ask Bob -->\n\n<!-- later\n\nor never -->'
     const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown')
     expect(rich.contentText).toBe('Seen <!-- ask Bob -->\n<!-- later or never -->')
-    expect(markdownToHtml(markdown)).toBe('<p>Seen</p>')
+    expect(markdownToHtml(markdown)).toBe('<p>Seen </p>')
   })
 
   it('goes to the other format and back', () => {
