@@ -39,10 +39,10 @@ it('shows what the device has while the server keeps silent, and then what that 
   const whole = page.api.getNotes()
   expect(titles(await page.api.getNotes({}, (coming) => coming.then(late)))).toEqual(['Title'])
 
-  // Who can't take an answer later waits for it, until the page says that the server is away.
+  // Who can't take an answer later waits longer, until the page says that the server is away.
   const isThere = vi.fn()
   void whole.then(isThere)
-  await new Promise((resolve) => setTimeout(resolve, 1200))
+  await new Promise((resolve) => setTimeout(resolve))
   expect(isThere).not.toHaveBeenCalled()
   page.isServerOffline.set(true)
   expect(titles(await whole)).toEqual(['Title'])

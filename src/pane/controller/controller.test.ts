@@ -71,8 +71,11 @@ describe('writing', () => {
     server.notes.delete('n1')
     if (words) pane.editor.type(words)
     const letGo = holdNextWrite()
+    const before = server.requests.length
     realtimeClient.emit('notes:imported', { reason: 'rights-changed' })
-    await act(() => new Promise((resolve) => setTimeout(resolve, 1300)))
+    const checks = () => server.requests.slice(before).filter((request) => request === 'GET /notes/n1')
+    await vi.waitFor(() => expect(checks()).toHaveLength(1), { timeout: 10_000 })
+    await act(() => new Promise((resolve) => setTimeout(resolve)))
     expect(pane.state.activeNote?.id).toBe(shown)
     letGo()
   })

@@ -1,4 +1,4 @@
-import { fireEvent, render, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, render, waitFor, within } from '@testing-library/react'
 import { expect, it, vi } from 'vitest'
 import type { Habit } from '@/api/routes/habits'
 import { startI18n } from '@/i18n'
@@ -37,10 +37,12 @@ it('a note that is typed after the tick is saved once its field is left, and one
 
 it('a press on another status takes the note along, and nothing is sent twice', async () => {
   const { field, onCheckin, press } = show({ id: 'swim', todayStatus: 'partial' })
+  vi.useFakeTimers()
   fireEvent.change(field, { target: { value: 'all of it' } })
   fireEvent.blur(field)
   press()
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  vi.useRealTimers()
   expect(onCheckin.mock.calls.map((call) => (call as unknown[]).slice(1, 3))).toEqual([['success', 'all of it']])
 })
 
