@@ -7,11 +7,13 @@ import {
   setHeadingPrefix,
   toggleBold,
   toggleCodeFence,
+  toggleInlineCode,
   toggleItalic,
   toggleMarkdownBlockquote,
   toggleMarkdownBulletList,
   toggleMarkdownOrderedList,
   toggleMarkdownTaskList,
+  toggleUnderline,
 } from './formatting'
 import { insertLinkTemplate } from './insertion'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from './outline'
@@ -50,6 +52,11 @@ describe('Markdown commands', () => {
   it.each([
     ['bold at a caret', 'a |', [toggleBold], 'a **|**'],
     ['bold there and back', 'a |', [toggleBold, toggleBold], 'a |'],
+    ['bold ends behind what was typed', 'a **b|**', [toggleBold], 'a **b**|'],
+    ['italic ends within bold', '**a *b|***', [toggleItalic], '**a *b*|**'],
+    ['code ends behind what was typed', '`b|`', [toggleInlineCode], '`b`|'],
+    ['underline ends behind what was typed', '<u>b|</u>', [toggleUnderline], '<u>b</u>|'],
+    ['bold before bold text', '**a** |**b**', [toggleBold], '**a** **|****b**'],
     ['bold with its marks selected', '‹**a**›', [toggleBold], '‹a›'],
     ['italic in bold', '**‹a›**', [toggleItalic], '***‹a›***'],
     ['italic off, bold stays', '***‹a›***', [toggleItalic], '**‹a›**'],

@@ -51,6 +51,10 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
       if (endsWithMark(left, before) && startsWithMark(right, after)) {
         return unwrap(range, { from: from - before.length, to: to + after.length })
       }
+      // The second press ends the formatted text that is being typed.
+      if (range.empty && startsWithMark(right, after) && isOpen(left, before, after)) {
+        return { range: EditorSelection.cursor(to + after.length) }
+      }
       const holdsMarks = text.length >= before.length + after.length
       if (holdsMarks && startsWithMark(text, before) && endsWithMark(text, after)) return unwrap(range, { from, to })
       return {
@@ -78,6 +82,16 @@ const hasMark = (stars: number, mark: string) => (mark.length === 1 ? stars % 2 
 function startsWithMark(text: string, mark: string): boolean {
   if (!text.startsWith(mark)) return false
   return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
+}
+
+/** The last opening mark before the caret isn't closed yet. */
+function isOpen(left: string, before: string, after: string): boolean {
+  if (before !== after) return left.lastIndexOf(before) > left.lastIndexOf(after)
+  // Pairs of stars are bold, a single one is italic.
+  const marks = /^\*+$/.test(before)
+    ? (left.match(/\*+/g) ?? []).filter(({ length }) => hasMark(length, before)).length
+    : left.split(before).length - 1
+  return marks % 2 === 1
 }
 
 /** Levels run from 1 to 6; whatever a caller sends is brought into them. */

@@ -22,6 +22,7 @@ import { blockMarkerSet, markersIn } from './blockMarkerSet'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
 import { lineClicks } from './lineClicks'
+import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
 
@@ -139,7 +140,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       extensions,
       // Cells of other notes are taken by the caller, with all that is in them.
       pastedCell,
-      keymap.of([...proseKeymap, indentWithTab]),
+      keymap.of([...proseKeymap, listIndentation, indentWithTab]),
       tabLeavesText,
     ],
   })

@@ -37,3 +37,21 @@ it('the key that opens the shortcut help hides nothing, and Tab indents once som
   press('Tab', 9)
   expect(view.state.doc.toString()).toMatch(/^\s+a line$/)
 })
+
+it.each([
+  ['- a\n- b|', '- a\n  - b'],
+  ['1. a\n2. b|\n3. c', '1. a\n   1. b\n3. c'],
+  ['10. a\n11. b|', '10. a\n    1. b'],
+  ['1. a\n   1. b\n2. c|', '1. a\n   1. b\n   2. c'],
+  ['- a\n- [ ] b|\n  - c\n- d', '- a\n  - [ ] b\n    - c\n- d'],
+  ['```\n- a\n- b|\n```', '```\n- a\n  - b\n```'],
+])('Tab makes a list item a child of the one above, and Shift+Tab takes it back: %j', (marked, indented) => {
+  const text = marked.replace('|', '')
+  const { view, press } = open(text)
+  view.setTabFocusMode(false)
+  view.dispatch({ selection: { anchor: marked.indexOf('|') } })
+  press('Tab', 9)
+  expect(view.state.doc.toString()).toBe(indented)
+  press('Tab', 9, { shiftKey: true })
+  expect(view.state.doc.toString().replace(/\d+/g, '#')).toBe(text.replace(/\d+/g, '#'))
+})

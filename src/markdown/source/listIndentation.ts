@@ -1,0 +1,93 @@
+import type { ChangeSpec, EditorState, Line } from '@codemirror/state'
+import type { Command, KeyBinding } from '@codemirror/view'
+import { isInCode } from './isInCode'
+
+interface Item {
+  /** Columns before the marker. */
+  indent: number
+  /** Column at which the text begins. Children have to be indented that far. */
+  content: number
+  number?: string
+}
+
+/**
+ * Tab makes a list item a child of the item above, and Shift+Tab one of its parent's siblings, with everything below it. Other
+ * lines are left to the next key binding.
+ */
+export const listIndentation: KeyBinding = {
+  key: 'Tab',
+  run: moveItems(findChildIndent),
+  shift: moveItems(findParentIndent),
+}
+
+function readItem({ text }: Line): Item | undefined {
+  const match = /^( *)((?:[-*+]|(\d{1,9})[.)]) +)(?=\S)|^( *)((?:[-*+]|(\d{1,9})[.)]) )$/.exec(text)
+  if (!match) return undefined
+  const [indent = '', marker = '', number] = match[2] ? match.slice(1, 4) : match.slice(4)
+  return { indent: indent.length, content: indent.length + marker.length, number }
+}
+
+function moveItems(findIndent: (state: EditorState, line: Line, item: Item) => number | undefined): Command {
+  return ({ state, dispatch }) => {
+    if (state.readOnly || state.selection.ranges.length > 1) return false
+    const { from, to } = state.selection.main
+    const first = state.doc.lineAt(from)
+    const item = readItem(first)
+    const indent = item && !isInCode(state, first.from) ? findIndent(state, first, item) : undefined
+    if (!item || indent === undefined) return false
+    const changes: ChangeSpec[] = []
+    for (const line of linesOf(state, first, to, item.indent)) {
+      if (indent > item.indent) changes.push({ from: line.from, insert: ' '.repeat(indent - item.indent) })
+      else changes.push({ from: line.from, to: line.from + item.indent - indent })
+    }
+    // The first number of a list is where it begins to count.
+    if (item.number && indent > item.indent && !hasSiblingAbove(state, first, indent)) {
+      const at = first.from + item.indent
+      changes.push({ from: at, to: at + item.number.length, insert: '1' })
+    }
+    dispatch(state.update({ changes, scrollIntoView: true, userEvent: 'input.indent' }))
+    return true
+  }
+}
+
+/** The selected lines, and those that belong to the last of their items. Blank lines stay as they are. */
+function linesOf({ doc }: EditorState, first: Line, to: number, indent: number): Line[] {
+  const lines: Line[] = []
+  for (let { number } = first; number <= doc.lines; number += 1) {
+    const line = doc.line(number)
+    if (!line.text.trim()) continue
+    if (line.from > to && indentOf(line) <= indent) break
+    if (indentOf(line) < indent) break
+    lines.push(line)
+  }
+  return lines
+}
+
+const indentOf = ({ text }: Line) => text.length - text.trimStart().length
+
+/** The items above the line, the nearest first, until the list ends. */
+function* itemsAbove({ doc }: EditorState, { number }: Line): Generator<Item> {
+  for (let above = number - 1; above > 0; above -= 1) {
+    const line = doc.line(above)
+    const item = readItem(line)
+    if (item) yield item
+    else if (line.text.trim() && indentOf(line) === 0) return
+  }
+}
+
+function findChildIndent(state: EditorState, line: Line, { indent }: Item): number | undefined {
+  for (const item of itemsAbove(state, line)) {
+    if (item.indent <= indent) return item.content > indent ? item.content : undefined
+  }
+  return undefined
+}
+
+function findParentIndent(state: EditorState, line: Line, { indent }: Item): number | undefined {
+  for (const item of itemsAbove(state, line)) if (item.indent < indent) return item.indent
+  return undefined
+}
+
+function hasSiblingAbove(state: EditorState, line: Line, indent: number): boolean {
+  for (const item of itemsAbove(state, line)) if (item.indent <= indent) return item.indent === indent
+  return false
+}
