@@ -109,7 +109,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
             props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')
             onMoreChange(false)
           }}
-          className="ml-auto md:hidden"
+          className="ml-auto sm:hidden"
         >
           <Sparkle />
         </IconButton>
@@ -131,10 +131,10 @@ export function ViewBar({ isCommenter, ...props }: ViewChoiceProps & { isComment
       role="toolbar"
       className={clsx(
         '@container flex flex-none justify-end border-y bg-bg px-3 py-1 max-md:border-t-0 max-md:px-2 max-md:py-0.5',
-        !isCommenter && 'max-md:hidden',
+        !isCommenter && 'max-sm:hidden',
       )}
     >
-      <span className="flex gap-px md:hidden">
+      <span className="flex gap-px sm:hidden">
         <ModePair {...props} size="lg" />
       </span>
       <ViewChoice {...props} />
@@ -160,7 +160,7 @@ function ViewChoice({ viewMode, onViewModeChange }: ViewChoiceProps) {
         }
       })}
       onChange={onViewModeChange}
-      className="flex-none max-md:hidden"
+      className="flex-none max-sm:hidden"
     />
   )
 }
