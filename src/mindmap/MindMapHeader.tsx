@@ -97,16 +97,15 @@ export function MindMapHeader({
       <IconButton size="lg" label={t('mindMap.openList')} onClick={onOpenList} className="md:hidden">
         <Network />
       </IconButton>
-      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight @max-2xl:flex-1 max-md:text-lg">
-        {title}
-      </h1>
-      {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
-      {isRelating && (
-        <span role="status" className="ml-3 animate-pulse truncate text-sm text-warning">
-          {t('mindMap.drawingRelation')}
-        </span>
-      )}
-      <span className="flex-1 @max-2xl:hidden" />
+      <div className="flex min-w-0 flex-1 items-center">
+        <h1 className="mr-2.5 truncate font-semibold text-md tracking-tight max-md:text-lg">{title}</h1>
+        {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
+        {isRelating && (
+          <span role="status" className="ml-3 animate-pulse truncate text-sm text-warning">
+            {t('mindMap.drawingRelation')}
+          </span>
+        )}
+      </div>
       {canWrite && (
         <>
           <Tool label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />
@@ -114,7 +113,7 @@ export function MindMapHeader({
         </>
       )}
       {/* On a line of its own in narrow headers. */}
-      <div className="flex flex-wrap items-center gap-px @max-2xl:order-last @max-2xl:w-full @max-2xl:justify-between @max-2xl:pb-1">
+      <div className="flex flex-wrap items-center gap-px @max-3xl:order-last @max-3xl:w-full max-md:justify-between @max-3xl:pb-1">
         <Rule />
         <Tool
           label={t('mindMap.outline')}
@@ -178,7 +177,7 @@ function Tool({ icon, ...rest }: ToolProps) {
   )
 }
 
-const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l @max-2xl:hidden" />
+const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l max-md:hidden @max-3xl:first:hidden" />
 
 function SaveMark({ state }: { state: SaveState }) {
   const { t } = useTranslation()
