@@ -14,6 +14,7 @@ import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
 import { createPageArchive } from './pageArchive'
 import { describeMissingImages, reportExportFailure } from './progress'
+import './texts'
 
 interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
