@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { Task } from '@/api/routes/tasks'
 import { toDateKey } from '@/lib/dateKeys'
-import { mainPages, openMainPage } from './mainPages'
+import { mainPages, openMainPage, watchRequests } from './mainPages'
 import { admin, createWorld, editor, type World } from './world'
 
 /* Rows and cards show their buttons when somebody is at them. Nobody may press one that can't be seen. */
@@ -92,8 +92,9 @@ test.each([
     isMobile: isPhone,
     reducedMotion: 'reduce',
   })
+  const untilFilled = watchRequests(page)
   const look = async (place: string) => {
-    await page.waitForTimeout(500) // until the page is filled
+    await untilFilled()
     if (device === 'mouse') return expectSeenByMouse(page, place)
     await expect.poll(() => page.locator('body').evaluate(findUnseen), { message: place }).toEqual([])
     if (isPhone) await expect.poll(() => page.evaluate(findSmallFields), { message: place }).toEqual([])

@@ -7,7 +7,16 @@ import type { Note } from '@/api/records'
 import type { DiaryPost, DiaryTimeline } from '@/api/routes/diary'
 import type { JournalArchiveMonth } from '@/api/routes/journals'
 import { addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
-import { createWorld, editor, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
+import {
+  createWorld,
+  editor,
+  openNewNote,
+  restartBrowser,
+  signIn,
+  startBrowser,
+  untilOnDisk,
+  type World,
+} from './world'
 
 let world: World
 beforeAll(async () => {
@@ -67,7 +76,7 @@ it('a moment posted without the server goes out by itself, with its picture, als
   await post(before.page)
   await before.page.getByText('Posted as soon as the server is back').waitFor()
   await composer(before.page).fill('Begun, and not posted')
-  await before.page.waitForTimeout(500)
+  for (const text of ['Written in the tunnel', 'Begun, and not posted']) await untilOnDisk(before.page, text)
   await before.kill()
 
   await world.startServer()
@@ -159,7 +168,7 @@ it('an entry lands on its day, through a failure and a reload, and the calendar 
 
 it('a photo that the server refuses stays until somebody says otherwise', async () => {
   const page = await openRecords()
-  await page.route('**/diary/attachments*', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }))
+  await page.route('**/diary/attachments*', (route) => route.fulfill({ status: 413, json: { error: 'Too large' } }))
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Image', exact: true }).first().click()
   await (await chooser).setFiles([{ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() }])

@@ -1,4 +1,6 @@
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
+import { expect } from 'vitest'
+import { nextFrames } from './world'
 
 /** The eight main pages, as the navigation names them. */
 export const mainPages = {
@@ -23,4 +25,19 @@ export async function openMainPage(page: Page, name: string): Promise<void> {
     .getByRole('tab', { name: /^(Data|数据管理)$/ })
     .click()
   await page.getByRole('dialog').getByRole('tabpanel').getByRole('heading').first().waitFor()
+}
+
+/** The function that it returns resolves once the page has drawn the answers to all that it has asked for since. */
+export function watchRequests(page: Page): () => Promise<void> {
+  const open = new Set<Request>()
+  const close = (request: Request) => open.delete(request)
+  page.on('request', (request) => open.add(request))
+  page.on('requestfinished', close)
+  page.on('requestfailed', close)
+  return async () => {
+    do {
+      await expect.poll(() => open.size).toBe(0)
+      await nextFrames(page)
+    } while (open.size > 0)
+  }
 }

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Notebook } from '@/api/records'
-import { mainPages, openMainPage } from './mainPages'
+import { mainPages, openMainPage, watchRequests } from './mainPages'
 import { admin, createWorld, type World } from './world'
 
 /*
@@ -123,12 +123,13 @@ test.each([
     await page.reload()
     await page.locator(`html.${theme}`).waitFor({ state: 'attached' })
     await page.evaluate(checker)
+    const untilFilled = watchRequests(page)
     const found: string[] = []
     for (const name of mainPages[language]) {
       await openMainPage(page, name)
       const hasTitle = name !== mainPages[language][7] && !(name === mainPages[language][6] && width < 768)
       if (hasTitle) await expect.poll(async () => (await readTitles(page)).fewest, { timeout: 40_000 }).not.toBeNull()
-      await page.waitForTimeout(700)
+      await untilFilled()
       // What is still fading in is paler than it will be.
       await page.waitForFunction(() =>
         document

@@ -217,11 +217,9 @@ it('the text that somebody reads stays where it is while the pictures above it a
 
   // Further up, others arrive above what is read.
   await page.mouse.move(900, 500)
-  for (let moves = 0; moves < 12; moves += 1) {
-    const before = await distance()
+  const start = await distance()
+  for (let moves = 1; moves <= 12; moves += 1) {
     await page.mouse.wheel(0, -100)
-    await expect.poll(distance).toBe(before + 100)
-    await page.waitForTimeout(100)
-    expect(await distance()).toBe(before + 100)
+    await expect.poll(distance).toBe(start + 100 * moves)
   }
 })

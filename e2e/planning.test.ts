@@ -6,7 +6,16 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Habit } from '@/api/routes/habits'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { createWorld, fetchAhead, restartBrowser, signIn, startBrowser, type World } from './world'
+import {
+  createWorld,
+  fetchAhead,
+  holdRequests,
+  restartBrowser,
+  signIn,
+  startBrowser,
+  untilOnDisk,
+  type World,
+} from './world'
 
 let world: World
 beforeAll(async () => {
@@ -90,7 +99,7 @@ it('a day planned, a habit ticked and a thought captured without the server outl
   await page.getByRole('button', { name: 'Add to Inbox' }).click()
   await page.getByRole('listitem').getByText('Ask about the garden').waitFor()
   await page.getByRole('button', { name: 'Statistics' }).click()
-  await page.waitForTimeout(1000)
+  for (const text of ['two chapters', 'Ask about the garden']) await untilOnDisk(page, text)
   await first.kill()
 
   await world.startServer()
@@ -177,17 +186,15 @@ it("a habit's note is sent behind its tick, and by the next visit when the windo
   const page = await openTasks()
   await page.getByRole('button', { name: 'Habits' }).click()
   const draw = page.getByRole('article').filter({ hasText: 'Draw' })
-  await page.route('**/checkins', async (route) => {
-    await page.waitForTimeout(3000)
-    await route.continue()
-  })
+  const answerTick = await holdRequests(page, '**/checkins', 'POST')
+  await page.clock.install()
   await draw.getByRole('button', { name: 'Success', exact: true }).click()
   await draw.getByRole('textbox').fill('a tree')
   await page.keyboard.press('Tab')
+  await page.clock.runFor(1000)
+  answerTick()
   await expect.poll(noted, patient).toEqual(['a tree'])
   await expect.poll(() => draw.getByRole('textbox').inputValue()).toBe('a tree')
-  await page.unroute('**/checkins')
-  await page.waitForTimeout(4000)
   await draw.getByRole('textbox').focus()
   await page.keyboard.press('End')
   await page.keyboard.type(' and a bird')

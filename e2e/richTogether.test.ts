@@ -65,7 +65,7 @@ it('a paragraph that one cuts, and pastes after a while, stands there once, with
   const typing = second.keyboard.type(words, { delay: 40 })
   await first.keyboard.press('Shift+Home')
   await first.keyboard.press('Control+x')
-  await first.waitForTimeout(1500)
+  await expect.poll(() => shown(second), patience).toContain('b20')
   await placeBehind(first, 'three')
   await first.keyboard.press('Enter')
   await first.keyboard.press('Control+v')
@@ -96,7 +96,7 @@ it.each([
       first.keyboard.type(words('a'), { delay: 60 }),
       second.keyboard.type(words('b'), { delay: 60 }),
     ])
-    await first.waitForTimeout(1500)
+    await expect.poll(() => shown(second), patience).toContain('b5')
     await first.evaluate(
       (detail) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail })),
       { noteId: note.id, targetFormat: target },

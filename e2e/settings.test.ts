@@ -24,10 +24,13 @@ it('tells once what a version brought', async () => {
   await news.getByText('NEW', { exact: true }).waitFor()
   await page.keyboard.press('Escape')
   await news.waitFor({ state: 'detached' })
+  await page.context().clock.install()
   const beside = await world.openBeside(page)
   await beside.getByRole('button', { name: 'Settings', exact: true }).waitFor()
-  await beside.waitForTimeout(2500)
-  expect(await beside.getByRole('dialog').count()).toBe(0)
+  await beside.clock.runFor(60_000)
+  // Neither before this dialog nor beside it.
+  await openSettings(beside, 'About')
+  expect(await beside.getByRole('dialog').count()).toBe(1)
 })
 
 it('offers an open page the newer version, and reloads only once the last words have arrived', async () => {

@@ -25,10 +25,16 @@ afterAll(async () => {
  */
 async function openDoor(address: string) {
   const { hostname, port } = new URL(address)
-  const door = { isSilent: false, passesOn: false, url: '', close: () => {} }
+  const door = { isSilent: false, passesOn: false, held: 0, url: '', close: () => {} }
   const isOpenTo = ({ url = '' }: IncomingMessage) => !door.isSilent || !/^\/(api|ws)\b/.test(url)
   const server = createServer((request, response) => {
-    if (!isOpenTo(request) && !door.passesOn) return
+    if (!isOpenTo(request) && !door.passesOn) {
+      door.held += 1
+      response.once('close', () => {
+        door.held -= 1
+      })
+      return
+    }
     const { method, url: path, headers } = request
     const onward = sendOn({ hostname, port, method, path, headers }, (answer) => {
       if (!isOpenTo(request)) return
@@ -111,8 +117,8 @@ it.each(Object.keys(shells))(
     await editor(page).click()
     await page.keyboard.press('ControlOrMeta+End')
     await page.keyboard.type(', and written on')
-    // By now, the silence holds all connections that browsers have for one server.
-    await page.waitForTimeout(8000)
+    // All connections that browsers have for one server.
+    await expect.poll(() => door.held).toBeGreaterThanOrEqual(6)
 
     door.isSilent = false
     await add(`New for ${name}`)

@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, editor, type World } from './world'
+import { createWorld, editor, holdRequests, type World } from './world'
 
 let world: World
 
@@ -137,24 +137,26 @@ it.each<[string, (page: Page) => Promise<void>]>([
   await row(page, before).click()
   const title = page.getByPlaceholder(/title/i).first()
   await title.click()
-  await page.route('**/api/notes', async (route) => {
-    if (route.request().method() === 'POST') await page.waitForTimeout(1500)
-    await route.continue()
-  })
+  const answerFirst = await holdRequests(page, '**/api/notes', 'POST')
   await ask(page)
   await page.keyboard.type('Its title')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('and its text', { delay: 120 })
+  await page.keyboard.type('and its')
+  answerFirst()
+  await page.keyboard.type(' text', { delay: 50 })
   await expect.poll(() => editor(page).innerText(), patient).toBe('and its text')
   expect(await title.inputValue()).toBe('Its title')
 
   // Who has gone on to another note stays there.
+  const answerSecond = await holdRequests(page, '**/api/notes', 'POST')
   await ask(page)
   await page.keyboard.type(`Left by ${way}`)
   await row(page, before).click()
   await expect.poll(() => title.inputValue(), patient).toBe(before.title)
   await editor(page).click()
-  await page.keyboard.type('still here', { delay: 150 })
+  await page.keyboard.type('still')
+  answerSecond()
+  await page.keyboard.type(' here', { delay: 50 })
   await page.locator('[role=option][data-note-id]', { hasText: `Left by ${way}` }).waitFor()
   await expect.poll(() => stored(before), patient).toContain('still here')
 })

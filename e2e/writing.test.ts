@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, signIn, type World } from './world'
+import { createWorld, signIn, untilOnDisk, type World } from './world'
 
 let world: World
 /** For a busy computer. */
@@ -214,7 +214,7 @@ describe('without the server', () => {
     await card(page, first.title).click()
     await text(page).click()
     await page.keyboard.type('this one too')
-    await page.waitForTimeout(1500)
+    for (const sentence of ['written in the dark', 'this one too']) await untilOnDisk(page, sentence)
     await page.close({ runBeforeUnload: false })
 
     await world.startServer()
@@ -242,7 +242,7 @@ describe('without the server', () => {
       await text(window).click()
       await window.keyboard.press('Control+End')
       await window.keyboard.type(sentence)
-      await window.waitForTimeout(1500)
+      await untilOnDisk(window, sentence)
     }
     await Promise.all([page.close(), beside.close()])
     await world.startServer()
