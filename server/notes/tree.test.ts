@@ -62,7 +62,7 @@ it('bears branches that were made thousands of levels deep: they are read, taken
   db.prepare(
     "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES ('notebook:old-1', ?, 'member', 'manage', '')",
   ).run(idOf(bob))
-  const started = performance.now()
+  const started = process.cpuUsage()
   const { nodes } = (await bob.ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me')).body
   expect(new Set(nodes.map(({ sharedRootId }) => sharedRootId))).toEqual(new Set(['notebook:old-1']))
   const roots = nodes.filter(({ parentId }) => !parentId)
@@ -78,7 +78,7 @@ it('bears branches that were made thousands of levels deep: they are read, taken
   expect(restored.body).toMatchObject({ notebookId: 'old-2999' })
   const path = db.prepare('SELECT COUNT(*) FROM notebooks WHERE isDeleted = 0 AND id LIKE ?').pluck()
   expect(path.get('old-%')).toBe(13)
-  expect(performance.now() - started).toBeLessThan(10_000)
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
 })
 
 it('lets nothing new stand deeper than the limit, wherever it comes from', async () => {

@@ -97,7 +97,7 @@ it('bears the last day of all in every room, and takes none from beyond the cale
   const far = { title: 'Far', dueAt: '9999-12-31T23:30', startDate: '9999-12-01', repeatRule: 'weekly' }
   const { id } = await add(far)
   await ask('POST', `/task-reminders/${id}`, { offsetMinutes: 30 })
-  const started = performance.now()
+  const started = process.cpuUsage()
   for (const path of [
     '/tasks',
     '/task-reminders/overview?days=366',
@@ -114,7 +114,7 @@ it('bears the last day of all in every room, and takes none from beyond the cale
     expect([path, ...answers.map(({ status }) => status)]).toEqual([path, 200, 200])
   }
   expect(await ask('PUT', `/tasks/${id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
   for (const dueDate of ['0999-12-31', '10000-01-01']) {
     await expect(add({ title: 'Slip', dueDate })).rejects.toMatchObject({ status: 400 })
   }

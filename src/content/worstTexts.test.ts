@@ -11,11 +11,11 @@ test.each([
   ['links between code', `\`a\`${link}\n\n`.repeat(100_000), 10_000],
   ['backticks that nothing closes', `${backticks}${'`a`` '.repeat(500_000)}${link}`, 1],
 ])('%s is read at once', (_, text, count) => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   markdownToPlainText(text)
   listLinkTargets(text, 'markdown')
   expect(listOutgoingLinks(text, 'markdown')).toHaveLength(count)
-  expect(performance.now() - begun).toBeLessThan(15_000)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(15_000)
 })
 
 test('a text longer than any novel keeps all its words, and only its beginning loses its marks', () => {

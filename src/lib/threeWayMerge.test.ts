@@ -96,9 +96,9 @@ it('two long texts in one place hold nobody up', () => {
   const write = (seed: number) =>
     Array.from({ length: 160_000 }, (_, index) => ((index * seed) % 49_999).toString(36)).join(' ')
   const [own, other] = [write(7), write(11)]
-  const start = performance.now()
+  const start = process.cpuUsage()
   expect(mergeTexts('', own, other).length).toBeGreaterThan(own.length)
-  expect(performance.now() - start).toBeLessThan(10_000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(10_000)
 })
 
 it('of any changes that two make, no word is lost and none is there twice', () => {

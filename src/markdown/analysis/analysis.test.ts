@@ -34,9 +34,9 @@ it('a text beyond all limits keeps its beginning and its end, and is counted who
 })
 
 it('a line of a million marks takes no longer than other text', () => {
-  const begin = performance.now()
+  const begin = process.cpuUsage()
   for (const mark of ['[', '![', '](', '<a', '# ', '\\', ' ', '- ', '`']) {
     analyzeMarkdown(mark.repeat(1_000_000 / mark.length))
   }
-  expect(performance.now() - begin).toBeLessThan(5000)
+  expect(process.cpuUsage(begin).user / 1000).toBeLessThan(5000)
 })

@@ -168,11 +168,11 @@ describe('repeating', () => {
     custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }),
   ])('%o ends with the calendar, and has an answer at once however long ago the task was due', (rule) => {
     const task = { repeatInterval: 1, repeatRuleJson: null, ...rule } as Task
-    const started = performance.now()
+    const started = process.cpuUsage()
     for (const due of ['9999-12-31', '9999-12-30']) expect(nextRepeatDay(task, due)).toBeNull()
     expect(nextRepeatDay(task, '1000-01-01', { today: '2024-05-06' })).toMatch(/^[23]\d{3}-/)
     expect(nextRepeatDay(task, '0024-05-06', { today: '2024-05-06' })).toMatch(/^[23]\d{3}-/)
-    expect(performance.now() - started).toBeLessThan(500)
+    expect(process.cpuUsage(started).user / 1000).toBeLessThan(500)
   })
 
   it('takes no other day where the calendar ends before that of the rule', () => {

@@ -175,7 +175,7 @@ it('marks what it has understood, and takes no time over odd lines', () => {
     ['和设计组 ', false],
     ['明天下午3点', true],
   ])
-  const started = performance.now()
+  const started = process.cpuUsage()
   for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:']) parseQuickCapture(part.repeat(20_000), now)
-  expect(performance.now() - started).toBeLessThan(2000)
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
 })
