@@ -60,3 +60,28 @@ it('a sentence outlives the right to see its note', async () => {
   await page.getByText('What you wrote is kept in your personal space').waitFor()
   await expect.poll(() => ownNotes(page)).toContain('Written together. The end.')
 })
+
+it('asks for the password of a locked folder where a link leads into it', async () => {
+  const { id: notebookId } = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Safe' } })
+  const make = (fields: object) => world.request<Note>('/notes', { method: 'POST', body: fields })
+  const letter = await make({ title: 'Letter', notebookId, content: 'Dear Mia', contentFormat: 'markdown' })
+  const link = { type: 'text', text: 'the letter', marks: [{ type: 'link', attrs: { href: `note:${letter.id}` } }] }
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [link] }] })
+  await make({ title: 'Drawer', notebookId: notebook.id, content, contentText: 'the letter' })
+  const password = `/knowledge-tree/nodes/notebook:${notebookId}/password`
+  await world.request(password, { method: 'PUT', body: { newPassword: 'tulip' } })
+
+  const page = await world.open()
+  await page.getByRole('treeitem', { name: 'Drawer' }).click()
+  const target = editor(page).getByText('the letter')
+  await target.hover()
+  await page.getByText('may not be read').waitFor()
+  await target.click()
+  await page.getByRole('dialog', { name: 'Unlock "Safe"' }).waitFor()
+  await page.keyboard.press('Escape')
+  expect(await editor(page).innerText()).toContain('the letter')
+  await target.click()
+  await page.getByRole('textbox', { name: 'Password' }).fill('tulip')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => editor(page).innerText()).toContain('Dear Mia')
+})
