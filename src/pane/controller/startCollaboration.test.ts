@@ -163,6 +163,23 @@ it('stays in the document where only the line is blocked, and brings no word as 
   expect(pane.state.activeNote?.content).toBe('last line, and more of it')
 })
 
+it('keeps letters that a server lost when it died, though it had announced a newer version while they were typed', async () => {
+  const { server, documents, page, pane, realtimeClient, write } = await openSharedNote()
+  vi.spyOn(realtimeClient, 'yUpdate').mockReturnValue(true)
+  await write(', and more')
+  server.change('n1', { content: 'last line, and' })
+  await act(async () => realtimeClient.emit('note:list-updated', { note: server.notes.get('n1')! }))
+  documents.isDown = true
+  documents.cutLines()
+  server.change('n1', { content: 'last line, and' })
+  server.before = ({ path }) =>
+    path.endsWith('/yjs/exchange') ? { status: 409, body: { error: 'refused' } } : undefined
+  await act(() => pane.controller.bringToServer().catch(() => {}))
+  await pane.settled()
+  await act(() => page.syncNow())
+  await vi.waitFor(() => expect(server.texts()).toEqual(['last line, and more']))
+})
+
 it.each([
   ['its flags, and the text stays that of the document', 'markdown', { content: 'last line', isPinned: 1 }],
   ['all of it, when the note has got another format', 'tiptap-json', { content: '{"type":"doc"}' }],

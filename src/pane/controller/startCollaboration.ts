@@ -288,8 +288,10 @@ class Participation implements CollaborationSession {
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
     const shownTitle = showServerTitle(session, { title: serverTitle, version })
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
-    const content = provider.text.toString()
+    // Without letters that are still on their way: a server that lacks them would seem to have deleted them.
+    const content = provider.readStoredText() ?? provider.text.toString()
     rememberServerText({ id: note.id, version, title: serverTitle, content })
+    this.learnText()
     traceStep(note.id, 'document.newVersion', { server: { version, title: serverTitle, content } })
     void provider.copy.describe(version, shownTitle)
   }
