@@ -1,6 +1,7 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
+import { watchClosedSpaces } from './closedSpaces'
 import { onSendOpportunity } from './device/onSendOpportunity'
 import { discoverOtherPages } from './device/page'
 import { getOfflineScope } from './device/scope'
@@ -91,12 +92,14 @@ export function startOffline(): void {
     if (countQueuedWrites() > 0) void sendWaitingNotes()
   })
   onSendOpportunity(() => void sendOrphanedTexts())
+  watchClosedSpaces()
   void cleanUpSignedOutAccounts()
   planToForgetOldTexts()
   void discoverOtherPages()
 }
 
 export { changeNoteText } from './changeNoteText'
+export { isWorkspaceClosed, leaveClosedSpaces, registerUnsentContent } from './closedSpaces'
 export { conflictCopyTitle } from './conflicts/copyId'
 export { followCopyNotices, hasPendingCopyNotice } from './conflicts/notifyConflictCopies'
 export {

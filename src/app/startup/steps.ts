@@ -8,7 +8,7 @@ import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
 import { startTypingBufferDelivery } from '@/pane/controller/typingBuffer'
 import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
-import { startUnsendableCommentCheck } from '@/share/comments/unsendableCommentCheck'
+import { startComments } from '@/share/comments/start'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
@@ -28,7 +28,7 @@ export const startupSteps: readonly (() => void)[] = [
   startEditorRuntime,
   lendMindMaps,
   startMoments,
-  startUnsendableCommentCheck,
+  startComments,
   startMindMaps,
   startTypingBufferDelivery,
   forgetMiCloudCookieOfOthers,

@@ -470,6 +470,7 @@ export const zhCN = {
       noteIncomplete: '该笔记尚未保存到本设备，请在恢复网络后重新打开',
       fileMissing: '此文件未保存在本机',
     },
+    movedToPersonalSpace: '你已失去写入权限，未发送的内容已移至你的个人空间。',
     conflict: {
       kept: '版本冲突：本地内容已保留，等待用户选择最终版本。',
       locked: '此笔记已被锁定，你的文字将另存为旁边的副本。',

@@ -2,9 +2,10 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
+import { leaveClosedSpaces } from '@/offline'
 import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 import { commentDrafts, createConversations, isKnown } from './conversations'
-import { saveUnsendableCommentsAsNotes } from './unsendableComments'
+import { startComments } from './start'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
   ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
@@ -153,23 +154,7 @@ it.each([
   expect(conversations.get('a').draft.text).toBe('')
 })
 
-it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
-  signIn('u1')
-  const page = await openPage()
-  page.openUnsentStore('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
-  page.leave()
-  await openPage()
-  const { createConversations } = await import('./conversations')
-  const conversations = createConversations()
-  const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // nobody answers
-  await look(false)
-  expect(conversations.get('a').draft.text).toBe('')
-  await look(true)
-  expect(conversations.get('a').draft.text).toBe('Half a comment')
-  await closeAllPages()
-})
-
-it('becomes a note of its writer’s own once its note is closed to them, and waits as long as nobody knows', async () => {
+it('an unsent comment becomes a note in the personal space once its author may not comment, and waits while the server is silent', async () => {
   const closed = Object.assign(new Error('Gone'), { status: 404 })
   vi.spyOn(api, 'getNoteSlim').mockImplementation(async (id) => {
     if (id === 'open') return {} as Note
@@ -185,8 +170,9 @@ it('becomes a note of its writer’s own once its note is closed to them, and wa
     conversations.write('closed', { text: 'For closed doors' })
     return {} as Note
   })
-  await saveUnsendableCommentsAsNotes()
-  await saveUnsendableCommentsAsNotes()
+  startComments()
+  await leaveClosedSpaces()
+  await leaveClosedSpaces()
   expect(make.mock.calls).toMatchObject([
     [{ id, title: 'Comment on “Beds”', content: 'For closed', workspaceId: null }],
     [{ content: 'For read only' }],
@@ -194,4 +180,20 @@ it('becomes a note of its writer’s own once its note is closed to them, and wa
   ])
   expect(conversations.get('closed').draft.text).toBe('')
   expect(commentDrafts.list().map((draft) => draft.id)).toEqual(['open', 'silent'])
+})
+
+it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
+  signIn('u1')
+  const page = await openPage()
+  page.openUnsentStore('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
+  page.leave()
+  await openPage()
+  const { createConversations } = await import('./conversations')
+  const conversations = createConversations()
+  const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // nobody answers
+  await look(false)
+  expect(conversations.get('a').draft.text).toBe('')
+  await look(true)
+  expect(conversations.get('a').draft.text).toBe('Half a comment')
+  await closeAllPages()
 })

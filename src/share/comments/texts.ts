@@ -47,7 +47,6 @@ const zhCN = {
     resolveFailed: '更新状态失败',
     keptTitle: '对“{{title}}”的评论',
     keptUntitled: '未发送的评论',
-    keptAsNote: '你已无法在原笔记中评论。未发送的评论已保存到你的个人空间：“{{title}}”。',
   },
 }
 
@@ -100,8 +99,6 @@ const en = {
     resolveFailed: 'The status could not be changed',
     keptTitle: 'Comment on “{{title}}”',
     keptUntitled: 'Unsent comment',
-    keptAsNote:
-      'You can no longer comment on that note. What you had written is kept in your personal space, as “{{title}}”.',
   },
 }
 

@@ -1,0 +1,44 @@
+import { api } from '@/api'
+import { t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
+import { announce } from '@/lib/events'
+import { isNoteInaccessible, isOtherPageOpen, pageId } from '@/offline'
+import { remainderAfterUnconfirmedSend } from '../unsentComment'
+import { canCommentOnNote } from './anchor'
+import { type CommentDraft, commentDrafts, draftMoveListeners } from './conversations'
+import './texts'
+
+/** Whether the user may no longer comment on the note. */
+export const isClosed = (noteId: string): Promise<boolean> =>
+  api.getNoteSlim(noteId).then((note) => !canCommentOnNote(note), isNoteInaccessible)
+
+/** Each unsent comment on the note becomes a note in the personal space. */
+export async function moveToPersonalSpace(noteId: string): Promise<boolean> {
+  const drafts = commentDrafts
+    .list(noteId)
+    .filter(({ page, words }) => words.text.trim() && (page === pageId || !isOtherPageOpen(page)))
+  for (const draft of drafts) {
+    await makeNote(draft.words)
+    // Somebody may have typed on meanwhile.
+    const words = commentDrafts.read(noteId)
+    const rest = draft.page === pageId && words ? remainderAfterUnconfirmedSend(words, draft.words.text.trim()) : null
+    if (rest?.id) commentDrafts.keep(noteId, rest)
+    else commentDrafts.drop(noteId, draft)
+    draftMoveListeners.tell(noteId)
+  }
+  return drafts.length > 0
+}
+
+async function makeNote({ id, text, anchor, noteTitle }: CommentDraft): Promise<void> {
+  const quote = anchor ? anchor.quote.replace(/^/gm, '> ') : ''
+  const content = [quote, text.trim()].filter(Boolean).join('\n\n')
+  const title = noteTitle ? t('comments.keptTitle', { title: noteTitle }) : t('comments.keptUntitled')
+  const note = { id, title, content, contentText: content, contentFormat: 'markdown' as const, notebookId: '' }
+  try {
+    await api.createNoteConfirmed({ ...note, workspaceId: null })
+  } catch (error) {
+    // An earlier try has made it.
+    if (codeOf(error) !== 'NOTE_ID_CONFLICT') throw error
+  }
+  announce('sorna:notes-changed')
+}
