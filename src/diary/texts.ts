@@ -133,7 +133,6 @@ const zhCN = {
     postFailed: '发布失败，内容已保留，请稍后重试',
     postWaits: '服务器暂时无法连接。内容已保留在本设备，恢复连接后会自动发布。',
     postUnconfirmed: '服务器尚未确认收到。内容已保留在本设备，会自动重新发送，不会重复发布。',
-    movedOut: '你已无法在该工作区中发布。你写的说说已保存到你的个人空间。',
     changeWaits: '服务器暂时无法连接。修改已保留在本设备，请稍后再保存。',
     keptHere: '尚未发布的说说',
     notPosted: '尚未发布',
@@ -314,8 +313,6 @@ const en = {
     postFailed: 'Not posted. Your text is kept here: please try again later.',
     postWaits: 'The server is out of reach. Your moment is kept here, and posted by itself once it is back.',
     postUnconfirmed: 'The server has not confirmed your moment yet. It is kept here, and sent by itself until it has.',
-    movedOut:
-      'You can no longer post in that workspace. The moments that you wrote there are kept in your personal space.',
     changeWaits: 'The server is out of reach. Your change is kept here: please save it later.',
     keptHere: 'Not posted yet',
     notPosted: 'Not posted yet',

@@ -5,7 +5,7 @@ import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 beforeEach(() => signIn('u1'))
 afterEach(() => closeAllPages())
 
-it('what somebody wrote for a team goes on in their own space once the team is closed to them', async () => {
+it('moves unsent moments to the personal space once their workspace is closed to the author', async () => {
   const page = await openPage()
   const { api } = await import('@/api')
   const posted: (DiaryPostBody & { workspaceId?: string })[] = []
@@ -17,7 +17,7 @@ it('what somebody wrote for a team goes on in their own space once the team is c
     posted.push({ ...body, workspaceId })
     return { ...body, id: 'new', createdAt: '' }
   }
-  Object.assign(api, { postDiary, getDiaryTimeline: refuse, diaryImages: { refreshAddresses: async () => {} } })
+  Object.assign(api, { postDiary, getWorkspaces: async () => [], diaryImages: { refreshAddresses: async () => {} } })
 
   const shelf = page.openUnsentStore('moments')
   const words = { workspaceId: 'team', text: '', mood: '', time: '', media: [] }
@@ -27,9 +27,10 @@ it('what somebody wrote for a team goes on in their own space once the team is c
   const { openNewMoment } = await import('./newMoment')
   openNewMoment('team').change({ text: 'Half written' })
 
+  const { startMoments } = await import('./start')
+  startMoments()
   const { sendQueuedMoments } = await import('./sending')
-  const { moveDraftsFromClosedSpaces } = await import('./closedSpaces')
-  await Promise.all([sendQueuedMoments(), moveDraftsFromClosedSpaces()])
+  await Promise.all([sendQueuedMoments(), page.leaveClosedSpaces()])
   await vi.waitFor(() => expect(posted).toHaveLength(1))
   expect(posted).toMatchObject([{ contentText: 'Posted without the server', workspaceId: 'personal' }])
   expect(openNewMoment('team').get().text).toBe('')

@@ -1,45 +1,22 @@
-import { api } from '@/api'
 import { personalWorkspace } from '@/api/session'
-import { getOfflineScope } from '@/offline'
 import { convertChangeToNewMoment } from './momentChange'
 import { openNewMoment } from './newMoment'
-import { isAccessDenied, isOnTheWay, notifyMomentListeners, notifyMomentsMoved } from './sending'
-import {
-  changedMoments,
-  copyForPersonalSpace,
-  listOwnAndOrphaned,
-  listTeamsWithUnsentMoments,
-  listUnsentMoments,
-  newMoments,
-} from './unsentMoments'
+import { isOnTheWay, notifyMomentListeners, sendQueuedMoments, withMomentLock } from './sending'
+import { listChanges, listUnsentMoments, moveToNewMoment, newMoments } from './unsentMoments'
 
-/**
- * Somebody was put out of a team, or may only read there by now: their drafts go on in their own space. What they have posted
- * already finds its way there by itself.
- */
-export async function moveDraftsFromClosedSpaces(): Promise<void> {
-  const writer = getOfflineScope()
-  for (const workspaceId of listTeamsWithUnsentMoments()) {
-    if ((await isClosedToWriter(workspaceId)) && getOfflineScope() === writer) await moveDrafts(workspaceId)
-  }
-}
-
-function isClosedToWriter(workspaceId: string): Promise<boolean> {
-  return api
-    .getDiaryTimeline(null, 1, {}, workspaceId)
-    .then(({ permission }) => permission === 'read' || permission === 'comment', isAccessDenied)
-}
-
-async function moveDrafts(workspaceId: string): Promise<void> {
-  const drafts = listUnsentMoments(workspaceId).filter(({ id, words }) => !words.postedAt && !isOnTheWay(id))
-  const changes = listOwnAndOrphaned(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
-  if (drafts.length + changes.length === 0) return
-  openNewMoment(workspaceId).begin()
-  for (const record of drafts) {
-    if (newMoments.takeOver(record))
-      newMoments.keep(record.id, await copyForPersonalSpace(newMoments, record.id, record.words))
-  }
-  for (const { id } of changes) await convertChangeToNewMoment(id, personalWorkspace)
+/** Drafts stay drafts, posted moments are posted there, and changed ones become drafts. */
+export async function moveToPersonalSpace(workspaceId: string): Promise<boolean> {
+  const composer = openNewMoment(workspaceId)
+  // Text that the device has no room for exists in the composer alone.
+  if (!composer.get().isUnkept) composer.begin()
+  const count = await withMomentLock(async () => {
+    const moments = listUnsentMoments(workspaceId).filter(({ id }) => !isOnTheWay(id))
+    const changes = listChanges(workspaceId)
+    for (const record of moments) await moveToNewMoment(newMoments, record, personalWorkspace)
+    for (const { id } of changes) await convertChangeToNewMoment(id, personalWorkspace)
+    return moments.length + changes.length
+  })
   notifyMomentListeners()
-  notifyMomentsMoved()
+  void sendQueuedMoments()
+  return count > 0
 }

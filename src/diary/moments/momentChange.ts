@@ -17,7 +17,7 @@ import {
   changedMoments,
   listOwnAndOrphaned,
   type MomentForm,
-  newMoments,
+  moveToNewMoment,
   openUserMomentStore,
   type UnsentMomentRecord,
 } from './unsentMoments'
@@ -126,24 +126,12 @@ export async function isMomentDeleted(
   return !hasMore && items.every((moment) => moment.id !== id)
 }
 
-/** The moment is gone, or its space is closed: what was written for it can still be posted, under the key that it gives. */
-export async function convertChangeToNewMoment(id: string, workspaceId?: string): Promise<string | undefined> {
-  let free: string | undefined
+/** The moment is gone, or its workspace is closed: its change can still be posted as a new one. Returns the new key. */
+export async function convertChangeToNewMoment(id: string, workspaceId?: string): Promise<string | null> {
+  let free: string | null = null
   changes.delete(changeKey(id))
   for (const record of listOwnAndOrphaned(changedMoments).filter((one) => one.id === id)) {
-    const { words } = record
-    const newId = randomUuid()
-    // What the moment showed before has gone with it.
-    const added = words.media.filter(({ localKey }) => !words.base?.media.some((one) => one.localKey === localKey))
-    for (const { localKey } of added) {
-      const file = await changedMoments.readFile(id, localKey).catch(() => null)
-      if (file) await newMoments.keepFile(newId, localKey, file)
-    }
-    const { text, mood, time } = words
-    const moment = { workspaceId: workspaceId ?? words.workspaceId, text, mood, time, media: added }
-    if (!newMoments.keep(newId, moment)) continue
-    changedMoments.drop(id, record)
-    free = newId
+    free = (await moveToNewMoment(changedMoments, record, workspaceId ?? record.words.workspaceId)) ?? free
   }
   notifyMomentListeners()
   return free

@@ -67,10 +67,10 @@ export class NewMoment extends UnsentMoment {
     this.show({ isSending: true })
     const outcome = await sendMoment(id, words)
     this.show({ isSending: false })
-    if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
-    else if (outcome !== 'refused' && isKept) {
-      toast.info(t(outcome === 'waiting' ? 'diary.postWaits' : 'diary.postUnconfirmed'))
-    } else this.takeBack(id, words)
+    if (outcome === 'refused' || (outcome !== 'sent' && !isKept)) this.takeBack(id, words)
+    else if (outcome === 'waiting') toast.info(t('diary.postWaits'))
+    else if (outcome === 'unconfirmed') toast.info(t('diary.postUnconfirmed'))
+    else for (const { previewUrl } of items) releasePreview(previewUrl)
   }
 
   private takeBack(id: string, words: UnsentMomentRecord): void {

@@ -2,17 +2,23 @@ import { api } from '@/api'
 import { classifyFailure } from '@/api/failures'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
-import { isSessionOver, personalWorkspace } from '@/api/session'
+import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
-import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { onPageGone, rejectIfServerOffline, type UnsentStore, withWindowLock } from '@/offline'
+import {
+  isWorkspaceClosed,
+  leaveClosedSpaces,
+  onPageGone,
+  rejectIfServerOffline,
+  type UnsentStore,
+  withWindowLock,
+} from '@/offline'
 import { toast } from '@/shell/feedback'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
 import {
-  copyForPersonalSpace,
   listOwnAndOrphaned,
   newMoments,
   openUserMomentStore,
@@ -42,7 +48,6 @@ const arrived = new Map<string, DiaryPost>()
 const tries = createRetryBackoff()
 let isPlanned = false
 let hearsOfWindows = false
-let toldOfMoveAt = 0
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
 
@@ -60,8 +65,8 @@ export function notifyMomentListeners(): void {
   listeners.tell()
 }
 
-/** `unconfirmed`: it waits, too, but the server may have it already. */
-type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused'
+/** `unconfirmed`: it waits, too, but the server may have it already. `moved`: its workspace is closed to the author. */
+type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused' | 'moved'
 
 export async function sendMoment(id: string, words: UnsentMomentRecord): Promise<Outcome> {
   const shelf = openUserMomentStore('moments')
@@ -75,26 +80,21 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
       shelf.keep(id, now)
     })
     const body = bodyOf(complete)
-    // By the first key, the server may know a moment that is out of reach now.
-    const clientKey = words.hasMoved ? `${id}:own` : id
-    const stored = await api.postDiary({ ...body, clientKey }, words.workspaceId)
+    const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
-    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, clientKey)
+    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
     if (!isPlanned) tries.end()
   } catch (error) {
     console.error('Post failed:', error)
-    if (words.workspaceId !== personalWorkspace && isAccessDenied(error)) {
-      const own = await copyForPersonalSpace(shelf, id, shelf.read(id) ?? words)
-      shelf.keep(id, own)
-      notifyMomentsMoved()
-      return sendMoment(id, own)
-    }
     const kind = classifyFailure(error)
     const mayPass = kind !== 'rejected' || isSessionOver(error as ApiError)
     outcome = mayPass ? (kind === 'offline' ? 'waiting' : 'unconfirmed') : 'refused'
-    if (mayPass) sendLater()
+    if (await isWorkspaceClosed(words.workspaceId, error)) {
+      outcome = 'moved'
+      void leaveClosedSpaces()
+    } else if (mayPass) sendLater()
     else {
       // Only the server's own words say more than that nothing arrived.
       toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
@@ -107,10 +107,13 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
   return outcome
 }
 
+/** Runs `work` while no window sends or moves queued moments. */
+export const withMomentLock = <T>(work: () => Promise<T>) => withWindowLock('sorna-moments', work)
+
 /** What waits here, and what closed windows have left. */
 export function sendQueuedMoments(): Promise<void> {
   isPlanned = false
-  return withWindowLock('sorna-moments', async () => {
+  return withMomentLock(async () => {
     for (const record of listOwnAndOrphaned(newMoments)) {
       if (!record.words.postedAt || onTheWay.has(record.id)) continue
       if (newMoments.takeOver(record)) await sendMoment(record.id, record.words)
@@ -123,15 +126,6 @@ function sendLater(): void {
   if (isPlanned) return
   isPlanned = true
   tries.tryLater(sendQueuedMoments)
-}
-
-/** The space takes nothing more from this writer. */
-export const isAccessDenied = (error: unknown): boolean => statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN'
-
-/** Once for all that moves together. */
-export function notifyMomentsMoved(): void {
-  if (Date.now() - toldOfMoveAt > maxWait) toast.info(t('diary.movedOut'), 8000)
-  toldOfMoveAt = Date.now()
 }
 
 /** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */

@@ -1,5 +1,4 @@
 import type { MomentMedia } from '@/api/routes/diary'
-import { personalWorkspace } from '@/api/session'
 import { randomUuid } from '@/lib/randomUuid'
 import { areOthersOpen, getOfflineScope, openUnsentStore, pageId, type UnsentRecord, type UnsentStore } from '@/offline'
 
@@ -19,8 +18,6 @@ export interface UnsentMomentRecord {
   base?: MomentForm
   /** By which the server knows all that this form sends. */
   writer?: string
-  /** It was written for a team that is closed to its writer by now. */
-  hasMoved?: true
 }
 
 export type MomentForm = Pick<UnsentMomentRecord, 'text' | 'mood' | 'time' | 'media'>
@@ -62,25 +59,30 @@ export function listOwnAndOrphaned(shelf: UnsentStore<UnsentMomentRecord>): Unse
   return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
 
-/** What was written for a team, with files of its own: those of the team may go with it. */
-export async function copyForPersonalSpace(
+/**
+ * Continues a record as a new moment of `workspaceId`, without the files that the moment had before its change. Returns the
+ * new key; null: the device has no room.
+ */
+export async function moveToNewMoment(
   shelf: UnsentStore<UnsentMomentRecord>,
-  id: string,
-  words: UnsentMomentRecord,
-): Promise<UnsentMomentRecord> {
+  record: UnsentRecord<UnsentMomentRecord>,
+  workspaceId: string,
+): Promise<string | null> {
+  const { text, mood, time, base, postedAt, ...words } = record.words
+  const id = randomUuid()
   const media: UnsentMedia[] = []
-  for (const item of words.media) {
-    const file = await shelf.readFile(id, item.localKey).catch(() => null)
-    media.push(file ? { ...item, id: null } : item)
+  for (const item of words.media.filter(({ localKey }) => !base?.media.some((one) => one.localKey === localKey))) {
+    const { localKey, type, mimeType } = item
+    const file = await shelf.readFile(record.id, localKey).catch(() => null)
+    const isKept = file !== null && (await newMoments.keepFile(id, localKey, file))
+    // An uploaded file belongs to its workspace.
+    media.push(isKept && workspaceId !== words.workspaceId ? { localKey, type, mimeType, id: null } : item)
   }
-  return { ...words, media, workspaceId: personalWorkspace, hasMoved: true }
+  const isKept = newMoments.keep(id, { workspaceId, text, mood, time, media, ...(postedAt && { postedAt }) })
+  if (!isKept) return null
+  shelf.drop(record.id, record)
+  return id
 }
-
-/** What would be out of reach if a team were closed to its writer. */
-export const listTeamsWithUnsentMoments = (): string[] =>
-  [
-    ...new Set([newMoments, changedMoments].flatMap((shelf) => shelf.list().map(({ words }) => words.workspaceId))),
-  ].filter((workspaceId) => workspaceId !== personalWorkspace)
 
 /** Gives the number of drafts that nobody has looked at for a month, and drops them. */
 export function dropExpired(now = Date.now()): number {
