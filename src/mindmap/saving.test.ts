@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { ApiError } from '@/api/request'
+import type { Workspace, WorkspaceRole } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
 import { wait } from '@/lib/wait'
 import { pageId } from '@/offline/device/page'
@@ -9,6 +10,7 @@ import { closeAllPages, signIn } from '@/offline/testBench'
 import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { mindMapSaving } from './saving'
+import { startMindMaps } from './start'
 import { countUnsentMindMaps, unsentMindMaps } from './unsentMindMaps'
 
 /*
@@ -240,26 +242,18 @@ describe('others have changed the map meanwhile', () => {
   })
 })
 
-it.each<[string, (change: Change & { workspaceId?: string | null }) => unknown, string]>([
-  ['is gone', ({ version }) => version && maps.delete(map.id), 'team'],
-  [
-    'is gone, with the right to make another one there',
-    ({ version, workspaceId }) => {
-      if (version) maps.delete(map.id)
-      if (workspaceId === 'team') throw refusal(403, 'FORBIDDEN')
-    },
-    'personal',
-  ],
-  [
-    'takes no more of this writer',
-    ({ version }) => {
-      if (version) throw refusal(403, 'FORBIDDEN')
-    },
-    'personal',
-  ],
-])('what is written in a map that %s becomes another one', async (_, happens, place) => {
+it.each<[string, WorkspaceRole | null, string]>([
+  ['was deleted', 'editor', 'team'],
+  ['was deleted with its workspace', null, 'personal'],
+  ['may only be read by its author', 'viewer', 'personal'],
+])('unsent changes of a map that %s become another map', async (_, role, place) => {
+  vi.spyOn(api, 'getWorkspaces').mockResolvedValue(role ? [{ id: 'team', role } as Workspace] : [])
+  startMindMaps()
   map = store({ ...map, workspaceId: 'team' })
-  before = happens
+  if (role !== 'viewer') maps.delete(map.id)
+  before = ({ version }) => {
+    if (version && role === 'viewer') throw refusal(403, 'FORBIDDEN')
+  }
   type('a:BEANS b:Peas')
   await pass()
   const copy = [...maps.values()].find(({ id }) => id !== map.id) as MindMap

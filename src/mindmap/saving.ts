@@ -5,10 +5,10 @@ import { personalWorkspace } from '@/api/session'
 import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
-import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { messageOf, statusOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { retryDelay } from '@/lib/retryBackoff'
-import { conflictCopyTitle, getOfflineScope } from '@/offline'
+import { conflictCopyTitle, getOfflineScope, isWorkspaceClosed, leaveClosedSpaces } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { keepMap } from './copies'
 import { type MindMapDocument, parseMindMapData } from './document'
@@ -164,8 +164,11 @@ function createMindMapSaving() {
         await meet(entry)
         return
       }
-      if (status === 404 || (status === 403 && codeOf(error) === 'FORBIDDEN')) {
-        await moveOut(entry, true, status === 403)
+      if (await isWorkspaceClosed(entry.map.workspaceId, error)) {
+        isFinal = false
+        void leaveClosedSpaces()
+      } else if (status === 404) {
+        await saveAsCopy(entry, 'goneCopy')
         return
       }
     } catch {
@@ -186,7 +189,7 @@ function createMindMapSaving() {
       const [base, theirs] = [parseMindMapData(entry.base), parseMindMapData(server.data)]
       const joined = base && theirs && mergeMindMaps(base, entry.document, theirs)
       if (!joined) {
-        await moveOut(entry, false, false)
+        await saveAsCopy(entry, 'conflictCopy')
         return
       }
       entry.document = joined
@@ -196,25 +199,32 @@ function createMindMapSaving() {
     start(entry, 0)
   }
 
-  /** Beside the old one, or in the writer's own space where they may write no more. */
-  async function moveOut(entry: Entry, isGone: boolean, isForbidden: boolean): Promise<void> {
+  /** `reason`: the message that says so. Without it, the map's workspace is closed, and the copy is a personal one. */
+  async function saveAsCopy(entry: Entry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
     const { map, document, title } = entry
-    const body = { title: conflictCopyTitle(title ?? map.title, new Date()), data: JSON.stringify(document) }
-    const personal = { ...body, workspaceId: personalWorkspace }
-    const copy = isForbidden
-      ? await api.createMindMap(personal)
-      : await api.createMindMap({ ...body, workspaceId: map.workspaceId ?? personalWorkspace }).catch((error) => {
-          if (statusOf(error) !== 403) throw error
-          return api.createMindMap(personal)
-        })
+    const copy = await api.createMindMap({
+      title: conflictCopyTitle(title ?? map.title, new Date()),
+      data: JSON.stringify(document),
+      workspaceId: (reason && map.workspaceId) || personalWorkspace,
+    })
     const isNewer = entry.document !== document
     end(entry)
     confirm(copy, entry.scope)
     listener.onMoved?.(map.id, copy)
-    const isElsewhere = copy.workspaceId !== map.workspaceId
-    const said = isElsewhere ? 'ownCopy' : isGone ? 'goneCopy' : 'conflictCopy'
-    toast.info(t(`mindMap.${said}`, { title: copy.title }), 8000)
+    if (reason) toast.info(t(`mindMap.${reason}`, { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
+  }
+
+  async function moveToPersonalSpace(workspaceId: string): Promise<boolean> {
+    const closed = [...entries.values()].filter(({ map, isSending }) => map.workspaceId === workspaceId && !isSending)
+    for (const entry of closed) {
+      entry.isSending = true
+      await saveAsCopy(entry).finally(() => {
+        entry.isSending = false
+        if (isCurrent(entry)) start(entry, retryDelay(entry.failures))
+      })
+    }
+    return closed.length > 0
   }
 
   /** What closed windows have left, one after the other. */
@@ -268,6 +278,7 @@ function createMindMapSaving() {
     /** Storage refused some of it: only this page holds it. */
     hasUnkept: () => [...entries.values()].some(({ isKept }) => !isKept),
     resume,
+    moveToPersonalSpace,
     /** The map was deleted, with all that waits for it here. */
     forget(id: string) {
       for (const left of unsentMindMaps.listLeft(id)) unsentMindMaps.drop(id, left)

@@ -1,6 +1,7 @@
+import { personalWorkspace } from '@/api/session'
 import { loadOnce } from '@/lib/loadOnce'
-import { onSendOpportunity } from '@/offline'
-import { countUnsentMindMaps } from './unsentMindMaps'
+import { onSendOpportunity, registerUnsentContent } from '@/offline'
+import { countUnsentMindMaps, unsentMindMaps } from './unsentMindMaps'
 
 const load = loadOnce(() => import('./saving'))
 
@@ -8,5 +9,9 @@ const load = loadOnce(() => import('./saving'))
 export function startMindMaps(): void {
   onSendOpportunity(() => {
     if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
+  })
+  registerUnsentContent({
+    listPlaces: () => unsentMindMaps.list().map(({ words }) => words.workspaceId ?? personalWorkspace),
+    load: async () => (await load()).mindMapSaving,
   })
 }
