@@ -1,32 +1,32 @@
 /**
- * The server, ready to listen. It is made of families of routes, one file each in `routes/`; the client's members for
- * them stand in `src/api/routes/`. To add one:
+ * Builds the server. Its routes are grouped into families, one file each in `routes/`; `src/api/routes/` has the client's
+ * functions for them. To add one:
  *
  *   export const taskRoutes: RouteFamily = (app, { auth, access: everywhere, db, transaction, realtime }) => {
- *     const access = everywhere.of('tasks')                             // a workspace may have switched them off
+ *     const access = everywhere.of('tasks')                             // workspaces can switch this module off
  *     app.get<SpaceQuery>('/tasks', (request) => {
  *       const user = auth.requireUser(request)
- *       const space = access.openSpace(user, request.query.workspaceId) // 403 for a stranger's workspace
+ *       const space = access.openSpace(user, request.query.workspaceId) // 403 for workspaces of others
  *       const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
  *       return db.prepare(`SELECT … FROM tasks WHERE ${where}`).all(...values)
  *     })
  *     app.put<IdParams>('/tasks/:id', (request) => {
- *       const user = auth.requireUser(request)                          // 401 without a living session
- *       const title = textOf(inputOf(request.body), 'title')            // whoever sent it: see `input.ts`
+ *       const user = auth.requireUser(request)                          // 401 without a valid session
+ *       const title = textOf(inputOf(request.body), 'title')            // validated: see `requests/input.ts`
  *       const task = access.require(user, 'write', findTask(request.params.id))  // 404 or 403
- *       transaction(() => …)                                            // what belongs together
- *       realtime.publishNotesImported(task)                             // only after it is stored
- *       return answer                                                   // JSON, always
+ *       transaction(() => …)                                            // all writes of this request
+ *       realtime.publishNotesImported(task)                             // after the transaction
+ *       return answer                                                   // sent as JSON
  *     })
  *   }
  *
- * and put it into `families` below. Its tables go to the end of `migrations.ts`, those with an owner also into
- * `ownedTables.ts`, and those that no backup may bring back into `afterRestore.ts`. What `access` is asked about says `userId`, `workspaceId` and `node`, its place in the tree or null.
- * Refuse by throwing a `Refusal`.
+ * and add it to `families` below. Add its tables to the end of `migrations.ts`, those with an owner also to
+ * `ownedTables.ts`, and those that a backup must not restore to `afterRestore.ts`. Resources that are passed to `access`
+ * have `userId`, `workspaceId` and `node`, their position in the tree or null. To refuse a request, throw a `Refusal`.
  *
- * A route's options say who else may come: `{ config: { open: true } }` lets in visitors without a session, and
- * `{ config: { scope: 'notes:read' } }` access tokens of that scope. Without them, only somebody signed in gets through.
- * How its POST may be repeated: `runsAgain` and `removes` (`requests/idempotency.ts`).
+ * Routes require a session, unless their options say otherwise: `{ config: { open: true } }` admits visitors without one,
+ * `{ config: { scope: 'notes:read' } }` access tokens with that scope. `runsAgain` and `removes` say how a POST may be
+ * repeated (`requests/idempotency.ts`).
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -180,39 +180,39 @@ const families: readonly RouteFamily[] = [
   aiToolRoutes,
 ]
 
-/** A page that lost its network in the middle of an upload never says so. */
+/** Milliseconds without data after which a connection is closed: clients that lose their network don't close it. */
 const socketTimeout = 5 * 60_000
-/** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
+/** The largest JSON body, in bytes. Clients limit imports by characters, and a Chinese one takes three bytes. */
 const maxBody = 32 * 2 ** 20
-/** Bytes of a body. */
+/** Bytes. Larger JSON bodies are parsed in several scheduled steps. */
 const maxReadAtOnce = 2 ** 22
-/** A change of 1 MiB in a shared note, as base64. */
+/** The largest WebSocket message, in bytes: an update of 1 MiB for a collaborative note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
 const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   const reserve = lendDiskReserve(settings.dataFolder)
-  const told = finishDatabaseSwap(settings.dataFolder)
-  if (told) recallResult(told)
+  const swapResult = finishDatabaseSwap(settings.dataFolder)
+  if (swapResult) recallResult(swapResult)
   const services = openServices(settings)
   writeSetting(services.db, keyFingerprintSetting, keyFingerprint(services.secrets))
   await ensureAdministrator(services)
-  // Words that came in the last moments before the server was killed.
+  // If the server was killed, some documents are newer than the rows of their notes.
   services.documents.settle()
   forgetOldDeletions(services)
   rollBackUnfinished(services.db)
   dropUnfinishedArrivals(services.db)
   await removeDeletedFiles(services)
-  // Proxies on this machine, and those that are named, tell the visitor's true address.
   const app = Fastify({
     bodyLimit: maxBody,
+    // `X-Forwarded-For` is trusted only from these.
     trustProxy: ['loopback', ...(settings.trustedProxies ?? [])],
     connectionTimeout: socketTimeout,
     forceCloseConnections: true,
-    // A name that comes twice would be a list, and no route asks for lists.
-    // A link that was cut off while it was copied leads to the page all the same, which says what is wrong.
+    // URLs with an invalid escape, such as a link that was cut off, still reach the client, which shows an error page.
     rewriteUrl: ({ url = '/' }) => (isReadable(url) ? url : url.replaceAll('%', '%25')),
+    // A repeated parameter has its last value: the default parser would return an array.
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   })
   app.addHook('onClose', async () => {
@@ -230,21 +230,24 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   warnOfUnnamedProxy(app)
-  const askers = new WeakMap<FastifyRequest, string>()
+  const clientKeys = new WeakMap<FastifyRequest, string>()
 
-  /** Visitors count by their network, and nobody who signs in there waits for the guests of links. */
-  function askerOf(request: FastifyRequest): string {
+  /**
+   * The key by which limits and the scheduler count requests: the account, or the network of visitors without a session.
+   * Signing in counts separately, so that guests of share links can't block it.
+   */
+  function clientKeyOf(request: FastifyRequest): string {
     return (
-      askers.get(request) ??
+      clientKeys.get(request) ??
       `${networkOf(request.ip)} ${request.routeOptions.url?.startsWith('/api/auth/') ? 'signs in' : 'reads'}`
     )
   }
 
-  acceptEmptyJson(app, services.turns, askerOf)
+  acceptEmptyJson(app, services.turns, clientKeyOf)
   answerErrors(app)
   closeToForeignPages(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
-    // Shells load their pages from origins of their own, "null" among them. The one cookie counts only on our own pages.
+    // The desktop and Android shells load their pages from other origins, also "null". The only cookie isn't accepted there.
     origin: true,
     credentials: true,
     methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
@@ -278,14 +281,14 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       })
       scope.addHook('onRequest', async (request) => {
         const user = request.routeOptions.url ? services.auth.admit(request) : undefined
-        if (user) askers.set(request, user.id)
+        if (user) clientKeys.set(request, user.id)
       })
       compressAnswers(scope)
-      const answers = openWorkFolder(settings.dataFolder, 'answers')
+      const storedResponses = openWorkFolder(settings.dataFolder, 'answers')
       const { db, longWork } = services
-      installIdempotency(scope, { db, folder: answers, whoOf: askerOf, isJobRunning: longWork.isRunning })
-      services.turns.install(scope, askerOf)
-      installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: askerOf })
+      installIdempotency(scope, { db, folder: storedResponses, whoOf: clientKeyOf, isJobRunning: longWork.isRunning })
+      services.turns.install(scope, clientKeyOf)
+      installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: clientKeyOf })
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },
@@ -321,7 +324,7 @@ function openServices(settings: Settings): Services {
   }
   const library = createLibrary(services)
   documents.onStored((note, id) => {
-    // Also the writer's own page has to learn the new version.
+    // Without a connection id, the author's own page learns the new version, too.
     const writer = { id, connectionId: null }
     services.realtime.publishNoteUpdated(note, writer)
     library.tellListed(writer, note)
@@ -331,8 +334,12 @@ function openServices(settings: Settings): Services {
 
 type Done = (error: Error | null, body?: unknown) => void
 
-/** The client names JSON as the type of every request, also of those without a body. */
-function acceptEmptyJson(app: FastifyInstance, turns: Scheduler, askerOf: (request: FastifyRequest) => string): void {
+/** Parses JSON bodies. An empty one is no error, since the client sends the JSON content type with every request. */
+function acceptEmptyJson(
+  app: FastifyInstance,
+  turns: Scheduler,
+  clientKeyOf: (request: FastifyRequest) => string,
+): void {
   const parse = app.getDefaultJsonParser('error', 'error')
   const tooMany = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
 
@@ -344,9 +351,9 @@ function acceptEmptyJson(app: FastifyInstance, turns: Scheduler, askerOf: (reque
     }
   }
 
-  /** Others are heard between the steps. */
+  /** Other requests run between the steps. */
   async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
-    const inTurn = <T>(piece: () => T) => turns.inTurn(askerOf(request), piece)
+    const inTurn = <T>(piece: () => T) => turns.inTurn(clientKeyOf(request), piece)
     if (await inTurn(() => holdsTooMuch(body))) throw tooMany()
     await inTurn(() => recordBodyHash(request, body))
     const text = await inTurn(() => body.toString())
@@ -355,7 +362,7 @@ function acceptEmptyJson(app: FastifyInstance, turns: Scheduler, askerOf: (reque
 
   app.addContentTypeParser<Buffer>('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     if (body.length === 0) done(null, undefined)
-    else if (body.length <= maxReadAtOnce) turns.take(askerOf(request), () => readNow(request, body, done))
+    else if (body.length <= maxReadAtOnce) turns.take(clientKeyOf(request), () => readNow(request, body, done))
     else readLong(request, body, done).catch(done)
   })
 }

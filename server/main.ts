@@ -18,13 +18,13 @@ interface Registration {
 const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
-/** Beyond this machine. */
+/** Whether other machines can connect. */
 const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
 const isEveryAddress = host === '0.0.0.0' || host === '::'
-/** Tests bring a client of their own. */
+/** Set by tests, which build their own client. */
 const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
-/** Only then is that password read. */
+/** `SORNA_ADMIN_PASSWORD` is only read at the first start. */
 const isFirstStart = !existsSync(join(dataFolder, 'sorna-note.db'))
 const releases = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
@@ -76,7 +76,7 @@ try {
   const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
   const { announceServer } = isOpen ? await import('./network/announce') : {}
   const leaveNetwork = announceServer?.({ host, port, title })
-  // Whoever has started it knows by this that it runs (`scripts/keepRunning.mjs`).
+  // For `scripts/keepRunning.mjs`.
   process.send?.('running')
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => void Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
@@ -85,7 +85,7 @@ try {
   stop(explain(error as NodeJS.ErrnoException))
 }
 
-/** What is missing of it is named on the files' page. */
+/** Not validated here: the storage settings page names missing values. */
 function storageOf(env: NodeJS.ProcessEnv) {
   const { SORNA_STORAGE_ENDPOINT: endpoint = '', SORNA_STORAGE_BUCKET: bucket = '' } = env
   if (!endpoint && !bucket) return undefined
@@ -103,12 +103,12 @@ function greet({ hasUsers, allowRegistration }: Registration): void {
   const isSingle = isOpen && !isEveryAddress
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
   const lines = [
-    // While developing, the page comes from Vite, which prints its own address.
+    // During development, Vite serves the client and prints its own address.
     ['Address', process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address(isSingle ? host : 'localhost')],
     ...(isOpen ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
     ['Data folder', dataFolder],
     ['Sign in', signInHint(hasUsers)],
-    ...(allowRegistration ? [['Registration', 'open: whoever reaches this address can make an account']] : []),
+    ...(allowRegistration ? [['Registration', 'open: anyone who can open this address can create an account']] : []),
   ]
   console.log(
     `\nsorna-note is running.\n${lines.map(([name = '', value]) => `  ${name.padEnd(13)}${value}`).join('\n')}\n`,
@@ -143,11 +143,11 @@ function explain(error: NodeJS.ErrnoException): string {
   if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|SQLITE_(CANTOPEN|READONLY))/.test(error.code ?? '')) {
     return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
   }
-  // What we say ourselves is a plain error; anything else is a fault.
+  // Errors with a message for users are plain ones. All others are bugs, so their stack is printed.
   return error.constructor === Error && !error.code ? error.message : String(error.stack)
 }
 
-/** Where the file system of a folder begins. */
+/** The mount point of the folder's file system. */
 function diskOf(folder: string): string {
   const above = dirname(folder)
   return above === folder || statSync(above).dev !== statSync(folder).dev ? folder : diskOf(above)

@@ -21,13 +21,13 @@ interface Connection {
   rooms: Set<string>
   presence: { noteId: string | null; editing: boolean }
   hasAnswered: boolean
-  /** What plain text calls a link without words of its own. */
+  /** In plain text, the title of links without one, in the user's language. */
   linkLabel?: string
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 
 type Listener = Pick<Connection, 'user' | 'socket'>
-/** Who made a change: the signed-in user of the request. */
+/** The author of a change, with the realtime connection of their page. */
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
 type Placed = Resource & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
@@ -42,30 +42,30 @@ export type Realtime = ReturnType<typeof createRealtime>
 const beatEvery = 30_000
 const maxRooms = 200
 const maxRoomLength = 200
-/** Of one account. */
+/** Per account. */
 const maxConnections = 50
-/** Bytes that wait for one account. The longest note fits in several times. */
+/** Unread bytes per account, over all its connections. Several times the longest note. */
 const maxUnread = 64 * 2 ** 20
 const maxCursorText = 16_384
-/** Milliseconds between two tellings of who is in a note. */
+/** Minimum milliseconds between two presence messages about a note. */
 const presenceDelay = 200
 const refusalDelay = 1000
 
 /**
- * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,
- * the writer's own included, which knows itself by `actorConnectionId`.
+ * The WebSocket connections of all open pages. Routes publish a change after its transaction. It is sent to every page whose
+ * user may read the resource, including the author's own, which recognises itself by `actorConnectionId`.
  */
 export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, turns: Scheduler) {
   const connections = new Map<string, Connection>()
   const receiveDocumentFrame = createDocumentFrames(documents)
-  /** Notes whose presence was told a moment ago, and whether it has changed since. */
-  const lately = new Map<string, boolean>()
+  /** Notes whose presence was just sent, and whether it has changed since. */
+  const recentPresence = new Map<string, boolean>()
 
   const byUser = new Map<string, Set<Connection>>()
   const connectionsOf = (userId: string): ReadonlySet<Connection> => byUser.get(userId) ?? new Set()
 
-  /** Whoever never reads would fill the memory. */
-  function isDeaf({ user, socket }: Listener): boolean {
+  /** Whether the user's pages have stopped reading, so that unsent messages would fill the memory. */
+  function hasStoppedReading({ user, socket }: Listener): boolean {
     if (socket.bufferedAmount === 0) return false
     let unread = 0
     for (const other of connectionsOf(user.id)) unread += other.socket.bufferedAmount
@@ -81,38 +81,38 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     for (const listener of chosen) {
       const { socket } = listener
       if (socket.readyState !== socket.OPEN) continue
-      if (isDeaf(listener)) socket.terminate()
+      if (hasStoppedReading(listener)) socket.terminate()
       else socket.send(text)
     }
   }
 
-  function* readersOf(thing: Resource): Generator<Connection> {
-    const mayRead = access.readersOf(thing)
+  function* readersOf(resource: Resource): Generator<Connection> {
+    const mayRead = access.readersOf(resource)
     for (const connection of connections.values()) if (mayRead(connection.user.id)) yield connection
   }
 
-  /** To everybody who may read the thing. */
-  function publish<T extends keyof RealtimeMessages>(thing: Resource, type: T, message: RealtimeMessages[T]): void {
-    sendTo(readersOf(thing), type, message)
+  /** Sends the message to all users who may read the resource. */
+  function publish<T extends keyof RealtimeMessages>(resource: Resource, type: T, message: RealtimeMessages[T]): void {
+    sendTo(readersOf(resource), type, message)
   }
 
-  /** A page may only name its own connection: another one would take the change for its own and miss it. */
+  /** Accepts only connections of the author: another user's page would take the change for its own and ignore it. */
   function actorFields(actor: Actor) {
     const isOwn = connections.get(actor.connectionId ?? '')?.user.id === actor.id
     return { actorConnectionId: isOwn ? actor.connectionId : null, actorUserId: actor.id }
   }
 
   const changes = {
-    /** Title, text or format of a note were saved. */
+    /** A note's title, text or format was saved. */
     publishNoteUpdated(note: Placed & NoteChange, actor: Actor) {
       const { id, title, contentText, version, updatedAt } = note
       publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
     },
-    /** Anything that a list row shows has changed, or the note is new. */
+    /** A note is new, or something that note lists show has changed. */
     publishListUpdated({ node, ...note }: Resource & ListedNote, actor: Actor) {
       publish({ ...note, node }, 'note:list-updated', { note, ...actorFields(actor) })
     },
-    /** An icon is each reader's own, so nobody else hears of it. */
+    /** Only to the author, since note icons are personal. */
     publishNoteIcon(noteId: string, icon: string | null, actor: Actor) {
       sendTo(connectionsOf(actor.id), 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
     },
@@ -120,7 +120,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     publishNoteDeleted(note: Placed, actor: Actor, isTrashed: boolean) {
       publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed: isTrashed, ...actorFields(actor) })
     },
-    /** A whole branch, or whatever else of a space went to the recycle bin at once: each reader's rights are read once. */
+    /** Many notes of a space at once. Reads the rights of each user only once. */
     publishNotesTrashed(space: Space, noteIds: readonly string[], actor: Actor) {
       const sent = { trashed: true, ...actorFields(actor) }
       for (const [id, listeners] of byUser) {
@@ -136,56 +136,56 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     publishNotesDeleted(space: Resource, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
     },
-    /** Tasks are new, different or gone: lists that show them ask for these. */
+    /** Tasks were created, changed or deleted. Task lists fetch them again. */
     publishTasks(space: Resource, taskIds: string[], { id, connectionId = null }: Pick<Actor, 'id'> & Partial<Actor>) {
       const { workspaceId } = space
       publish(space, 'tasks:changed', { workspaceId, taskIds, ...actorFields({ id, connectionId }) })
     },
-    /** The text of a mind map was saved: whoever has it open reads it. */
+    /** A mind map was saved. Pages that show it load it again. */
     publishMindMap({ id, version, ...map }: Placed & { version: number }, actor: Actor) {
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
-    /** Something in a list of the space is new, different or gone: it loads again. */
+    /** Something in a list of the space was created, changed or deleted. Pages load the list again. */
     publishList(name: Exclude<FollowedList, 'tasks' | 'plans' | 'reminders'>, space: Resource, actor: Actor) {
       publish(space, `${name}:changed`, { workspaceId: space.workspaceId, ...actorFields(actor) })
     },
-    /** A plan is its writer's own, so nobody else hears of it. */
+    /** Only to the author, since plans are personal. */
     publishPlans({ workspaceId }: Pick<Space, 'workspaceId'>, actor: Actor) {
       sendTo(connectionsOf(actor.id), 'plans:changed', { workspaceId, ...actorFields(actor) })
     },
-    /** So is a reminder, whoever else sees the task. */
+    /** Only to the author, since reminders are personal even on shared tasks. */
     publishReminders({ id, workspaceId }: Pick<Space, 'workspaceId'> & { id: string }, actor: Actor) {
       const message = { workspaceId, taskIds: [id], ...actorFields(actor) }
       sendTo(connectionsOf(actor.id), 'reminders:changed', message)
     },
-    /** Folders changed, or many notes at once: lists and trees load again. */
-    publishNotesImported(thing: Resource, reason?: string) {
-      publish(thing, 'notes:imported', { reason })
+    /** Folders or many notes have changed. Pages load their trees and note lists again. */
+    publishNotesImported(resource: Resource, reason?: string) {
+      publish(resource, 'notes:imported', { reason })
     },
-    /** It has another password, or none: pages that had opened it ask anew. */
+    /** The folder's password was changed or removed. Pages that had unlocked it ask again. */
     publishFolderClosed(folder: Resource) {
       publish(folder, 'notes:imported', { reason: 'tree-changed', closedFolderId: folder.node })
     },
-    /** Also to those who saw the node only where it was. `treeParent` names that place. */
+    /** Also to users who could read the node only at its old position. `treeParent`: the old parent. */
     publishMoved(moved: Resource & { treeParent: Resource['node'] }) {
       const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])
       sendTo(pages, 'notes:imported', { reason: 'tree-changed' })
     },
-    /** Somebody was given a right, or lost one: what they see loads again. */
+    /** The user's rights have changed. Their pages load everything again. */
     publishRightsChanged(userId: string) {
       sendTo(connectionsOf(userId), 'notes:imported', { reason: 'rights-changed' })
     },
-    /** To members, to administrators, and to `removed`, who no longer are any. */
+    /** To members, administrators and `removed`, the former members. */
     publishWorkspaceUpdated(workspaceId: string, removed: readonly string[] = []) {
-      const told = new Set([...access.membersOf(workspaceId), ...removed])
+      const members = new Set([...access.membersOf(workspaceId), ...removed])
       const pages = [...connections.values()].filter(
-        ({ user }) => told.has(user.id) || auth.userRow(user.id)?.role === 'admin',
+        ({ user }) => members.has(user.id) || auth.userRow(user.id)?.role === 'admin',
       )
       sendTo(pages, 'workspace:updated', { workspaceId })
     },
   }
 
-  /** Closes the sockets of sessions that are over. To be called after ending any. */
+  /** Closes the connections of expired or revoked sessions. Call after revoking one. */
   function dropEndedSessions(): void {
     for (const connection of connections.values()) {
       if (auth.findByToken(connection.token)) continue
@@ -201,10 +201,10 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     others?.delete(connection)
     if (others?.size === 0) byUser.delete(connection.user.id)
     documents.leave(connection)
-    if (connection.presence.noteId) sharePresence(connection.presence.noteId)
+    if (connection.presence.noteId) updatePresence(connection.presence.noteId)
   }
 
-  function present(noteId: string, note: Resource): PresenceUser[] {
+  function presentUsers(noteId: string, note: Resource): PresenceUser[] {
     return [...readersOf(note)]
       .filter(({ presence }) => presence.noteId === noteId)
       .map(({ id, user, presence }) => ({
@@ -215,35 +215,35 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       }))
   }
 
-  /** Rooms are only wishes: the right to read is asked whenever something is told. */
-  function inRoom(noteId: string, note: Resource): Connection[] {
+  /** Checks the right to read each time, since a page may subscribe to any room. */
+  function connectionsInRoom(noteId: string, note: Resource): Connection[] {
     return [...readersOf(note)].filter(
       ({ rooms, presence }) => rooms.has(`note:${noteId}`) || presence.noteId === noteId,
     )
   }
 
-  function tellPresence(noteId: string): void {
+  function sendPresence(noteId: string): void {
     const note = access.noteThing(noteId)
-    if (note) sendTo(inRoom(noteId, note), 'presence', { noteId, users: present(noteId, note) })
+    if (note) sendTo(connectionsInRoom(noteId, note), 'presence', { noteId, users: presentUsers(noteId, note) })
   }
 
-  /** Everybody there is told of everybody: what many change at once is told once. */
-  function sharePresence(noteId: string): void {
-    if (lately.has(noteId)) {
-      lately.set(noteId, true)
+  /** Sends the note's presence at once, and later changes together after `presenceDelay`. */
+  function updatePresence(noteId: string): void {
+    if (recentPresence.has(noteId)) {
+      recentPresence.set(noteId, true)
       return
     }
-    lately.set(noteId, false)
+    recentPresence.set(noteId, false)
     setTimeout(() => {
-      const hasChanged = lately.get(noteId)
-      lately.delete(noteId)
-      if (hasChanged) guarded(() => sharePresence(noteId))
+      const hasChanged = recentPresence.get(noteId)
+      recentPresence.delete(noteId)
+      if (hasChanged) guarded(() => updatePresence(noteId))
     }, presenceDelay).unref()
-    tellPresence(noteId)
+    sendPresence(noteId)
   }
 
-  const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
-    /** A page takes a line without an answer for dead. */
+  const handlers: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
+    /** Without a reply, pages consider the connection lost. */
     ping: (connection) => connection.send('pong', {}),
     subscribe(connection, { room }) {
       if (typeof room !== 'string' || room.length > maxRoomLength || connection.rooms.size >= maxRooms) return
@@ -251,7 +251,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
       const note = access.noteThing(noteId)
       if (note && access.may(connection.user, 'read', note)) {
-        connection.send('presence', { noteId, users: present(noteId, note) })
+        connection.send('presence', { noteId, users: presentUsers(noteId, note) })
       }
     },
     unsubscribe(connection, { room }) {
@@ -261,13 +261,13 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const before = connection.presence.noteId
       const isName = typeof noteId === 'string' && noteId.length <= maxRoomLength
       connection.presence = { noteId: isName ? noteId : null, editing: editing === true }
-      if (before && before !== connection.presence.noteId) sharePresence(before)
-      if (connection.presence.noteId) sharePresence(connection.presence.noteId)
+      if (before && before !== connection.presence.noteId) updatePresence(before)
+      if (connection.presence.noteId) updatePresence(connection.presence.noteId)
     },
     editing({ presence }, { noteId, editing }) {
       if (presence.noteId === null || presence.noteId !== noteId || presence.editing === (editing === true)) return
       presence.editing = editing === true
-      sharePresence(presence.noteId)
+      updatePresence(presence.noteId)
     },
     cursor(connection, { noteId, cursor }) {
       const note = typeof noteId === 'string' ? access.noteThing(noteId) : undefined
@@ -275,19 +275,19 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       if ((JSON.stringify(cursor)?.length ?? 0) > maxCursorText) return
       const { id: connectionId, user } = connection
       const message = { noteId, cursorUpdate: true, connectionId, userId: user.id, username: user.username, cursor }
-      const others = inRoom(noteId, note).filter((other) => other !== connection)
+      const others = connectionsInRoom(noteId, note).filter((other) => other !== connection)
       sendTo(others, 'presence', message)
     },
   }
 
   function receive(connection: Connection, text: string): void {
-    // A socket that closes still delivers what comes until the other side agrees, also when its session is over.
+    // A closing socket delivers messages until the client confirms, even if its session was revoked.
     if (!connections.has(connection.id)) return
     const message = parseJson(text)
     if (typeof message !== 'object' || message === null || !('type' in message)) return
     const { type, ...fields } = message as Record<string, unknown>
     if (typeof type !== 'string' || receiveDocumentFrame(connection, type, fields)) return
-    if (Object.hasOwn(received, type)) received[type]?.(connection, fields)
+    if (Object.hasOwn(handlers, type)) handlers[type]?.(connection, fields)
   }
 
   function accept(socket: WebSocket, token: string, linkLabel?: string): void {
@@ -331,7 +331,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     connection.send('connected', { connectionId: connection.id, userId: user.id, username: user.username })
   }
 
-  /** A page that lost its network never says goodbye. */
+  /** Terminates connections without a pong since the last check: clients that lose their network don't close theirs. */
   function checkConnections(): void {
     for (const connection of connections.values()) {
       if (!connection.hasAnswered) connection.socket.terminate()
@@ -342,7 +342,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function install(app: FastifyInstance): void {
-    /** Refused before it is open, a page waits longer each time. Others ask again at once, and learn it late. */
+    /** Refuses before the upgrade, because pages then increase their retry delay. The delay slows down all other clients. */
     async function preValidation({ query }: FastifyRequest<WithToken>): Promise<void> {
       const user = auth.findByToken(query.token ?? '')
       if (!user || connectionsOf(user.id).size < maxConnections) return
@@ -355,7 +355,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     const timer = setInterval(() => guarded(checkConnections), beatEvery)
     app.addHook('preClose', async () => {
       clearInterval(timer)
-      lately.clear()
+      recentPresence.clear()
       const open = [...connections.values()]
       connections.clear()
       for (const { socket } of open) socket.terminate()
@@ -372,7 +372,7 @@ function tooManyConnections(): Refusal {
   })
 }
 
-/** Nobody waits for these, and an error that nobody catches would end the server. */
+/** For callbacks of timers and sockets, where an uncaught error would end the process. */
 function guarded(work: () => void): void {
   try {
     work()

@@ -37,7 +37,7 @@ const list = async (visitor: Visitor) => (await visitor.ask<NoteComment[]>(path(
 const add = (visitor: Visitor, comment: Partial<NewNoteComment>) =>
   visitor.ask<NoteComment>(path(), { method: 'POST', body: comment })
 
-it('a comment sent again after a lost answer stands there once, and takes nobody else’s place', async () => {
+it('creates a comment once when it is sent again, and never replaces another user’s comment with the same id', async () => {
   const comment = { id: randomUUID(), content: 'Once' }
   const bob = await invite('bob', 'comment')
   for (let time = 0; time < 2; time += 1) expect((await add(ann, comment)).body.id).toBe(comment.id)
@@ -54,7 +54,7 @@ it('a comment sent again after a lost answer stands there once, and takes nobody
   await ann.ask(`${path()}/${comment.id}`, { method: 'DELETE' })
 })
 
-it('lets everybody say, resolve and delete as much as they may', async () => {
+it('checks the rights to write, resolve and delete comments', async () => {
   const [reader, commenter, writer] = [
     await invite('reader', 'read'),
     await invite('commenter', 'comment'),
@@ -79,7 +79,7 @@ it('lets everybody say, resolve and delete as much as they may', async () => {
   }
   expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual({ ...thread, isResolved: 1 })
   expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual(thread)
-  // Two people settle it at once, then two open it again.
+  // Two users resolve the comment at once, then two reopen it.
   for (const isResolved of [1, 1, 0, 0]) {
     const answer = await change(ann, 'PATCH', thread, '/resolve', { isResolved: !!isResolved })
     expect(answer.body).toEqual({ ...thread, isResolved })
@@ -90,7 +90,7 @@ it('lets everybody say, resolve and delete as much as they may', async () => {
   expect(await list(reader)).toEqual([])
 })
 
-it('refuses what is no comment, and replies to what is no comment of this note', async () => {
+it('refuses invalid comments, and replies to comments of other notes', async () => {
   const other = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Other' } })).body
   const first = (await add(ann, { content: 'First' })).body
   const reply = (await add(ann, { content: 'Reply', parentId: first.id })).body
@@ -104,7 +104,7 @@ it('refuses what is no comment, and replies to what is no comment of this note',
   expect(await list(ann)).toEqual([first, reply])
 })
 
-it('leaves the version of the note alone, keeps the name of who is gone, and goes with the note', async () => {
+it('keeps the version of the note and the names of deleted accounts, and deletes comments with the note', async () => {
   const guest = await invite('leaving', 'comment')
   await add(guest, { content: 'Goodbye' })
   expect((await ann.ask<Note>(`/notes/${note.id}`)).body).toMatchObject({
@@ -118,7 +118,7 @@ it('leaves the version of the note alone, keeps the name of who is gone, and goe
 })
 
 it.each(['markdown', 'tiptap-json'] as const)(
-  'a passage goes along with its text, whoever changes that (%s)',
+  'moves a commented passage when the text around it or in it changes (%s)',
   async (format) => {
     const first = 'Only what is sure may go.'
     const blocks = (text: string) =>

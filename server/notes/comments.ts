@@ -10,37 +10,34 @@ import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
 import { beginVersion, isCommentNewest } from './versions'
 
-/*
- * Remarks beside a note: of its people, and of the guests of its share links. They belong to the note and go with it;
- * the link that a guest came by may go before.
- */
+/* Comments on notes, by users and by guests of share links. They are deleted with the note, but stay when the link is deleted. */
 
 export const maxCommentLength = 1000
-/** The quote with what stands around it, written as JSON. */
+/** Characters of the JSON with the commented passage and its context. */
 const maxAnchorLength = 16_000
 
-/** Authors whose account is gone leave their name in `guestName`; only guests have a `shareId`. */
-const shown = `
+/** `guestName` also has the names of authors whose account was deleted. Only guests have a `shareId`. */
+const selectComments = `
   SELECT comments.id, comments.userId, COALESCE(users.username, comments.guestName, '') AS username,
     COALESCE(NULLIF(users.displayName, ''), comments.guestName) AS displayName,
     comments.shareId IS NOT NULL AS isGuest, comments.guestName, comments.content, comments.parentId,
     comments.anchorData, comments.anchorNow, comments.isResolved, comments.createdAt
   FROM note_comments AS comments LEFT JOIN users ON users.id = comments.userId`
 
-/** In order. Of more than anybody reads, the latest. */
+/** Oldest first. Very long lists lose their oldest comments. */
 export function listComments(db: Database, noteId: string): NoteComment[] {
-  const latest = `${shown} WHERE noteId = ? ORDER BY comments.createdAt DESC, comments.rowid DESC`
+  const latest = `${selectComments} WHERE noteId = ? ORDER BY comments.createdAt DESC, comments.rowid DESC`
   return limitRowsBySize(db.prepare(latest).iterate(noteId) as IterableIterator<NoteComment>).reverse()
 }
 
 export function findComment(db: Database, noteId: string, id: string): NoteComment {
-  const found = db.prepare(`${shown} WHERE noteId = ? AND comments.id = ?`).get(noteId, id)
+  const found = db.prepare(`${selectComments} WHERE noteId = ? AND comments.id = ?`).get(noteId, id)
   if (!found) throw notFound()
   return found as NoteComment
 }
 
 interface CommentText {
-  /** As the page has named it: sent again after a lost answer, it is the same comment. */
+  /** Chosen by the client, so that a retry doesn't create a second comment. */
   id?: string
   content: string
   parentId?: string
@@ -59,28 +56,28 @@ export function commentOf(input: Input): CommentText {
 
 type Known = { noteId: string; userId: string | null; shareId: string | null } | undefined
 
-/** Who writes: a user, or a guest with the nickname given and the link that let them in. */
+/** A user, or a guest of a share link with their nickname. */
 type Commenter = { userId: string } | { guestName: string; shareId: string }
 
-/** Inside a transaction. The note's text and its `version` stay as they are. */
+/** Call inside a transaction. Doesn't change the note's text or `version`. */
 export function addComment(
   db: Database,
   note: StoredNote,
   author: Commenter,
-  { id: wanted, content, parentId, anchorData }: CommentText,
+  { id: requestedId, content, parentId, anchorData }: CommentText,
 ): NoteComment {
   const find = db.prepare('SELECT noteId, userId, shareId FROM note_comments WHERE id = ?')
-  const known = wanted && (find.get(wanted) as Known)
-  if (known && known.noteId === note.id) {
-    const isTheirs = 'userId' in author ? known.userId === author.userId : known.shareId === author.shareId
-    if (isTheirs) return findComment(db, note.id, wanted)
+  const existing = requestedId && (find.get(requestedId) as Known)
+  if (existing && existing.noteId === note.id) {
+    const isTheirs = 'userId' in author ? existing.userId === author.userId : existing.shareId === author.shareId
+    if (isTheirs) return findComment(db, note.id, requestedId)
   }
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
-  const isDeleted = wanted !== undefined && !known && !isFirstDelivery(db, `comment ${wanted}`, content)
+  const isDeleted = requestedId !== undefined && !existing && !isFirstDelivery(db, `comment ${requestedId}`, content)
   const isByGuestAgain = 'shareId' in author && isLastByGuest(db, note.id)
-  const id = (!known && wanted) || randomUUID()
+  const id = (!existing && requestedId) || randomUUID()
   db.prepare(
     `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
      VALUES (@id, @noteId, @userId, @guestName, @shareId, @content, @parentId, @anchorData, @createdAt)`,
@@ -97,19 +94,19 @@ export function addComment(
     createdAt: serverTimestamp(),
   })
   const comment = findComment(db, note.id, id)
-  // Whoever sends it learns that it has arrived, and finds it gone with the next list.
+  // A retry of a comment that was deleted since: the client gets its comment as confirmation, but it isn't kept.
   if (isDeleted) deleteComment(db, id)
   else if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
   return comment
 }
 
-/** Guests may call themselves something else each time, and come by several links. */
+/** Any guest: the same person may use several names and links. */
 function isLastByGuest(db: Database, noteId: string): boolean {
   const last = 'SELECT shareId FROM note_comments WHERE noteId = ? ORDER BY createdAt DESC, rowid DESC LIMIT 1'
   return !!db.prepare(last).pluck().get(noteId)
 }
 
-/** Its replies go along. */
+/** Also deletes its replies. */
 export function deleteComment(db: Database, id: string): void {
   db.prepare('DELETE FROM note_comments WHERE id = ?').run(id)
 }

@@ -6,10 +6,10 @@ interface FramePage extends DocumentClient {
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 
-/** Cursors are small, whoever sends them. */
+/** Base64 characters of a cursor update. */
 const maxCursorText = 16_384
 
-/** What pages say about shared notes, and what they hear in return. */
+/** Handles the realtime messages about collaborative notes (`y:…`). Returns false for other messages. */
 export function createDocumentFrames(documents: NoteDocuments) {
   const frames: Record<string, (page: FramePage, noteId: string, message: Message) => void> = {
     'y:join'(page, noteId) {

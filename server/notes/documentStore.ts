@@ -3,30 +3,30 @@ import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import type { Database } from '../types'
 
 /*
- * The stored form of shared notes: the document as it was when it was last packed, and each change since. Whatever is
- * read here is what has been committed, or what belongs to the transaction under way.
+ * Stores the Yjs documents of Markdown notes: the state at the last packing, and each update since. Reads see committed data
+ * and the current transaction.
  */
 
-/** So many changes may wait, and so many bytes, before they are packed into one. */
+/** Updates per document, and their bytes, after which they are packed into its state. */
 const maxChanges = 200
 const maxSize = 4 * 2 ** 20
-/** Even a note that many have written in for years holds fewer bytes for each of its text. */
+/** Bytes of a document per byte of text. Even after years of editing by many users, it is lower. */
 const usualShare = 4
 
-/** The name in the document under which the editors find the text. */
+/** The shared text that the editors bind to. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
 
-/** Which version was brought back last: from then on, pages can't undo what was done to the text before. */
+/** Contains the version of the last restore, as `version`. Pages clear their undo history when it changes. */
 export const restoredOf = (doc: Y.Doc) => doc.getMap<number>('restored')
 
 export const hasSingleOrigin = (doc: Y.Doc) => originOf(doc).length === 1
 
-/** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */
+/** One entry, added when the document is created. A second one means that updates of another document were merged. */
 export const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
 
 export const hasMissingUpdates = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
 
-/** What some work has changed in a document, as one update; undefined: nothing. */
+/** Runs `work` and returns its changes as one update, or undefined if there are none. */
 export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined {
   let changes: Uint8Array | undefined
   function keep(update: Uint8Array): void {
@@ -67,7 +67,7 @@ export function createDocumentStore(db: Database) {
     .prepare("SELECT COALESCE(writerId, '') FROM note_documents WHERE noteId = ? AND isAhead = 1")
     .pluck()
 
-  /** The document as it was packed, and each change since. */
+  /** The packed state, followed by the updates since. */
   function updatesOf(noteId: string): Uint8Array[] {
     const state = find.get(noteId) as Buffer | undefined
     return state ? [state, ...(findChanges.all(noteId) as Buffer[])] : []
@@ -83,13 +83,13 @@ export function createDocumentStore(db: Database) {
     return doc
   }
 
-  /** The server's own changes, under one name for good. */
+  /** For changes by the server, which always use the same Yjs client id. */
   function write(doc: Y.Doc, work: () => void): Uint8Array | undefined {
     doc.clientID = originOf(doc).get(0)
     return changesBy(doc, work)
   }
 
-  /** Its text is the server's own writing, under one name for good. */
+  /** Creates the document of a note. Its origin entry is the server's client id for all later changes. */
   function make(noteId: string, text: string): void {
     const doc = new Y.Doc()
     doc.transact(() => {
@@ -110,7 +110,7 @@ export function createDocumentStore(db: Database) {
     dropChanges.run(noteId)
   }
 
-  /** In bytes: what is stored, and how much of that is more than the text and its making explain. */
+  /** In bytes. `hidden`: the part of `size` that the text and its editing history can't account for. */
   function sizeOf(noteId: string): { size: number; hidden: number } {
     const { size, text } = (weigh.get({ noteId }) as { size: number; text: number } | undefined) ?? { size: 0, text: 0 }
     return { size, hidden: size - usualShare * text }
@@ -124,17 +124,17 @@ export function createDocumentStore(db: Database) {
     make,
     add,
     pack,
-    /** The next reader gets one that is made of the note's row. */
+    /** The document is created again from the note's row when it is next opened. */
     drop: (noteId: string) => drop.run(noteId),
     /**
-     * null: the document says what the note's row says, or more. Else the row was saved in another way since, and this is
-     * the last version whose older text was brought back by that; 0: none. undefined: there is no document.
+     * null: the document contains the text of the note's row. A number: the row was saved without the document, which must
+     * take over its text; the number is the version of the last restore among those saves, or 0. undefined: no document.
      */
     lagOf: (noteId: string) => findLag.get(noteId) as number | null | undefined,
-    /** Gives whether there is a document that has to follow. */
+    /** Returns false if the note has no document. */
     markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
     markFollowed: (noteId: string) => markFollowed.run(noteId),
-    /** The note's row lacks words, and this is who wrote them. */
+    /** The document has text that the note's row lacks, written by `writerId`. */
     markAhead: (noteId: string, writerId: string) => mark.run(writerId, noteId),
     markSettled: (noteId: string) => unmark.run(noteId),
     notesAhead: () => findAhead.all() as string[],

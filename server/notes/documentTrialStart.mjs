@@ -1,10 +1,10 @@
-// The other thread of documentTrials.ts. Plain JavaScript, which is there at once: people wait for their words.
+// The worker thread of documentTrials.ts. Plain JavaScript starts faster than TypeScript, and users wait for the result.
 import { parentPort } from 'node:worker_threads'
 import * as Y from 'yjs'
 
 const originsIn = (doc) => doc.getArray('origin').length
 
-/** Why the document doesn't take the change, if so; without one, the milliseconds that it takes to open. */
+/** Returns why the document refuses the change, or undefined. Without a change: the milliseconds that loading takes. */
 function tryOut({ updates, change }) {
   const begun = performance.now()
   const doc = new Y.Doc()

@@ -7,7 +7,7 @@ import { startTestServer, type TestServer, type Visitor } from '../tests/testSer
 import { openNote, slowChange } from '../tests/testSharedNotes'
 import { isFastToApply } from './documentTrials'
 
-/** As the server makes it. */
+/** With the structure that the server creates. */
 function makeDocument(text: string): Y.Doc {
   const doc = new Y.Doc()
   doc.getArray('origin').push([doc.clientID])
@@ -21,7 +21,7 @@ const copyOf = (doc: Y.Doc) => {
   return copy
 }
 
-/** What some work changes there, as one update. */
+/** Runs `work` and returns its changes as one update. */
 function change(page: Y.Doc, work: (text: Y.Text) => void): Uint8Array {
   let update: Uint8Array = new Uint8Array()
   page.once('update', (made: Uint8Array) => {
@@ -31,10 +31,10 @@ function change(page: Y.Doc, work: (text: Y.Text) => void): Uint8Array {
   return update
 }
 
-it('knows for quick what people type', () => {
+it('applies ordinary edits without a trial', () => {
   const doc = makeDocument('One line.\nAnother.')
   const page = copyOf(doc)
-  const typed: ((text: Y.Text) => void)[] = [
+  const edits: ((text: Y.Text) => void)[] = [
     (text) => text.insert(3, ' long'),
     (text) => text.insert(8, 'er'),
     (text) => text.delete(0, 3),
@@ -49,7 +49,7 @@ it('knows for quick what people type', () => {
     (text) => text.delete(0, text.length),
     (text) => text.insert(0, 'Anew'),
   ]
-  for (const work of typed) {
+  for (const work of edits) {
     const update = change(page, work)
     expect(isFastToApply(doc, update)).toBe(true)
     Y.applyUpdate(doc, update)
@@ -57,7 +57,7 @@ it('knows for quick what people type', () => {
   expect(doc.getText('content').toString()).toBe('Anew')
 })
 
-it('has everything else tried: what is no text, what does not fit, and letters that look for their place among many', () => {
+it('tries out all other updates: invalid and incomplete ones, and insertions among many concurrent ones', () => {
   const doc = makeDocument('x'.repeat(100))
   const page = copyOf(doc)
   const early = change(copyOf(doc), (text) => text.insert(1, 'late'))
@@ -69,16 +69,16 @@ it('has everything else tried: what is no text, what does not fit, and letters t
     )
 
   change(page, (text) => text.insert(0, 'a'))
-  const others = {
-    'written where many have written since': early,
-    'after a change that never came': change(page, (text) => text.insert(1, 'b')),
-    'no text': change(page, () => page.getMap('other').set('a', 1)),
-    'in bold': change(copyOf(doc), (text) => text.format(0, 5, { bold: true })),
-    'the document without its beginning': change(copyOf(doc), (text) => text.doc?.getArray('origin').delete(0, 1)),
+  const updates = {
+    'insertion where others have inserted much since': early,
+    'after a missing update': change(page, (text) => text.insert(1, 'b')),
+    'change of another shared type': change(page, () => page.getMap('other').set('a', 1)),
+    formatting: change(copyOf(doc), (text) => text.format(0, 5, { bold: true })),
+    'deletion of the origin entry': change(copyOf(doc), (text) => text.doc?.getArray('origin').delete(0, 1)),
     'of another document': Y.encodeStateAsUpdate(makeDocument('Other')),
-    'no update': new Uint8Array([9, 9, 9]),
+    'invalid bytes': new Uint8Array([9, 9, 9]),
   }
-  for (const [name, update] of Object.entries(others)) expect(isFastToApply(doc, update), name).toBe(false)
+  for (const [name, update] of Object.entries(updates)) expect(isFastToApply(doc, update), name).toBe(false)
 })
 
 let server: TestServer
@@ -97,7 +97,7 @@ async function write(content: string): Promise<Note> {
 
 const read = async ({ id }: Note) => (await ann.ask<Note>(`/notes/${id}`)).body
 
-it('lets nobody wait for a change that takes long, and takes none that takes longer than a second', async () => {
+it('applies slow updates without blocking others, and refuses those that take over a second', async () => {
   const note = await write('a'.repeat(7000))
   const [page, other] = [await openNote(note, ann), await openNote(note, ann)]
   page.send(slowChange(Y.encodeStateAsUpdate(page.doc), 6500))
@@ -110,7 +110,7 @@ it('lets nobody wait for a change that takes long, and takes none that takes lon
   expect((await read(note)).content).toBe(`${'x'.repeat(300)}${'a'.repeat(7000)} and on`)
 })
 
-it('makes a document anew from its note if it would take long to open', async () => {
+it('rebuilds a document from its note if loading takes too long', async () => {
   const note = await write('a'.repeat(7000))
   const page = await openNote(note, ann)
   await page.type(7000, ' and on')
@@ -120,11 +120,11 @@ it('makes a document anew from its note if it would take long to open', async ()
   const change = slowChange(Y.encodeStateAsUpdate(page.doc), 6500)
   db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)').run(note.id, change)
   db.close()
-  const anew = await openNote(note, ann)
-  expect(anew.text()).toBe(`${'a'.repeat(7000)} and on`)
+  const reopened = await openNote(note, ann)
+  expect(reopened.text()).toBe(`${'a'.repeat(7000)} and on`)
 })
 
-it('makes a document anew that holds much beside its text, and tells who has words for the old one', async () => {
+it('rebuilds a document that contains much hidden data, and refuses updates of the old one', async () => {
   const note = await write('One line.')
   const page = await openNote(note, ann)
   const late = new Y.Doc()
@@ -137,11 +137,11 @@ it('makes a document anew that holds much beside its text, and tells who has wor
   page.line.close()
   await read(note)
 
-  const anew = await openNote(note, ann)
-  expect(anew.text()).toBe('One line. And on.')
-  expect(Y.encodeStateAsUpdate(anew.doc).length).toBeLessThan(1000)
+  const reopened = await openNote(note, ann)
+  expect(reopened.text()).toBe('One line. And on.')
+  expect(Y.encodeStateAsUpdate(reopened.doc).length).toBeLessThan(1000)
   late.getText('content').insert(0, 'Late. ')
-  anew.send(Y.encodeStateAsUpdate(late))
-  expect((await anew.line.next('error')).code).toBe('other_history')
+  reopened.send(Y.encodeStateAsUpdate(late))
+  expect((await reopened.line.next('error')).code).toBe('other_history')
   expect((await read(note)).content).toBe('One line. And on.')
 })

@@ -4,29 +4,29 @@ import { createWorkQueue, TookTooLongError } from '../scheduling/workQueue'
 import { originOf, textOf } from './documentStore'
 
 /*
- * A few kilobytes can make a document that takes minutes to put together: each letter looks for its place among all that
- * others have written there. What isn't sure to be quick is therefore tried beside the server's thread first.
+ * A Yjs update of a few kilobytes can take minutes to apply, because each character searches its position among concurrent
+ * insertions. Unless an update is certainly fast, it is therefore tried out in a worker thread first.
  */
 
 /** Milliseconds. */
 const maxWork = 1000
-/** A document is opened again and again. Those of many years take a tenth of that. */
+/** Stricter, since a document is loaded often. Even after years of editing, loading takes a tenth of this. */
 const maxOpening = 300
-/** Of these sizes, no document takes a tenth of that. */
+/** Documents below these sizes, in bytes and in structs, load in less than a tenth of `maxOpening`. */
 const maxLightSize = 256 * 2 ** 10
 const maxLightParts = 500
-/** A key, a paste, a word changed in several places. */
+/** Limits of ordinary edits, in bytes and in structs: typing, pasting, replacing a word in several places. */
 const maxQuickSize = 16 * 2 ** 10
 const maxQuickParts = 20
-/** What others have put between two neighbours by the time when something arrives that was written between them. */
-const maxBetween = 50
+/** Maximum number of concurrent items at the position of an insertion. */
+const maxConcurrent = 50
 
 const run = createWorkQueue<{ updates: readonly Uint8Array[]; change?: Uint8Array }>(
   new URL('./documentTrialStart.mjs', import.meta.url),
   maxWork,
 )
 
-/** Why a document, given as its updates, doesn't take a change, if so. */
+/** Returns why the document that consists of `updates` refuses the change, or undefined. */
 export async function tryChange(updates: readonly Uint8Array[], change: Uint8Array): Promise<YjsRefusal | undefined> {
   try {
     return (await run({ updates, change })) as YjsRefusal | undefined
@@ -45,7 +45,7 @@ export async function takesTooLong(updates: readonly Uint8Array[]): Promise<bool
   }
 }
 
-/** Whether a document is sure to be put together at once. */
+/** Whether a document is certainly fast to load. false: unknown. */
 export function isFastToLoad(updates: readonly Uint8Array[]): boolean {
   if (updates.reduce((size, { length }) => size + length, 0) > maxLightSize) return false
   return updates.reduce((count, update) => count + partsOf(update), 0) <= maxLightParts
@@ -67,7 +67,7 @@ function decode(update: Uint8Array): ReturnType<typeof Y.decodeUpdate> | null {
 const rangesOf = ({ ds }: ReturnType<typeof Y.decodeUpdate>) =>
   [...ds.clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })))
 
-/** Whether a change is sure to fit into the document at once: words written where hardly anybody has written since. */
+/** Whether an update is certainly valid and fast to apply: a small text change with few concurrent insertions. */
 export function isFastToApply(doc: Y.Doc, update: Uint8Array): boolean {
   const decoded = update.length <= maxQuickSize ? decode(update) : null
   if (!decoded) return false
@@ -76,23 +76,23 @@ export function isFastToApply(doc: Y.Doc, update: Uint8Array): boolean {
   const isKnown = (client: number, end: number) => end <= Y.getState(doc.store, client)
   return (
     structs.length + ranges.length <= maxQuickParts &&
-    ranges.every((range) => isKnown(range.client, range.clock + range.len) && !holdsOrigin(doc, range)) &&
+    ranges.every((range) => isKnown(range.client, range.clock + range.len) && !deletesOrigin(doc, range)) &&
     structs.every(
       (struct, index) =>
         struct instanceof Y.Item &&
-        // Those of one writer follow each other without a gap.
+        // The structs of one client are contiguous, so only the first needs a check.
         (struct.id.client === structs[index - 1]?.id.client || isKnown(struct.id.client, struct.id.clock)) &&
-        hasRoom(doc, struct),
+        hasFewConcurrentItems(doc, struct),
     )
   )
 }
 
-function holdsOrigin(doc: Y.Doc, { client, clock, len }: { client: number; clock: number; len: number }): boolean {
+function deletesOrigin(doc: Y.Doc, { client, clock, len }: { client: number; clock: number; len: number }): boolean {
   const origin = originOf(doc)._start?.id
   return origin?.client === client && clock <= origin.clock && origin.clock < clock + len
 }
 
-function hasRoom(doc: Y.Doc, { content, parent, origin, rightOrigin }: Y.Item): boolean {
+function hasFewConcurrentItems(doc: Y.Doc, { content, parent, origin, rightOrigin }: Y.Item): boolean {
   const text = textOf(doc)
   const itemAt = (id: Y.ID | null) => {
     const found = id && id.clock < Y.getState(doc.store, id.client) ? Y.getItem(doc.store, id) : null
@@ -105,7 +105,7 @@ function hasRoom(doc: Y.Doc, { content, parent, origin, rightOrigin }: Y.Item): 
   if (left && left === right) return true
   let next = left ? left.right : text._start
   for (let count = 0; next && next !== right; count += 1) {
-    if (count === maxBetween) return false
+    if (count === maxConcurrent) return false
     next = next.right
   }
   return true

@@ -46,7 +46,7 @@ const read = async ({ id }: Note, by = ann) => (await by.ask<Note>(`/notes/${id}
 const share = async ({ id }: Note, rolePreset: 'editor' | 'readonly') =>
   ann.ask(`/knowledge-tree/nodes/note:${id}/permissions`, { method: 'PUT', body: { subject: benId, rolePreset } })
 
-it('lets two pages write in one paragraph at once, and every reader sees the same text', async () => {
+it('merges simultaneous typing of two pages in one paragraph', async () => {
   const note = await write('One line.\r\nAnother.')
   const first = await openNote(note, ann)
   const second = await openNote(note, ann)
@@ -63,7 +63,7 @@ it('lets two pages write in one paragraph at once, and every reader sees the sam
   expect((await first.line.next('note:updated')).version).toBe(2)
 })
 
-it('tells every page that an older version was brought back', async () => {
+it('reports a restored version to open pages', async () => {
   const note = await write('One line.')
   const page = await openNote(note, ann)
   const save = { content: 'Another.', contentText: 'Another.', version: note.version }
@@ -78,14 +78,14 @@ it('tells every page that an older version was brought back', async () => {
   expect([page.text(), restored()]).toEqual(['One line.', 3])
 })
 
-it('takes words without a line as the same words, once, whichever pages bring them', async () => {
+it('stores offline changes once, even if two pages send them', async () => {
   const note = await write('Start.')
   const [first, second] = [await openNote(note, ann), await openNote(note, ann)]
   await first.type(6, ' Words.')
   await second.hear()
   for (const { line } of [first, second]) line.close()
   first.doc.getText('content').insert(13, ' More.')
-  // As when both pages have read the same copy.
+  // Both pages have loaded the same offline copy.
   Y.applyUpdate(second.doc, Y.encodeStateAsUpdate(first.doc), 'server')
   second.doc.getText('content').insert(19, ' Last.')
   const exchange = ({ doc }: typeof first, by = ann) => {
@@ -107,7 +107,7 @@ it('takes words without a line as the same words, once, whichever pages bring th
   expect([foreign.status, (await read(another)).content]).toEqual([409, 'Start.'])
 })
 
-it('takes texts that were saved in other ways into the open document, around what others write', async () => {
+it('merges a text that was saved without Yjs into the open document', async () => {
   const note = await write('# Plan\n\nBuy 😀 bread\n\nThe end')
   const page = await openNote(note, ann)
   const { version } = await read(note)
@@ -124,7 +124,7 @@ it('takes texts that were saved in other ways into the open document, around wha
   expect((await read(note)).content).toBe(page.text())
 })
 
-it('keeps one document through another format, so that late words find their place', async () => {
+it('keeps the document while a note has another format, so that late updates still merge', async () => {
   const note = await write('First\n\nSecond')
   const away = await openNote(note, ann)
   const change = async (fields: Partial<Note>) => {
@@ -142,7 +142,7 @@ it('keeps one document through another format, so that late words find their pla
   expect((await read(note)).content).toBe('First of all\n\nSecond\n\nThird')
 })
 
-it('says why it takes no words, and takes nothing of them', async () => {
+it('refuses updates with a reason, and stores no part of them', async () => {
   const note = await write('Mine')
   const page = await openNote(note, ann)
   const refused = async (update: Uint8Array, by = page.line) => {
@@ -159,7 +159,7 @@ it('says why it takes no words, and takes nothing of them', async () => {
   expect(await refused(new Uint8Array([9, 9, 9]))).toBe('invalid_update')
   expect(await refused(new Uint8Array(2 ** 20 + 1))).toBe('too_large')
 
-  // Another beginning of the same note, and a change whose forerunner never came.
+  // A document that a page created itself, and an update whose predecessor is missing.
   const other = new Y.Doc()
   other.getArray('origin').push([1])
   other.getText('content').insert(0, 'Mine')
@@ -174,7 +174,7 @@ it('says why it takes no words, and takes nothing of them', async () => {
   expect((await read(note)).content).toBe('Mine and yours')
 })
 
-it('takes a change of almost 1 MiB, and words for a note that was locked and put into the recycle bin meanwhile', async () => {
+it('accepts an update of almost 1 MiB, also for a note that was locked and trashed in the meantime', async () => {
   const note = await write('')
   const page = await openNote(note, ann)
   const { version } = await read(note)
@@ -184,7 +184,7 @@ it('takes a change of almost 1 MiB, and words for a note that was locked and put
   expect((await read(note)).content).toBe(long)
 })
 
-it('draws nobody else’s cursor: a page is known by its account', async () => {
+it('labels cursors with the account of the sender, whatever the page claims', async () => {
   const note = await write('')
   const [first, second] = [await openNote(note, ann), await openNote(note, ann)]
   const awareness = new Awareness(first.doc)
@@ -208,7 +208,7 @@ it('draws nobody else’s cursor: a page is known by its account', async () => {
   seen.destroy()
 })
 
-it('shows no crowd that one page makes up', async () => {
+it('limits the number of cursors of a page', async () => {
   const note = await write('')
   const page = await openNote(note, ann)
   const crowd = Array.from({ length: 50 }, () => new Awareness(new Y.Doc()))
@@ -226,7 +226,7 @@ it('shows no crowd that one page makes up', async () => {
   seen.destroy()
 })
 
-it('lets somebody write as long as they may, and read as long as they may', async () => {
+it('stops accepting and sending updates when the right is withdrawn', async () => {
   const note = await write('Ours')
   await share(note, 'editor')
   const [mine, theirs] = [await openNote(note, ann), await openNote(note, ben)]
@@ -247,7 +247,7 @@ it('lets somebody write as long as they may, and read as long as they may', asyn
   expect(theirs.line.waiting()).not.toContain('y:update')
 })
 
-it('takes nothing more from a session that was ended, though its page answers before the line is closed', async () => {
+it('ignores updates of a revoked session while its connection is closing', async () => {
   const note = await write('Mine')
   const page = await openNote(note, ann)
   const copy = new Y.Doc()
@@ -265,7 +265,7 @@ it('takes nothing more from a session that was ended, though its page answers be
   expect((await read(note)).content).toBe('Mine alone')
 })
 
-it('shows everybody a file that one writer has put in, though another wrote on at once', async () => {
+it('lets all readers load a file that one author inserted, even if another author typed next', async () => {
   const own = await ben.ask<Note>('/notes', { method: 'POST', body: { contentFormat: 'markdown' } })
   const form = new FormData()
   form.append('noteId', own.body.id)
@@ -279,7 +279,7 @@ it('shows everybody a file that one writer has put in, though another wrote on a
   expect(await status()).not.toBe(200)
   await theirs.type(0, `![](/api/attachments/${id})`)
   await mine.hear()
-  // A save that is refused takes back what was written to the row for it.
+  // A refused save rolls back the row update that preceded it.
   const old = { content: 'Old', version: note.version }
   expect((await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: old })).status).toBe(409)
   await mine.type(0, 'How nice: ')
@@ -287,7 +287,7 @@ it('shows everybody a file that one writer has put in, though another wrote on a
   expect(await status()).toBe(200)
 })
 
-it('saves nothing over words that could not be written to the note yet', async () => {
+it('refuses to save over changes that could not be written to the row yet', async () => {
   const note = await write('Plan')
   const page = await openNote(note, ann)
   await page.type(4, ' of mine, unreadable')
@@ -295,7 +295,7 @@ it('saves nothing over words that could not be written to the note yet', async (
     ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { content, version: note.version, ...fields } })
   expect((await save('Plans')).status).toBe(500)
   expect((await save('{"type":"doc","content":[]}', { contentFormat: 'tiptap-json' })).status).toBe(500)
-  // Nor does it hold up whoever writes on, here or elsewhere.
+  // Collaborative editing goes on.
   await page.type(0, `![](/api/attachments/${crypto.randomUUID()})`)
   await share(note, 'editor')
   const theirs = await openNote(note, ben)
@@ -305,7 +305,7 @@ it('saves nothing over words that could not be written to the note yet', async (
   expect((await read(note)).content).toBe('Plan of mine.')
 })
 
-it('has every word that it called stored, also when it is killed right after', async () => {
+it('keeps every acknowledged update when the server is killed', async () => {
   const note = await write('Before')
   const page = await openNote(note, ann)
   await page.type(6, ' and after')

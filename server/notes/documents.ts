@@ -22,44 +22,43 @@ import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
- * Markdown notes that several people write in at once. The document holds the text from the moment somebody joins it,
- * and only the server ever makes it, from the note's row. Pages send their changes here; the row follows at pauses, and
- * whenever somebody is about to read it (`settle`). A text that was saved any other way goes into the document
- * (`putText`), so that both always say the same.
+ * Collaborative editing of Markdown notes with Yjs. The server creates a note's document from its row when the first page
+ * opens it; pages never create one. Pages send updates, which are stored here. The row is updated at pauses, and before it is
+ * read (`settle`). A text that is saved without Yjs is merged into the document (`putText`), so that both stay equal.
  */
 
-/** One connection, as far as shared notes are concerned. */
+/** A realtime connection. */
 export interface DocumentClient {
   user: { id: string; username: string }
-  /** What plain text calls a link without words of its own. */
+  /** In plain text, the title of links without one, in the user's language. */
   linkLabel?: string
   send<T extends 'y:update' | 'y:awareness' | 'error'>(type: T, message: RealtimeMessages[T]): void
 }
 
-/** A note that is open somewhere. */
+/** The document of a note that is open on some page, or has unfinished work. */
 interface OpenDocument {
   noteId: string
-  /** Always what is stored. None: it has to be read again. */
+  /** Equal to the stored document. undefined: must be loaded. */
   doc?: Y.Doc
-  /** Of the document, in bytes, when it was read. */
+  /** Stored bytes when it was loaded. */
   size: number
   awareness: Awareness
-  /** Each with the cursors that are its own. */
+  /** The connected pages, each with the Yjs client ids of its cursors. */
   pages: Map<DocumentClient, Set<number>>
   linkLabel?: string
-  /** What the row named when it was last written. */
+  /** Ids of the files in the row's text. */
   files: Set<string>
-  /** What may take long is done in order, and this is the last of it. */
+  /** The last task of the queue for slow work (`runInOrder`). */
   work: Promise<unknown>
-  /** How much of that is still to come. */
-  ahead: number
+  /** Number of unfinished tasks in that queue. */
+  pendingTasks: number
 }
 
-interface Waiting {
+interface QueuedUpdate {
   noteId: string
   page: DocumentClient
   update: Uint8Array
-  /** It is known to fit into the document, and to be quick. */
+  /** The worker thread has applied it without problems. */
   isTried?: boolean
   answer(refusal?: YjsRefusal): void
 }
@@ -68,20 +67,24 @@ type Outcome = YjsRefusal | { changes?: Uint8Array } | 'untried'
 
 export type NoteDocuments = ReturnType<typeof createNoteDocuments>
 
-/** Changes of so many milliseconds are stored together: each transaction costs a flush of the disk. */
-const storeEvery = 50
-/** The row and all that follows from it are written anew at most so often while somebody types. */
-const settleEvery = 2000
-/** Notes that take long are written less often, so that the server has time for others. */
-const shareOfTime = 20
-/** No update may be larger. */
+/** Milliseconds. Updates that arrive within this time share a transaction, since each one flushes the disk. */
+const storeDelay = 50
+/** Minimum milliseconds between two updates of rows, with their search index and history, while users type. */
+const settleInterval = 2000
+/** After updating rows, the server waits for 20 times the duration of that, so that it takes at most 5 % of the time. */
+const pauseFactor = 20
+/** Bytes of one update. */
 const maxSize = 2 ** 20
-/** Bytes beyond its text with which a document is made anew when it is opened, and with which it takes no more. */
+/**
+ * Bytes of data beside the text (`sizeOf`). Above `opened`, a document is rebuilt when it is opened; above `written`, it refuses
+ * updates.
+ */
 const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
-/** Bytes of long documents that are open: of one account, and of all. Beyond them, pages save whole texts. */
+/** Bytes of open documents, per account and in all. Above that, pages can't open more and save whole texts instead. */
 const maxOpen = { own: 64 * 2 ** 20, all: 256 * 2 ** 20 }
+/** Bytes. Smaller documents don't count. */
 const minCounted = 2 ** 20
-/** Of one page in one note, which has a single one. */
+/** Per page and note. Honest pages have one. */
 const maxCursors = 10
 
 export function createNoteDocuments({
@@ -100,17 +103,20 @@ export function createNoteDocuments({
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
   const openDocuments = new Map<string, OpenDocument>()
-  let waiting: Waiting[] = []
+  let queuedUpdates: QueuedUpdate[] = []
   let storeTimer: NodeJS.Timeout | undefined
   let settleTimer: NodeJS.Timeout | undefined
-  let settleDelay = settleEvery
-  /** Notes whose rows have followed, with the last writer. */
-  const untold = new Map<string, string>()
+  let settleDelay = settleInterval
+  /** Notes whose rows were updated, but not published yet, with the last author. */
+  const unpublished = new Map<string, string>()
   let isClosed = false
-  let tellStored = (_note: StoredNote, _writerId: string) => {}
+  let notifyStored = (_note: StoredNote, _writerId: string) => {}
 
-  /** Why somebody can't take part, or write. Locked notes and those in the recycle bin take what was typed before. */
-  function whyNot(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
+  /**
+   * Why the user can't open the document, or write to it. Notes that are locked or in the recycle bin still accept updates,
+   * because these may have been typed before.
+   */
+  function refusalFor(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
     const note = access.noteThing(noteId)
     const { may } = access.of('notes')
@@ -130,7 +136,7 @@ export function createNoteDocuments({
       pages: new Map(),
       files: new Set(),
       work: Promise.resolve(),
-      ahead: 0,
+      pendingTasks: 0,
     }
     opened.awareness.setLocalState(null)
     opened.awareness.on('update', ({ added, updated, removed }: Record<string, readonly number[]>, origin: unknown) => {
@@ -145,7 +151,7 @@ export function createNoteDocuments({
 
   function docOf(opened: OpenDocument): Y.Doc {
     const { noteId } = opened
-    // A note that was deleted and came back has none yet.
+    // The stored document is deleted with its note. A restored note gets a new one.
     const lag = store.lagOf(noteId)
     if (!opened.doc || lag === undefined) {
       const content = findNote(db, noteId)?.content ?? ''
@@ -158,7 +164,7 @@ export function createNoteDocuments({
     return opened.doc
   }
 
-  /** The note was saved in another way: what that has changed goes into the document, around what others write. */
+  /** Merges a text that was saved to the row into the document. Concurrent typing stays. */
   function followRow(opened: OpenDocument, doc: Y.Doc, restored: number): void {
     const { noteId } = opened
     const note = findNote(db, noteId)
@@ -186,8 +192,8 @@ export function createNoteDocuments({
     }
   }
 
-  /** Whoever opens long ones by the dozen would fill the memory. */
-  function hasRoom(opened: OpenDocument, userId: string): boolean {
+  /** Checks the limits of `maxOpen`. An account may always open one document. */
+  function fitsMemory(opened: OpenDocument, userId: string): boolean {
     const size = opened.doc ? 0 : store.sizeOf(opened.noteId).size
     if (size < minCounted) return true
     let own = size
@@ -203,30 +209,30 @@ export function createNoteDocuments({
   const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isFastToLoad(store.updatesOf(noteId))
 
   /**
-   * Tried beside the server's thread first. A document that takes too long is made anew from its note, which has its words;
-   * so is one that holds much beside them, as long as nobody writes in it (`isFree`). Pages that still have words for the
-   * old one find out, and bring them as a text.
+   * Tests in a worker thread how long the document takes to load. If it takes too long, it is deleted and created again from
+   * the note's row; also if it contains much hidden data and nobody uses it (`isUnused`). Pages with updates for the old
+   * document get the error `other_history`, and send their text instead.
    */
-  async function makeReady(opened: OpenDocument, isFree = false): Promise<void> {
+  async function makeReady(opened: OpenDocument, isUnused = false): Promise<void> {
     const { noteId } = opened
     if (isReady(opened)) return
-    const isFull = isFree && store.sizeOf(noteId).hidden > maxHidden.opened
+    const isFull = isUnused && store.sizeOf(noteId).hidden > maxHidden.opened
     if (!isFull && !(await takesTooLong(store.updatesOf(noteId)))) return
     settle(noteId)
     if (store.writerAhead(noteId) === undefined) store.drop(noteId)
   }
 
-  /** Work that waits for another thread. Gives why it could not be done, if so. */
-  function inOrder(
+  /** Queues work that waits for the worker thread. Resolves with the reason if it fails. */
+  function runInOrder(
     opened: OpenDocument,
     { id }: DocumentClient['user'],
     work: () => Promise<YjsRefusal | undefined>,
   ): Promise<YjsRefusal | undefined> {
-    opened.ahead += 1
+    opened.pendingTasks += 1
     const done = opened.work
       .then(() => (isClosed ? 'restoring' : currentClient.run(id, work)))
       .finally(() => {
-        opened.ahead -= 1
+        opened.pendingTasks -= 1
         if (!isClosed) closeIfEmpty(opened)
       })
       .catch((error: unknown): YjsRefusal => {
@@ -251,10 +257,10 @@ export function createNoteDocuments({
     for (const page of opened.pages.keys()) if (page !== except && mayRead(page.user.id)) page.send(type, message)
   }
 
-  /** Answers with the whole document as one update, or with why there is none for this user. */
+  /** Calls `answer` with the whole document as one update, or with the reason for a refusal. */
   function join(noteId: string, page: DocumentClient, answer: (joined: Uint8Array | YjsRefusal) => void): void {
     const { user } = page
-    const refusal = whyNot(noteId, user, 'read')
+    const refusal = refusalFor(noteId, user, 'read')
     if (refusal) {
       answer(refusal)
       return
@@ -266,9 +272,9 @@ export function createNoteDocuments({
       answer(reason)
     }
     function open(): void {
-      // It may have left, or lost its right, while the document was tried.
+      // The page may have left, or its user lost the right, during the test in the worker thread.
       if (!opened.pages.has(page)) return
-      const reason = whyNot(noteId, user, 'read') ?? (hasRoom(opened, user.id) ? undefined : 'too_large')
+      const reason = refusalFor(noteId, user, 'read') ?? (fitsMemory(opened, user.id) ? undefined : 'too_large')
       if (reason) refuse(reason)
       else answer(Y.encodeStateAsUpdate(docOf(opened)))
     }
@@ -282,24 +288,24 @@ export function createNoteDocuments({
       refuse('server_error')
       return
     }
-    void inOrder(opened, user, async () => {
-      await makeReady(opened, opened.pages.size === 1 && !waiting.some((change) => change.noteId === noteId))
+    void runInOrder(opened, user, async () => {
+      await makeReady(opened, opened.pages.size === 1 && !queuedUpdates.some((change) => change.noteId === noteId))
       await turns.inTurn(user.id, open)
       return undefined
     }).then((reason) => reason && refuse(reason))
   }
 
-  /** What the page lacks, which names what it has. */
+  /** The updates that a page with this state vector lacks. undefined: none. */
   function missing(noteId: string, page: DocumentClient, stateVector: Uint8Array): Uint8Array | undefined {
     const opened = openDocuments.get(noteId)
-    if (!opened?.pages.has(page) || !isReady(opened) || whyNot(noteId, page.user, 'read')) return undefined
+    if (!opened?.pages.has(page) || !isReady(opened) || refusalFor(noteId, page.user, 'read')) return undefined
     const doc = docOf(opened)
     const known = Y.decodeStateVector(stateVector)
     const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
     return isBehind ? Y.encodeStateAsUpdate(doc, stateVector) : undefined
   }
 
-  /** From one note, or from all when the line is gone. */
+  /** Without `noteId`: the connection was closed, so the page leaves all notes. */
   function leave(page: DocumentClient, noteId?: string): void {
     for (const opened of [...openDocuments.values()]) {
       if (noteId !== undefined && opened.noteId !== noteId) continue
@@ -312,25 +318,26 @@ export function createNoteDocuments({
   }
 
   function closeIfEmpty(opened: OpenDocument): void {
-    if (opened.pages.size + opened.ahead > 0 || waiting.some(({ noteId }) => noteId === opened.noteId)) return
+    if (opened.pages.size + opened.pendingTasks > 0 || queuedUpdates.some(({ noteId }) => noteId === opened.noteId))
+      return
     settle(opened.noteId)
-    tell(opened.noteId)
+    publishStored(opened.noteId)
     opened.awareness.destroy()
     openDocuments.delete(opened.noteId)
   }
 
-  /** Answers once the change is stored, or with the reason why it never will be. */
-  function applyUpdate(noteId: string, page: DocumentClient, update: Uint8Array, answer: Waiting['answer']): void {
-    const refusal = update.length > maxSize ? 'too_large' : whyNot(noteId, page.user, 'write')
+  /** Calls `answer` when the update is stored, or with the reason for a refusal. */
+  function applyUpdate(noteId: string, page: DocumentClient, update: Uint8Array, answer: QueuedUpdate['answer']): void {
+    const refusal = update.length > maxSize ? 'too_large' : refusalFor(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)
       return
     }
-    waiting.push({ noteId, page, update, answer })
-    storeTimer ??= setTimeout(storeWaiting, storeEvery)
+    queuedUpdates.push({ noteId, page, update, answer })
+    storeTimer ??= setTimeout(storeQueued, storeDelay)
   }
 
-  /** For a page whose line is blocked: takes what its document holds, and gives the whole one in return. */
+  /** For pages without a realtime connection: stores their update and resolves with the whole document. */
   function exchange(
     noteId: string,
     user: DocumentClient['user'],
@@ -345,23 +352,23 @@ export function createNoteDocuments({
     )
   }
 
-  function storeWaiting(): void {
+  function storeQueued(): void {
     clearTimeout(storeTimer)
     storeTimer = undefined
-    const batch = waiting
-    waiting = []
+    const batch = queuedUpdates
+    queuedUpdates = []
     let outcomes: Outcome[]
     try {
-      outcomes = transaction(() => batch.map(take))
+      outcomes = transaction(() => batch.map(applyQueued))
     } catch (error) {
       console.error('Shared notes could not be stored:', error)
-      for (const { noteId } of batch) forget(noteId)
+      for (const { noteId } of batch) unload(noteId)
       outcomes = batch.map(() => 'server_error')
     }
     for (const [index, { noteId, page, answer }] of batch.entries()) {
       const outcome = outcomes[index] ?? 'server_error'
       const opened = openDocuments.get(noteId)
-      if (outcome === 'untried') void tryFirst(batch[index] as Waiting)
+      if (outcome === 'untried') void testThenApply(batch[index] as QueuedUpdate)
       else if (typeof outcome === 'string') answer(outcome)
       else {
         if (opened && outcome.changes) relay(opened, 'y:update', outcome.changes, page)
@@ -375,34 +382,34 @@ export function createNoteDocuments({
     }
   }
 
-  function forget(noteId: string): void {
+  function unload(noteId: string): void {
     const opened = openDocuments.get(noteId)
     if (opened) opened.doc = undefined
   }
 
-  /** Each meets what the one before has left. What people type meanwhile doesn't wait for it. */
-  async function tryFirst(change: Waiting): Promise<void> {
+  /** Tests an update in the worker thread before it is applied. Fast updates of other pages don't wait for that. */
+  async function testThenApply(change: QueuedUpdate): Promise<void> {
     const { noteId, page, update, answer } = change
     const opened = openedOf(noteId)
-    const refusal = await inOrder(opened, page.user, async () => {
+    const refusal = await runInOrder(opened, page.user, async () => {
       await makeReady(opened)
       if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
-      const isSure = await turns.inTurn(page.user.id, () => isFastToApply(docOf(opened), update))
-      const found = isSure ? undefined : await tryChange(store.updatesOf(noteId), update)
+      const isFast = await turns.inTurn(page.user.id, () => isFastToApply(docOf(opened), update))
+      const found = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
       await turns.inTurn(page.user.id, () => {
-        waiting.push({ ...change, isTried: true })
-        storeWaiting()
+        queuedUpdates.push({ ...change, isTried: true })
+        storeQueued()
       })
       return undefined
     })
     if (refusal) answer(refusal)
   }
 
-  /** Inside a transaction. */
-  function take({ noteId, page, update, isTried }: Waiting): Outcome {
-    // It may have gone, or the right to write in it, while the change waited.
-    const refusal = whyNot(noteId, page.user, 'write')
+  /** Call inside a transaction. */
+  function applyQueued({ noteId, page, update, isTried }: QueuedUpdate): Outcome {
+    // The note may have been deleted, or the right withdrawn, while the update was queued.
+    const refusal = refusalFor(noteId, page.user, 'write')
     if (refusal) return refusal
     const opened = openedOf(noteId)
     if (!isTried && !isReady(opened)) return 'untried'
@@ -417,13 +424,13 @@ export function createNoteDocuments({
       opened.doc = undefined
       return 'invalid_update'
     }
-    // The document may have begun anew since the change was tried.
+    // The document may have been rebuilt since the update was tested.
     if (!hasSingleOrigin(doc) || hasMissingUpdates(doc)) {
       opened.doc = undefined
       return hasSingleOrigin(doc) ? 'incomplete' : 'other_history'
     }
     if (!changes) return {}
-    if (!hasRoomInNote(noteId, doc)) {
+    if (!fitsRow(noteId, doc)) {
       opened.doc = undefined
       return 'too_large'
     }
@@ -433,15 +440,15 @@ export function createNoteDocuments({
     return { changes }
   }
 
-  /** As when the text is saved: what is taken here has to fit into the note's row. */
-  function hasRoomInNote(noteId: string, doc: Y.Doc): boolean {
+  /** The same limit as for texts that are saved to the row. */
+  function fitsRow(noteId: string, doc: Y.Doc): boolean {
     const text = textOf(doc)
     return text.length <= maxNoteText || fitsNote(text.toString(), findNote(db, noteId)?.content)
   }
 
   /**
-   * A file counts in a note when whoever stores the text may read it. What one writer has put in is therefore stored
-   * under that name before another writes on.
+   * A note shows only files that the author of the saved text may read. So the row is saved in the name of one author before
+   * the next one's update is applied, if there are new files.
    */
   function namesNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
     return [...filesNamedIn(textOf(doc).toString())].some((id) => !opened.files.has(id))
@@ -452,26 +459,26 @@ export function createNoteDocuments({
       settleTimer = undefined
       const start = performance.now()
       settle()
-      settleDelay = Math.max(settleEvery, (performance.now() - start) * shareOfTime)
-      for (const noteId of untold.keys()) tell(noteId)
+      settleDelay = Math.max(settleInterval, (performance.now() - start) * pauseFactor)
+      for (const noteId of unpublished.keys()) publishStored(noteId)
     }, settleDelay)
   }
 
-  /** No more often than that, or pages that fetch what they hear of would have every key written to the row. */
-  function tell(noteId: string): void {
-    const writerId = untold.get(noteId)
+  /** Not called more often than rows are updated: pages then fetch the note, which updates the row. */
+  function publishStored(noteId: string): void {
+    const writerId = unpublished.get(noteId)
     const note = writerId === undefined ? undefined : findNote(db, noteId)
-    untold.delete(noteId)
-    if (note) tellStored(note, writerId ?? '')
+    unpublished.delete(noteId)
+    if (note) notifyStored(note, writerId ?? '')
   }
 
   /**
-   * Before a note's row is read, or many rows are: writes there what its document is ahead. Whoever reads gets the older
-   * text if that fails, and can't save it; nothing is lost, and it is tried again.
+   * Writes newer document texts to the rows of their notes. Call before reading one row, or all (without `noteId`). If that
+   * fails, it is retried; until then, readers get the older text, and `putText` refuses to save over it.
    */
   function settle(noteId?: string): void {
-    const ahead = noteId === undefined ? store.notesAhead() : [noteId]
-    for (const id of ahead) {
+    const noteIds = noteId === undefined ? store.notesAhead() : [noteId]
+    for (const id of noteIds) {
       if (store.writerAhead(id) === undefined) continue
       try {
         transaction(() => settleNote(id))
@@ -482,7 +489,7 @@ export function createNoteDocuments({
     }
   }
 
-  /** Inside a transaction. */
+  /** Call inside a transaction. */
   function settleNote(noteId: string): void {
     const writerId = store.writerAhead(noteId) ?? ''
     const note = findNote(db, noteId)
@@ -500,23 +507,23 @@ export function createNoteDocuments({
       note.version,
     )
     store.pack(noteId, doc)
-    // A transaction that fails takes this back, too.
+    // Only after the commit: the transaction may still fail.
     afterCommit(db, () => {
       if (opened) opened.files = filesNamedIn(content)
     })
     if (save !== 'saved') return
     afterCommit(db, () => {
-      untold.set(noteId, writerId)
+      unpublished.set(noteId, writerId)
       settleLater()
     })
   }
 
   /**
-   * In the transaction that saves a note's text: its document says the same from then on, and so do open pages. One that
-   * nobody has open follows when it is opened.
+   * Call in the transaction that saves a note's text, to merge it into the document. Open documents are updated after the
+   * commit, others when they are opened.
    */
   function putText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
-    // Whoever saves has read the row. What it still lacks would be taken for deleted.
+    // The saved text is based on the row. Document text that the row still lacks would be deleted.
     if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
     if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {
@@ -528,9 +535,9 @@ export function createNoteDocuments({
   function shareCursor(noteId: string, page: DocumentClient, update: Uint8Array): void {
     const opened = openDocuments.get(noteId)
     const known = opened?.pages.get(page)
-    if (!opened || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return
+    if (!opened || !known || known.size >= maxCursors || refusalFor(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
-    // A page may say where its cursor is, never whose it is.
+    // Names and colours come from the account, not from the page.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }
     const own = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
     applyAwarenessUpdate(opened.awareness, own, page)
@@ -541,7 +548,10 @@ export function createNoteDocuments({
     return awareness?.states.size ? encodeAwarenessUpdate(awareness, [...awareness.states.keys()]) : undefined
   }
 
-  /** The note is no Markdown any more. Its document stays, for words that somebody still has on a device. */
+  /**
+   * Closes the document if the note was converted to another format. The stored document stays: if the note becomes Markdown
+   * again, unsent updates still merge.
+   */
   function release(noteId: string): void {
     const opened = openDocuments.get(noteId)
     if (!opened || findFormat.get(noteId) === 'markdown') return
@@ -551,9 +561,9 @@ export function createNoteDocuments({
     for (const page of pages) page.send('error', { noteId, code: 'other_format' })
   }
 
-  /** Before the database is closed or exchanged. */
+  /** Call before the database is closed or replaced. */
   function close(): void {
-    if (waiting.length > 0) storeWaiting()
+    if (queuedUpdates.length > 0) storeQueued()
     settle()
     isClosed = true
     clearTimeout(settleTimer)
@@ -573,9 +583,9 @@ export function createNoteDocuments({
     cursorsIn,
     release,
     close,
-    /** Who tells others that a note's row has followed its document. */
-    onStored(tell: typeof tellStored) {
-      tellStored = tell
+    /** Sets the listener for rows that were updated from their document. */
+    onStored(listener: typeof notifyStored) {
+      notifyStored = listener
     },
   }
 }

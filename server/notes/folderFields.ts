@@ -47,13 +47,12 @@ export type PackagedFolder = Pick<StoredNotebook, ColumnsOf<'content' | 'package
 const isContent = (name: Column): name is ColumnsOf<'content'> => columns[name] === 'content'
 const contentColumns = (Object.keys(columns) as Column[]).filter(isContent)
 
-/** For SQL. */
+/** Column list for SQL. */
 export const packagedColumns = (Object.keys(columns) as Column[]).filter((name) => columns[name] !== 'local').join(', ')
 
 export const contentOf = (folder: FolderContent): FolderContent =>
   Object.fromEntries(contentColumns.map((name) => [name, folder[name]])) as unknown as FolderContent
 
-/** Sets the given fields. */
 export function writeFolderContent(db: Database, id: string, content: Partial<FolderContent>): void {
   const names = contentColumns.filter((name) => content[name] !== undefined)
   if (names.length === 0) return

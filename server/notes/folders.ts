@@ -20,10 +20,10 @@ import {
   subtree,
 } from './tree'
 
-/** Imported icons are pictures in the text itself, and every list of folders brings all of them along. */
+/** Characters of an icon, and of all icons in a space. Imported ones are data URLs, and each folder list contains them. */
 const maxIconSize = 400_000
 const maxIconsOfSpace = 16 * 2 ** 20
-/** Of all folders that others have shared with somebody, who may never have asked for them. */
+/** Characters of all icons in a list of folders that others have shared. */
 const maxSharedIcons = 2 * 2 ** 20
 export const maxShortIcon = 2 * maxIconLength
 
@@ -33,7 +33,7 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
     | undefined
 }
 
-/** The folders of a space that the user may read, those at the top first, each with the number of the living notes in it. */
+/** The readable folders of a space, top level first, with the number of their notes outside the recycle bin. */
 export function listNotebooks(
   { db, access }: Pick<Services, 'db' | 'access'>,
   user: Principal,
@@ -56,31 +56,28 @@ export function listNotebooks(
   return rows.map((row) => {
     const onFolder = held(`notebook:${row.id}`)
     const permission = onFolder && noteRightsFieldsOf(user, space, onFolder).permission
-    // Stored when long texts still passed for icons.
+    // Old rows may have a long text as icon.
     const icon = row.icon.length <= maxShortIcon || row.icon.startsWith('data:image/') ? row.icon : ''
     return { ...row, icon, ...(permission && { permission }) }
   })
 }
 
-/** The folders that others have shared with the user, whoever's space they lie in. */
+/** Folders that are shared with the user, from the spaces of others. */
 export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
   return withFewIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
 }
 
-/** For lists of what others have made: nobody asked for their pictures, and there may be any number. */
+/** Omits large icons beyond `maxSharedIcons`. For lists of shared nodes, whose number the user doesn't control. */
 export function withFewIcons<T extends { icon?: string | null }>(list: readonly T[]): T[] {
   let left = maxSharedIcons
-  return list.map((one) => {
-    const { length = 0 } = one.icon ?? ''
+  return list.map((node) => {
+    const { length = 0 } = node.icon ?? ''
     left -= length
-    return left < 0 && length > maxShortIcon ? { ...one, icon: '' } : one
+    return left < 0 && length > maxShortIcon ? { ...node, icon: '' } : node
   })
 }
 
-/**
- * An icon is a few characters, or a picture. None where it is neither, or too large, or where those of its space take too
- * much room already.
- */
+/** Returns the icon, or '' if it is neither a short text nor a picture, too large, or beyond the limit of the space. */
 export function fittingIcon(db: Database, space: Space, icon = ''): string {
   if (icon.length <= maxShortIcon) return icon
   if (icon.length > maxIconSize || !isDataImageIcon(icon)) return ''
@@ -124,12 +121,15 @@ export function insertNotebook(
   return id
 }
 
-/** What a new space begins with. */
+/** The first folder of a new space. */
 export function insertFirstNotebook(db: Database, space: Space, say: Localize): string {
   return insertNotebook(db, space, { name: say({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
 }
 
-/** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */
+/**
+ * Moves a folder with its descendants to the recycle bin, and returns the ids of the notes. Works in several transactions.
+ * Folders go last, so that the remaining notes stay visible if that is interrupted.
+ */
 export async function trashBranch(services: Services, user: Principal, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services
   const weigh = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
@@ -140,14 +140,14 @@ export async function trashBranch(services: Services, user: Principal, keys: rea
   const noteIds: string[] = []
   await deleteTexts(services, user, notes, (portion, isLast) => {
     const [root] = keys
-    // With what somebody has put there meanwhile, or nobody would find it again.
-    const going = isLast && root ? subtree(db, root) : portion.map(({ key }) => key)
-    noteIds.push(...trashNodes(db, going))
+    // Includes notes that were added in the meantime, which would otherwise be left without a visible folder.
+    const trashed = isLast && root ? subtree(db, root) : portion.map(({ key }) => key)
+    noteIds.push(...trashNodes(db, trashed))
   })
   return noteIds
 }
 
-/** These nodes go to the recycle bin; the notes among them are told. */
+/** Returns the ids of the notes that weren't in the recycle bin yet. */
 function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
   const now = serverTimestamp()
   const trashFolder = db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?')
@@ -161,7 +161,7 @@ function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
   return noteIds
 }
 
-/** Only the folder goes; what it held moves up. */
+/** Moves the folder to the recycle bin, and its children to the folder above. */
 export function dissolveNotebook(db: Database, id: string): void {
   db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
   promoteChildren(db, notebookKey(id))

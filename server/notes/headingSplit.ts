@@ -17,33 +17,33 @@ import { serverTimestamp } from './time'
 import { isSameSpace, keepRights, listedFolder } from './tree'
 import { beginVersion } from './versions'
 
-/* Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
+/* Splits a note at its headings into several notes, and undoes that. Call inside a transaction. */
 
-/** They are stored in one piece, for which everybody waits. */
+/** All new notes are created in one transaction, which blocks the server. */
 const maxCreated = 1000
 
 interface StoredSplit {
   operationId: string
-  /** The source's own after the split. */
+  /** Version of the source note after the split. */
   noteVersion: number
   createdNotes: string
   retainedSectionCount: number
   blockLinkWarningCount: number
-  /** What the source said before, deflated. */
+  /** Content and plain text of the source note before the split: deflated JSON. */
   text: Buffer
   isUndone: 0 | 1
 }
 
 interface Split {
   source: StoredNote
-  /** Empty when the same request came before. */
+  /** Empty if this operation was done before. */
   created: StoredNote[]
   result: Omit<NoteSplitResult, 'sourceNote'>
 }
 
 type SplitReader = Reader & { user: SignedInUser; say: Localize }
 
-/** The same operation sent again gets the first answer, and cuts nothing a second time. */
+/** Idempotent: a repeated `operationId` returns the first result. */
 export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
   const { db, access } = library
   const { user, say } = reader
@@ -53,23 +53,23 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   const earlier = findSplit(library, source.id, operationId)
   if (earlier) return { source, created: [], result: resultOf(earlier) }
 
-  requireOpen(source)
+  requireEditable(source)
   if (numberOf(input, 'version') !== source.version) {
-    const said = {
+    const text = {
       en: 'This note has been changed elsewhere in the meantime. Please open the dialog again.',
       zh: '笔记已在其他地方被修改，请重新打开拆分窗口',
     }
-    throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: source.version })
+    throw new Refusal(409, 'VERSION_CONFLICT', text, { currentVersion: source.version })
   }
   const place = placeOf(library, user, source, idOf(input, 'targetNotebookId'))
   const texts = textsOf(source, input, say)
   const blockLinks = countBlockLinks(db, access, reader, source.id, texts.movedBlocks)
   if (blockLinks > 0 && input.acknowledgeBlockLinkRisk !== true) {
-    const said = {
+    const text = {
       en: 'Other notes link to blocks in these sections.',
       zh: '所选章节被其他笔记通过块链接引用，需要确认',
     }
-    throw new Refusal(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', said, { blockLinkCount: blockLinks })
+    throw new Refusal(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', text, { blockLinkCount: blockLinks })
   }
 
   const before = deflateSync(JSON.stringify([source.content, source.contentText]))
@@ -81,7 +81,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
       : richTextToPlainText(parseStoredJson(content))
   }
 
-  // Each new note goes before all others.
+  // Reversed, because each new note is inserted at the top of its folder.
   const origin = inheritedFilesOf(db, source)
   const created = [...texts.chapters]
     .reverse()
@@ -134,11 +134,11 @@ interface CreatedNote {
   id: string
   title: string
   version: number
-  /** Splits from before have none. */
+  /** Missing in old rows. */
   place?: SectionPlace
 }
 
-/** The source says again what it said; the new notes go to the recycle bin. */
+/** Restores the text of the source note and moves the new notes to the recycle bin. Refuses if any of them was changed. */
 export function undoSplit(
   library: Library,
   reader: SplitReader,
@@ -150,13 +150,13 @@ export function undoSplit(
   const split = findSplit(library, source.id, operationId)
   if (!split) throw notFound()
   if (split.isUndone) return { source, trashed: [] }
-  requireOpen(source)
+  requireEditable(source)
   const created = parseStoredJson<CreatedNote[]>(split.createdNotes)
-  const left = created.flatMap(({ id, version, place }) => {
+  const remaining = created.flatMap(({ id, version, place }) => {
     const note = library.find(id)
     return note ? [{ note, place, isChanged: note.version !== version || hasUploads(library, id) }] : []
   })
-  if (source.version !== split.noteVersion || left.some(({ isChanged }) => isChanged)) {
+  if (source.version !== split.noteVersion || remaining.some(({ isChanged }) => isChanged)) {
     throw new Refusal(409, 'NOTE_SPLIT_CHANGED', {
       en: 'One of these notes has been changed since, so the split can only be undone by hand. The history has the whole text.',
       zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
@@ -164,11 +164,11 @@ export function undoSplit(
   }
   const [content = '', contentText = ''] = parseStoredJson<string[]>(inflateSync(split.text).toString())
   store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
-  const trashed = left
+  const trashed = remaining
     .map(({ note }) => access.require(reader.user, 'write', note))
     .filter(({ isTrashed }) => !isTrashed)
   for (const { id } of trashed) trashNote(db, id)
-  for (const { note, place } of left) bringPassagesBack(db, note, source, place)
+  for (const { note, place } of remaining) bringPassagesBack(db, note, source, place)
   db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
   return { source, trashed }
 }
@@ -189,7 +189,7 @@ function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWa
   }
 }
 
-function requireOpen({ isTrashed, isLocked }: StoredNote): void {
+function requireEditable({ isTrashed, isLocked }: StoredNote): void {
   if (!isTrashed && !isLocked) return
   throw new Refusal(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
     en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
@@ -231,7 +231,7 @@ function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
   return texts
 }
 
-/** The history keeps the text before, however short it is. */
+/** Saves the source note, and always keeps its previous text in the history. */
 function store(
   library: Library,
   { user }: SplitReader,

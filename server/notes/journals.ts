@@ -7,7 +7,7 @@ import type { Library } from './library'
 import { findNote, insertNote, type StoredNote } from './notes'
 import { notebookKey, noteKey, placeNode } from './tree'
 
-/** In the recycle bin, or in another space, a note is no longer the day's journal. */
+/** undefined if the note was moved to the recycle bin or to another space. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
   const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceKey(space), day)
   const note = id ? findNote(db, id as string) : undefined
@@ -37,10 +37,10 @@ export function createJournal(
   return note
 }
 
-/** A journal belongs to its space; the account counts for personal ones only. */
+/** Journals of a workspace have no `userId`. */
 const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
-/** The folder of a year or a month, or of the whole archive: "", "2026", "2026-12". It is known by its id. */
+/** Finds or creates a journal folder. `period`: "2026-12", "2026", or "" for the root. It may have been renamed. */
 function folderFor(db: Database, space: Space, period: string, say: Localize): string {
   const known = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
@@ -84,7 +84,7 @@ export function listJournals(db: Database, user: SignedInUser): ListedJournal[] 
     .all(user.id, user.id) as ListedJournal[]
 }
 
-/** Personal journals go to the folder of their month. The folders that they leave are remembered. */
+/** Moves personal journals to the folders of their months. Records the folders that they leave, for `previewCleanup`. */
 export function organizeJournals(db: Database, user: SignedInUser, say: Localize) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
@@ -115,8 +115,8 @@ export function organizeJournals(db: Database, user: SignedInUser, say: Localize
 }
 
 /**
- * Folders that journals have left, and the archive's own: the empty ones may go. Whatever holds anything, also in the
- * recycle bin, is shared or closed by a password, stays.
+ * Lists empty journal folders, and empty folders that journals were moved out of. Folders are kept if they have a password,
+ * are shared, or contain anything, including nodes in the recycle bin.
  */
 export function previewCleanup(db: Database, user: SignedInUser) {
   const known = db

@@ -30,20 +30,20 @@ export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
   viewer: 'read',
 }
 
-/** What somebody held before they left waits until they are back, but what shuts them out goes on doing so. */
-const grantsNow = `(SELECT userId, node, kind, right, mayDownload, mayReshare
+/** Grants of former workspace members are suspended until they return (`isAway`). Those that deny access stay in force. */
+const activeGrants = `(SELECT userId, node, kind, right, mayDownload, mayReshare
   FROM node_grants WHERE isAway = 0 OR right = 'none')`
-/** The grants of one user. On one node the override wins. */
-const givenTo = `
-  SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} AS given WHERE userId = ? AND (kind = 'override'
-    OR NOT EXISTS (SELECT 1 FROM ${grantsNow} WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
+/** The grants of one user. An override wins over another grant on the same node. */
+const userGrants = `
+  SELECT node, right, mayDownload, mayReshare FROM ${activeGrants} AS given WHERE userId = ? AND (kind = 'override'
+    OR NOT EXISTS (SELECT 1 FROM ${activeGrants} WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
 const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
   notes: { kind: 'note', folder: 'notes.notebookId' },
   notebooks: { kind: 'notebook', folder: 'notebooks.id' },
 }
 
-/** Whether one right includes the other. */
+/** Whether `held` includes `right`. */
 export function holds(held: Right | 'none' | undefined, right: Right): boolean {
   return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
 }
@@ -55,22 +55,22 @@ interface Grant {
   mayReshare: 0 | 1
 }
 
-/** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
+/** All permission checks. Routes never compare owners, roles or grants themselves. */
 export function createAccess(db: Database, secrets: Secrets): Access {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
   const findWorkspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck()
   const findMembers = db.prepare('SELECT userId, role FROM workspace_members WHERE workspaceId = ?')
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
-  const findGrants = db.prepare(givenTo)
+  const findGrants = db.prepare(userGrants)
   const findGrant = db.prepare(
-    `SELECT node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE userId = ? AND node = ?
+    `SELECT node, right, mayDownload, mayReshare FROM ${activeGrants} WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
   const findSource = db
     .prepare(`SELECT source FROM node_grants WHERE userId = ? AND node = ? ORDER BY kind = 'override' DESC LIMIT 1`)
     .pluck()
   const findGrantsOn = db.prepare(
-    `SELECT userId, node, right, mayDownload, mayReshare FROM ${grantsNow} WHERE node = ?
+    `SELECT userId, node, right, mayDownload, mayReshare FROM ${activeGrants} WHERE node = ?
      ORDER BY kind = 'override' DESC`,
   )
   const findPath = db.prepare(selectPath).pluck()
@@ -82,7 +82,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
   const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
   const findUploader = db.prepare('SELECT userId, workspaceId, isDirect FROM attachments WHERE id = ?')
-  const findFileThings = resourcesWithFile.map((select) => db.prepare(select))
+  const findFileResources = resourcesWithFile.map((select) => db.prepare(select))
   const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
   const findPassword = db.prepare('SELECT passwordHash FROM notebooks WHERE id = ?').pluck()
   const findClosed = db
@@ -112,10 +112,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   )
   const findTransfer = db.prepare('SELECT role, personalExportEnabled, personalImportEnabled FROM users WHERE id = ?')
 
-  /** The node and all above it, nearest first. */
+  /** The node and its ancestors, nearest first. */
   const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
-  /** The nearest says what somebody may do. */
+  /** The grant on the node, or else on its nearest ancestor that has one. It overrides all others. */
   function nearestGrant(userId: string, node: NodeKey | null): Grant | undefined {
     if (!node || !hasGrants.get(userId)) return undefined
     for (const at of pathOf(node)) {
@@ -126,39 +126,36 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /**
-   * Whether a folder above the node has a password. Visitors of links are asked for none, so no share link, invitation
-   * or public page leads there until the password is removed.
+   * Whether a folder above the node has a password. Share links, invitations and publications are suspended there, since
+   * their visitors can't enter one.
    */
   function isBehindPassword(node: NodeKey): boolean {
     const [, ...above] = pathOf(node)
     return above.some((key) => key.startsWith('notebook:') && !!findPassword.get(key.slice('notebook:'.length)))
   }
 
-  /** Said of this very person, here or further up. Links and packages open nothing against it. */
+  /** Whether a grant denies the user access to the node. Share links and imported packages don't override that. */
   const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
 
-  function judge(user: Principal, thing: Resource): EffectiveRights | undefined {
-    const { workspaceId, node } = thing
+  function effectiveRights(user: Principal, resource: Resource): EffectiveRights | undefined {
+    const { workspaceId, node } = resource
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
-    const held = decide(user.id, thing, role, grant)
+    const held = decideRights(user.id, resource, role, grant)
     if (held && user.link) return node && isBehindPassword(node) ? undefined : throughLink(held, user.link, node)
     if (held && user.publication) return throughPublication(held, user.publication, node)
-    return held && user.token ? limited(held, rightsOfToken(user.token, closedFolders()), node) : held
+    return held && user.token ? limitByToken(held, rightsOfToken(user.token, closedFolders()), node) : held
   }
 
-  /**
-   * Whoever reads a note reads its comments, except users who joined from a public page that lets its visitors only read:
-   * these see no more than the visitors.
-   */
-  function mayReadComments(user: Principal, thing: Resource): boolean {
-    const held = judge(user, thing)
+  /** All readers of a note see its comments, except users who joined through a read-only publication. */
+  function mayReadComments(user: Principal, resource: Resource): boolean {
+    const held = effectiveRights(user, resource)
     if (!held || holds(held.right, 'comment')) return held !== undefined
-    const grant = nearestGrant(user.id, thing.node)
+    const grant = nearestGrant(user.id, resource.node)
     return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
 
-  /** What is locked or in the recycle bin is not public, nor is anything below it. */
+  /** Excludes nodes that are locked or in the recycle bin, with all their descendants. */
   function throughPublication(
     { right, mayDownload }: EffectiveRights,
     publication: PublicationLimits,
@@ -175,9 +172,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
-  /** Who of many may read a thing, such as all who have a page open: everything is looked up once. */
-  function readersOf(thing: Resource): (userId: string) => boolean {
-    const { workspaceId, node } = thing
+  /** For checking many users: queries the database only once. */
+  function readersOf(resource: Resource): (userId: string) => boolean {
+    const { workspaceId, node } = resource
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
     const roles = new Map(members.map(({ userId, role }) => [userId, role]))
     const nearest = new Map<string, Grant>()
@@ -186,23 +183,26 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         if (!nearest.has(grant.userId)) nearest.set(grant.userId, grant)
       }
     }
-    return (userId) => decide(userId, thing, roles.get(userId), nearest.get(userId)) !== undefined
+    return (userId) => decideRights(userId, resource, roles.get(userId), nearest.get(userId)) !== undefined
   }
 
-  /** Outside the tree, an access token's scope decides, but who belongs to a space is no matter for programs. */
-  function limited(
+  /**
+   * Restricts rights to those of an access token. Outside the tree, only its scopes matter, but tokens never get `manage`
+   * there: they can't change the members of a space.
+   */
+  function limitByToken(
     held: EffectiveRights,
     rightIn: ReturnType<typeof rightsOfToken>,
     node: NodeKey | null,
   ): EffectiveRights | undefined {
     const at = node && splitNodeKey(node)
     const folder = at?.table === 'notes' ? (findFolder.get(at.id) as string | null | undefined) : at?.id
-    const most = at ? rightIn(folder ?? null) : 'maintain'
-    if (!most) return undefined
-    return holds(held.right, most) ? { ...held, right: most } : held
+    const maxRight = at ? rightIn(folder ?? null) : 'maintain'
+    if (!maxRight) return undefined
+    return holds(held.right, maxRight) ? { ...held, right: maxRight } : held
   }
 
-  /** What a token may do in a folder. However many are asked for, and however deep they stand, each is read once. */
+  /** Returns a function for the token's right in a folder. It caches inherited entries, so that each folder is read once. */
   function rightsOfToken(
     { notebooks }: TokenLimits,
     closed: ReadonlySet<string>,
@@ -233,14 +233,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
   }
 
-  /** Folders behind a password, and all folders in them. */
+  /** Folders with a password, and all folders in them. `opened`: unlocked ones. */
   function closedFolders(opened: readonly string[] = []): ReadonlySet<string> {
     return new Set(findClosed.all(JSON.stringify(opened)) as string[])
   }
 
   /**
-   * What the user's unlock tokens leave closed. The screens hide these by themselves; where the server chooses what to
-   * hand out, nothing in them goes out. A program for certain folders hears of no others.
+   * Folders that the request's unlock tokens leave locked. Pages hide their content themselves; search, exports and other
+   * routes that select notes exclude it. For access tokens, only folders within their limits.
    */
   function lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
     const { token } = user
@@ -258,11 +258,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     ])
   }
 
-  /** Whoever was given a single note or folder has it without the password of a folder above, which they don't even see. */
+  /** Locked folders that the user can't see, but in which something is shared with them: they need no password for that. */
   function passwordsNeverAsked(user: Principal): NodeKey[] {
     if (!hasGrants.get(user.id)) return []
     const folders = findPasswordsAbove.all(user.id) as (Space & { node: NodeKey })[]
-    return folders.flatMap((folder) => (judge(user, folder) ? [] : folder.node))
+    return folders.flatMap((folder) => (effectiveRights(user, folder) ? [] : folder.node))
   }
 
   function rightsFor(feature?: Feature) {
@@ -270,39 +270,40 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       return feature !== undefined && workspaceId !== null && !!isDisabled.get(workspaceId, feature)
     }
 
-    const heldOn = (user: Principal, thing: Resource): EffectiveRights | undefined =>
-      isOff(thing) ? undefined : judge(user, thing)
+    const heldOn = (user: Principal, resource: Resource): EffectiveRights | undefined =>
+      isOff(resource) ? undefined : effectiveRights(user, resource)
 
-    const may = (user: Principal, right: Right, thing: Resource): boolean => holds(heldOn(user, thing)?.right, right)
+    const may = (user: Principal, right: Right, resource: Resource): boolean =>
+      holds(heldOn(user, resource)?.right, right)
 
-    /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
-    function require<T extends Resource>(user: Principal, right: Right, thing: T | undefined): T {
-      const held = thing && judge(user, thing)
+    /** Returns the resource. Throws 404 if the user can't read it, 403 if they lack the right. */
+    function require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T {
+      const held = resource && effectiveRights(user, resource)
       if (!held) throw notFound()
-      if (isOff(thing)) throw featureDisabled()
+      if (isOff(resource)) throw featureDisabled()
       if (!holds(held.right, right)) throw forbidden()
-      return thing
+      return resource
     }
 
-    /** The space that a request's `workspaceId` names; absent, empty or "personal" is the user's own. */
+    /** The space of a request. `workspaceId`: absent, empty or "personal" for the user's own. */
     function openSpace(user: Principal, workspaceId: string | null | undefined, right: Right = 'read'): Resource {
       const isPersonal = !workspaceId || workspaceId === 'personal'
       const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
-      const held = judge(user, space)
+      const held = effectiveRights(user, space)
       if (held && isOff(space)) throw featureDisabled()
       if (!holds(held?.right, right)) throw forbidden()
       return space
     }
 
-    /** Whoever may read may also download, unless the grant that decides says no. */
-    const mayDownload = (user: Principal, thing: Resource) => heldOn(user, thing)?.mayDownload === true
+    /** Readers may download, unless their grant says otherwise. */
+    const mayDownload = (user: Principal, resource: Resource) => heldOn(user, resource)?.mayDownload === true
 
     return { heldOn, may, require, openSpace, mayDownload }
   }
 
   /**
-   * The rows of a table that the user holds a right on, as a condition and its values: for lists, counts, search, and
-   * whatever changes many at once. `locked` leaves out what lies in those folders.
+   * An SQL condition for the rows of a space on which the user has a right. For lists, counts, search and bulk changes.
+   * `locked`: folders whose content is excluded.
    */
   function listed(
     user: Principal,
@@ -315,24 +316,24 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
 
-    function also(condition: string, ...more: string[]): void {
+    function addCondition(condition: string, ...more: string[]): void {
       where.push(condition)
       values.push(...more)
     }
 
     const tree = treeTables[table]
-    const held = judge({ id: user.id }, { ...space, node: null })
+    const held = effectiveRights({ id: user.id }, { ...space, node: null })
     const isHeld = holds(held?.right, right)
     const grants = tree && hasGrants.get(user.id) && !isOwner(user, space) ? (findGrants.all(user.id) as Grant[]) : []
     const differing = grants.filter((grant) => holds(grant.right, right) !== isHeld)
     if (tree && differing.length > 0) {
       const enough = `right IN ('${rights.slice(rights.indexOf(right)).join("', '")}')`
-      also(
+      addCondition(
         `${table}.id ${isHeld ? 'NOT IN' : 'IN'} (${decidedBy(isHeld ? `NOT ${enough}` : enough)}
            SELECT substr(node, ${tree.kind.length + 2}) FROM decided WHERE node LIKE '${tree.kind}:%')`,
         user.id,
       )
-    } else if (!isHeld) also('0')
+    } else if (!isHeld) addCondition('0')
 
     const { token } = user
     if (tree && token) {
@@ -343,10 +344,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         .all(spaceValue(space))
       const open = (folders as string[]).filter((folder) => holds(rightIn(folder), right))
       const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
-      also(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
+      addCondition(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
     }
     if (tree && locked?.size) {
-      also(
+      addCondition(
         `(${tree.folder} IS NULL OR ${tree.folder} NOT IN (SELECT value FROM json_each(?)))`,
         JSON.stringify([...locked]),
       )
@@ -356,10 +357,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   function published(user: Principal, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
     const tree = treeTables[table]
-    if (!tree || !holds(judge(user, { ...space, node: folder })?.right, right)) return { where: '0', values: [] }
+    if (!tree || !holds(effectiveRights(user, { ...space, node: folder })?.right, right))
+      return { where: '0', values: [] }
     const { where, values } = listed({ id: user.id }, space, 'manage', { table })
     return {
-      // CROSS: from the folder down. Else the database would sort all notes of everybody first.
+      // CROSS JOIN makes SQLite start at the folder. Otherwise it would read the notes of all users.
       where: `${where} AND ${table}.id IN (
         WITH RECURSIVE public(node) AS (
           SELECT ? UNION SELECT 'notebook:' || notebooks.id FROM public CROSS JOIN notebooks ON notebooks.treeParent = public.node
@@ -375,9 +377,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return workspaceId === null ? userId === user.id : findRole.get(workspaceId, user.id) === 'owner'
   }
 
-  /** For a whole tree at once: what the user holds on each node of the space. */
+  /** Returns a function for the user's rights on any node of the space. For whole trees: queries the database only once. */
   function heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
-    const everywhere = judge(user, { ...space, node: null })
+    const everywhere = effectiveRights(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
     const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
     const byNode = new Map(decided.map((grant) => [grant.node, heldThrough(grant, space.workspaceId !== null)]))
@@ -385,8 +387,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /**
-   * Another text as soon as anything changes that the user may do in the space, or what lies behind a password there. For
-   * copies that have to follow.
+   * A fingerprint of the user's rights and locked folders in a space. Devices fetch their offline copy again when it
+   * changes.
    */
   function rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string {
     function idsIn(table: string): Set<unknown> {
@@ -405,39 +407,40 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       return (table === 'notebooks' ? folders : notes).has(id)
     })
     return JSON.stringify([
-      judge(user, { ...space, node: null }),
+      effectiveRights(user, { ...space, node: null }),
       here.map(({ node, right, mayDownload, mayReshare }) => [node, right, mayDownload, mayReshare]).sort(),
       [...locked].filter((id) => folders.has(id)).sort(),
     ])
   }
 
-  /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
-  function sharedRoot(user: Principal, thing: Resource): NodeKey | null {
-    const { workspaceId } = thing
-    if (judge(user, { ...thing, node: null })) return null
+  /** The topmost readable node on the path to a shared resource. null if the user has rights on the whole space. */
+  function sharedRoot(user: Principal, resource: Resource): NodeKey | null {
+    const { workspaceId } = resource
+    if (effectiveRights(user, { ...resource, node: null })) return null
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const rightIn = user.token && rightsOfToken(user.token, closedFolders())
     let nearest: Grant | undefined
     let root: NodeKey | null = null
-    for (const node of pathOf(thing.node).reverse()) {
+    for (const node of pathOf(resource.node).reverse()) {
       nearest = (findGrant.get(user.id, node) as Grant | undefined) ?? nearest
-      const held = decide(user.id, thing, role, nearest)
-      const mayRead = held && (!rightIn || limited(held, rightIn, node))
+      const held = decideRights(user.id, resource, role, nearest)
+      const mayRead = held && (!rightIn || limitByToken(held, rightIn, node))
       root = mayRead ? (root ?? node) : null
     }
     return root
   }
 
-  /** Where something was shared with somebody who has no right on the space itself. */
+  /** Spaces in which single nodes are shared with the user, who has no rights on the space itself. */
   function sharedSpaces(user: Principal): Space[] {
     if (!hasGrants.get(user.id)) return []
     const spaces = findGrantedSpaces.all({ userId: user.id }) as Space[]
     return spaces.filter(
-      (space) => !isDisabled.get(space.workspaceId, 'notes') && !judge({ id: user.id }, { ...space, node: null }),
+      (space) =>
+        !isDisabled.get(space.workspaceId, 'notes') && !effectiveRights({ id: user.id }, { ...space, node: null }),
     )
   }
 
-  /** For search: the readable notes of a space, and beside the personal one what others shared, as the tree has it. */
+  /** The readable notes of a space. The personal space includes notes that others have shared, as in the tree. */
   function withShared(user: Principal, space: Space, locked: ReadonlySet<string>): { where: string; values: string[] } {
     const own = listed(user, space, 'read')
     const shared = space.workspaceId === null ? sharedSpaces(user) : []
@@ -445,7 +448,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return anyOf([own, ...shared.map((theirs) => listed(user, theirs, 'read', { locked }))])
   }
 
-  /** The readable notes of all spaces at once. */
+  /** The readable notes of all spaces. */
   function listedEverywhere(user: Principal, locked: ReadonlySet<string>): { where: string; values: string[] } {
     const workspaces = (findWorkspaces.all(user.id) as string[])
       .filter((workspaceId) => !isDisabled.get(workspaceId, 'notes'))
@@ -460,22 +463,22 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
   }
 
-  /** A file is readable for whoever uploaded it, and for whoever may see a thing that shows it. */
+  /** A file is readable for its uploader, and for everyone who may read a resource that contains it. */
   function heldOnFile(user: Principal, attachmentId: string): 'nothing' | 'sight' | 'download' {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
     if (uploader === undefined) return 'nothing'
-    // Programs and guests come by the things that show it.
+    // Access tokens and guests need a resource that contains the file.
     const isInPerson = !user.token && !user.link && !user.publication
     if (uploader.userId === user.id && isInPerson) return 'download'
     let held: 'nothing' | 'sight' = 'nothing'
     const isForAll = !!uploader.isDirect && uploader.workspaceId !== null && isInPerson
-    const things: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
-    for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
-    for (const thing of things) {
-      // A program that may enter certain folders gets nothing that lies beside them, such as a task's picture.
-      if (user.token?.notebooks && thing.node === null) continue
-      const onThing = judge(user, thing)
-      if (!holds(onThing?.right, thing.needed)) continue
+    const resources: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
+    for (const find of findFileResources) resources.push(...(find.all({ id: attachmentId }) as typeof resources))
+    for (const resource of resources) {
+      // Tokens that are limitByToken to folders can't read files outside the tree, such as a task's picture.
+      if (user.token?.notebooks && resource.node === null) continue
+      const onThing = effectiveRights(user, resource)
+      if (!holds(onThing?.right, resource.needed)) continue
       if (onThing?.mayDownload) return 'download'
       held = 'sight'
     }
@@ -484,7 +487,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   const mayReadFile = (user: Principal, attachmentId: string) => heldOnFile(user, attachmentId) !== 'nothing'
 
-  /** An administrator may have taken from somebody the way out of, or into, their personal space. */
+  /** Throws if an administrator has disabled exports or imports for the user's personal space. */
   function requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void {
     if (space.workspaceId !== null) return
     const row = findTransfer.get(user.id) as Record<string, unknown>
@@ -498,7 +501,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   return {
     ...rightsFor(),
-    /** The same, for a module that a workspace may do without. */
+    /** The same functions for a module that workspaces can switch off. */
     of: rightsFor,
     isOwner,
     pathOf,
@@ -523,28 +526,28 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 }
 
-/** What an unlock token says. */
+/** The payload of an unlock token. */
 export interface FolderUnlock {
   userId: string
   exp: number
   folderId: string
-  /** Which password opened it: a new one closes the folder for everybody. */
+  /** Fingerprint of the password. Changing the password invalidates all tokens. */
   lock: string
 }
 
 export const lockOf = (passwordHash: string): string =>
   createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
-/** The owner first, then the nearest grant, then the role in the workspace. */
-function decide(
+/** Owners have all rights. For others, the nearest grant counts, then the role in the workspace. */
+function decideRights(
   userId: string,
-  thing: Space,
+  resource: Space,
   role: string | undefined,
   grant: Grant | undefined,
 ): EffectiveRights | undefined {
-  const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
+  const isOwner = resource.workspaceId === null ? resource.userId === userId : role === 'owner'
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
-  if (grant) return heldThrough(grant, thing.workspaceId !== null)
+  if (grant) return heldThrough(grant, resource.workspaceId !== null)
   const right = role && rightOfRole[role as WorkspaceRole]
   return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
 }
@@ -552,7 +555,7 @@ function decide(
 const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =>
   permission === 'write' ? 'maintain' : 'read'
 
-/** A link ends with its maker's right to hand the note on. */
+/** A share link is void when its creator loses the right to reshare. */
 function throughLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
   if (node !== `note:${link.noteId}` || !mayReshare) return undefined
   return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
@@ -567,10 +570,10 @@ function heldThrough({ right, mayDownload, mayReshare }: Grant, isInWorkspace: b
   }
 }
 
-/** All nodes for which one of the `chosen` grants is the nearest. */
+/** A common table expression `decided`: the nodes whose nearest grant fulfils the condition `chosen`. */
 function decidedBy(chosen: string): string {
   return `
-  WITH RECURSIVE given AS MATERIALIZED (${givenTo}), decided(node, right, mayDownload, mayReshare) AS (
+  WITH RECURSIVE given AS MATERIALIZED (${userGrants}), decided(node, right, mayDownload, mayReshare) AS (
     SELECT * FROM given WHERE ${chosen}
     UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
       FROM decided JOIN notebooks ON notebooks.treeParent = decided.node
@@ -583,13 +586,13 @@ function decidedBy(chosen: string): string {
 
 function anyOf(conditions: readonly { where: string; values: string[] }[]): { where: string; values: string[] } {
   return {
-    // As a value, or the database would go through whole spaces before it looks for what is asked.
+    // IIF hides the OR from the query planner, which would otherwise scan whole spaces before it applies other conditions.
     where: `IIF(${conditions.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
     values: conditions.flatMap(({ values }) => values),
   }
 }
 
-/** What a note says of its reader's rights. Only those who are alone in their space don't need to be told. */
+/** The fields of a note that tell a page about its user's rights. None in the user's own personal space. */
 export function noteRightsFieldsOf(
   user: Principal,
   { workspaceId, userId }: Space,
@@ -604,7 +607,7 @@ export function noteRightsFieldsOf(
   }
 }
 
-/** How notes and folders name a right: their screens know no `maintain`. */
+/** The right as clients know it, without `maintain`. */
 export const permissionOf = (right: Right): NotePermission => (right === 'maintain' ? 'write' : right)
 
 function featureDisabled(): Refusal {
