@@ -202,6 +202,35 @@ function Tool({ icon: Icon, className, children, ...rest }: ToolProps) {
   )
 }
 
+interface ToolPopupProps {
+  button: ComponentProps<'button'>
+  /** Names the popup for screen readers. */
+  label: string
+  align?: 'start' | 'end'
+  className: string
+  children(close: () => void): ReactNode
+}
+
+/** A button with a popup, which is mounted with its first use: a note may have dozens of code blocks. */
+function ToolPopup({ button, label, align, className, children }: ToolPopupProps) {
+  const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')
+  if (state === 'unused') {
+    return <button {...button} type="button" aria-haspopup="dialog" onClick={() => setState('open')} />
+  }
+  return (
+    <Popover
+      label={label}
+      open={state === 'open' && !button.disabled}
+      onOpenChange={(isOpen) => setState(isOpen ? 'open' : 'closed')}
+      align={align}
+      trigger={<button {...button} type="button" />}
+      className={clsx('code-block-popup p-1.5!', className)}
+    >
+      {children(() => setState('closed'))}
+    </Popover>
+  )
+}
+
 interface LanguagePickerProps {
   view: NodeViewProps
   language: string
@@ -211,7 +240,41 @@ interface LanguagePickerProps {
 
 function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePickerProps) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
+  return (
+    <span data-codeblock-langpicker>
+      <ToolPopup
+        label={t('code.switchLanguage')}
+        button={{
+          // It stands where the focused label of the language was.
+          autoFocus: takesFocus,
+          disabled,
+          title: t(disabled ? 'code.languageLocked' : 'code.switchLanguage'),
+          className: 'code-block-tool-btn keeps-label',
+          children: (
+            <>
+              <span>{normalizeCodeLanguage(language)}</span>
+              <ChevronDown />
+            </>
+          ),
+        }}
+        className="w-48"
+      >
+        {(close) => (
+          <LanguageList
+            current={language}
+            onChoose={(id) => {
+              view.updateAttributes({ language: id === 'auto' ? null : id })
+              close()
+            }}
+          />
+        )}
+      </ToolPopup>
+    </span>
+  )
+}
+
+function LanguageList({ current, onChoose }: { current: string; onChoose(id: string): void }) {
+  const { t } = useTranslation()
   const [registered, setRegistered] = useState<readonly string[]>([])
   const choices = useMemo(
     () => listCodeLanguages(registered).map((id) => ({ id, label: normalizeCodeLanguage(id === 'auto' ? '' : id) })),
@@ -219,7 +282,6 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
   )
 
   useEffect(() => {
-    if (!isOpen) return
     let isCurrent = true
     // Without the grammars the fixed list remains.
     loadCodeHighlighter().then(
@@ -229,90 +291,71 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
     return () => {
       isCurrent = false
     }
-  }, [isOpen])
-
-  const choose = (id: string) => {
-    view.updateAttributes({ language: id === 'auto' ? null : id })
-    setOpen(false)
-  }
+  }, [])
   return (
-    <span data-codeblock-langpicker>
-      <Popover
+    <div data-codeblock-langpicker>
+      <ChoiceList
         label={t('code.switchLanguage')}
-        open={isOpen && !disabled}
-        onOpenChange={setOpen}
-        trigger={
-          <button
-            type="button"
-            // biome-ignore lint/a11y/noAutofocus: it stands where the focused label of the language was
-            autoFocus={takesFocus}
-            disabled={disabled}
-            title={t(disabled ? 'code.languageLocked' : 'code.switchLanguage')}
-            className="code-block-tool-btn keeps-label"
-          >
-            <span>{normalizeCodeLanguage(language)}</span>
-            <ChevronDown />
-          </button>
-        }
-        className="code-block-popup w-48 p-1.5!"
-      >
-        <div data-codeblock-langpicker>
-          <ChoiceList
-            label={t('code.switchLanguage')}
-            choices={choices}
-            current={language}
-            onChoose={choose}
-            filter={{ placeholder: t('code.searchLanguage'), nothingFound: t('code.noMatch') }}
-          />
-        </div>
-      </Popover>
-    </span>
+        choices={choices}
+        current={current}
+        onChoose={onChoose}
+        filter={{ placeholder: t('code.searchLanguage'), nothingFound: t('code.noMatch') }}
+      />
+    </div>
   )
 }
 
 function ThemePicker() {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
-  const current = useCodeBlockTheme()
   return (
     <span data-codeblock-themepicker>
-      <Popover
+      <ToolPopup
         label={t('code.themeHeading')}
-        open={isOpen}
-        onOpenChange={setOpen}
         align="end"
-        trigger={
-          <button type="button" title={t('code.themeTitle')} className="code-block-tool-btn">
-            <Palette />
-            <span>{t('code.theme')}</span>
-          </button>
-        }
-        className="code-block-popup w-52 p-1.5!"
+        button={{
+          title: t('code.themeTitle'),
+          className: 'code-block-tool-btn',
+          children: (
+            <>
+              <Palette />
+              <span>{t('code.theme')}</span>
+            </>
+          ),
+        }}
+        className="w-52"
       >
-        <div data-codeblock-themepicker>
-          <p className="ui-caption code-block-popup-title">{t('code.themeHeading')}</p>
-          <ChoiceList
-            label={t('code.themeHeading')}
-            choices={CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => ({
-              id,
-              label: (
-                <>
-                  <span style={{ background }} className="code-theme-swatch">
-                    <i style={{ background: accent }} />
-                  </span>
-                  <span className="flex-1">{label}</span>
-                  {id === current && <Check className="size-3.5" />}
-                </>
-              ),
-            }))}
-            current={current}
-            onChoose={(id) => {
-              setCodeBlockTheme(id)
-              setOpen(false)
-            }}
-          />
-        </div>
-      </Popover>
+        {(close) => <ThemeList onChosen={close} />}
+      </ToolPopup>
     </span>
+  )
+}
+
+function ThemeList({ onChosen }: { onChosen(): void }) {
+  const { t } = useTranslation()
+  const current = useCodeBlockTheme()
+  return (
+    <div data-codeblock-themepicker>
+      <p className="ui-caption code-block-popup-title">{t('code.themeHeading')}</p>
+      <ChoiceList
+        label={t('code.themeHeading')}
+        choices={CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => ({
+          id,
+          label: (
+            <>
+              <span style={{ background }} className="code-theme-swatch">
+                <i style={{ background: accent }} />
+              </span>
+              <span className="flex-1">{label}</span>
+              {id === current && <Check className="size-3.5" />}
+            </>
+          ),
+        }))}
+        current={current}
+        onChoose={(id) => {
+          setCodeBlockTheme(id)
+          onChosen()
+        }}
+      />
+    </div>
   )
 }
