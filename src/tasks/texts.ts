@@ -507,7 +507,6 @@ const zhCN = {
     notSent: '同步失败',
     deletedMeanwhile: '该任务已被删除。',
     writtenIsKept: '你写的内容保存在此设备的“尚未同步”中。',
-    movedOut: '你已无法在该工作区中编辑。你写的任务已保存到你的个人空间。',
   },
   habits: {
     title: '习惯',
@@ -1155,8 +1154,6 @@ const en = {
     notSent: 'Not sent',
     deletedMeanwhile: 'This task has been deleted.',
     writtenIsKept: 'What you wrote is kept on this device, under “Not synced yet”.',
-    movedOut:
-      'You can no longer write in that workspace. The tasks that you wrote there are kept in your personal space.',
   },
   habits: {
     title: 'Habits',

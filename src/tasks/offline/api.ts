@@ -4,11 +4,11 @@ import { dateKeyFromToday } from '@/lib/dateKeys'
 import { onStorageFull } from '@/offline'
 import { mergeTasks } from '../model/lists'
 import { withPendingOps } from './changes'
-import { moveTasksFromClosedSpaces } from './closedSpaces'
+import { moveTasksToPersonalSpace } from './closedSpaces'
 import { createLaterDeletion } from './deleteLater'
 import { createMembers } from './members'
 import { createNewTaskMembers } from './newTasks'
-import { dropPlanCopies } from './planning'
+import { dropPlanCopies, moveCapturedTasks } from './planning'
 import { createRefusedChanges } from './refused'
 import type { ServerMembers } from './replay'
 import { createTaskSending, type TaskOfflineOptions } from './sending'
@@ -65,10 +65,13 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     await members.getHabits(true, dateKeyFromToday())
   }
 
-  /** What was written for a team goes on in its writer's own space, once that is closed to them. */
-  async function leaveClosed(): Promise<void> {
-    const scope = scopeNow()
-    if (await withTaskQueueLock(scope, () => moveTasksFromClosedSpaces(server, scope))) await flush()
+  async function moveToPersonalSpace(workspace: string): Promise<boolean> {
+    const scope = { ...scopeNow(), workspace }
+    const haveTasksMoved = await withTaskQueueLock(scope, async () => moveTasksToPersonalSpace(scope))
+    const hasMoved = moveCapturedTasks(workspace) || haveTasksMoved
+    // A flush that has begun earlier may miss them.
+    if (hasMoved) void flush().then(flush)
+    return hasMoved
   }
 
   return {
@@ -77,7 +80,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     deleteLater: createLaterDeletion(server, sending),
     ...createRefusedChanges(sending),
     flush,
-    leaveClosed,
+    moveToPersonalSpace,
     readAhead,
     keepRead,
     listKept,

@@ -1,8 +1,7 @@
 import type { Api } from '@/api/client'
 import { getCurrentWorkspace, personalWorkspace, runInWorkspace } from '@/api/session'
-import { on } from '@/lib/events'
 import { loadOnce } from '@/lib/loadOnce'
-import { onSendOpportunity, openUnsentStore } from '@/offline'
+import { onSendOpportunity, openUnsentStore, registerUnsentContent } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
@@ -64,15 +63,9 @@ export function installTaskOfflineApi(
   api[installed] = result
   onSendOpportunity(() => {
     if (hasUnsentTaskChanges()) void result.flush()
-    void leaveClosed()
   })
-  on('sorna:workspace-changed', leaveClosed)
+  registerUnsentContent({ listPlaces: listWorkspacesOfUnsent, load: layer })
   return result
-
-  /** Whoever was put out of a team takes along what they were writing there. */
-  async function leaveClosed(): Promise<void> {
-    if (hasWordsForTeams()) await (await layer()).leaveClosed()
-  }
 }
 
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
@@ -81,10 +74,16 @@ export function hasUnsentTaskChanges(): boolean {
   return shelves.some((name) => openUnsentStore(name).list().length > 0) || hasQueueAmongTasks()
 }
 
-function hasWordsForTeams(): boolean {
-  const isOfTeam = ({ id }: { id: string }) => id !== personalWorkspace
-  const spaces = ['tasks', 'task-line', 'task-child-lines'].some((name) => openUnsentStore(name).list().some(isOfTeam))
-  return spaces || ['task-texts', 'task-captures'].some((name) => openUnsentStore(name).list().length > 0)
+function listWorkspacesOfUnsent(): string[] {
+  const list = <T>(name: string) => openUnsentStore<T>(name).list()
+  return [
+    ...['tasks', 'task-line', 'task-child-lines'].flatMap(list).map(({ id }) => id),
+    ...list<{ workspace: string }>('task-texts').map(({ words }) => words.workspace),
+    ...list<{ workspaceId?: string }>('task-captures').map(({ words }) => words.workspaceId ?? personalWorkspace),
+    ...list<{ body?: { workspaceId?: string } }>('task-plans').map(
+      ({ words }) => words.body?.workspaceId ?? personalWorkspace,
+    ),
+  ]
 }
 
 /** Other pages may have left it among the tasks themselves. */

@@ -1,9 +1,10 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Workspace } from '@/api/routes/accounts'
 import type { NewTask, Task } from '@/api/routes/tasks'
-import { getCurrentWorkspace } from '@/api/session'
 import { isServerOffline } from '@/lib/serverOffline'
-import { areOthersOpen, discoverOtherPages } from '@/offline'
-import { createTaskOfflineMembers } from './api'
+import { areOthersOpen, discoverOtherPages, leaveClosedSpaces, registerUnsentContent } from '@/offline'
+import { createTaskOfflineMembers, type TaskOffline } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
 import { taskDraft } from './taskDrafts'
@@ -39,10 +40,7 @@ function createServer() {
   }
   const members = {
     getTasks: () => answer(() => [...tasks.values()]),
-    getTaskStats: () => {
-      const space = getCurrentWorkspace()
-      return answer(() => requireOpen(space) ?? { total: tasks.size })
-    },
+    getTaskStats: () => answer(() => ({ total: tasks.size })),
     createTask: (fields: NewTask & { clientKey?: string; workspaceId?: string }) =>
       answer(() => {
         requireOpen(fields.workspaceId)
@@ -73,10 +71,15 @@ function createServer() {
 
 let server: ReturnType<typeof createServer>
 let workspace: string
-const openPage = () =>
-  createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+let opened: TaskOffline
+function openPage(): TaskOffline {
+  opened = createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  return opened
+}
 
 const titles = () => [...server.tasks.values()].map(({ title }) => title).sort()
+
+beforeAll(() => registerUnsentContent({ listPlaces: () => ['team'], load: async () => opened }))
 
 beforeEach(() => {
   localStorage.clear()
@@ -322,7 +325,7 @@ it('a task in which others write after its deletion stays, and its deleter reads
   expect([page.pending(), page.listRefused(), (await page.members.getTasks()).length]).toEqual([0, [], 1])
 })
 
-it('what was written for a team without the server goes on in its writer’s own space once the team is closed to them', async () => {
+it('moves unsent tasks to the personal space once their workspace is closed to the author', async () => {
   const page = openPage()
   workspace = 'team'
   const { id: theirs } = await page.members.createTask({ title: 'Theirs', description: 'Before' })
@@ -335,9 +338,10 @@ it('what was written for a team without the server goes on in its writer’s own
   taskDraft('team').set('Half typed')
   server.state.isDown = false
   server.state.closed = 'team'
+  vi.spyOn(api, 'getWorkspaces').mockResolvedValue([])
   server.tasks.clear()
   workspace = 'personal'
-  await page.leaveClosed()
+  await leaveClosedSpaces()
   await page.flush()
   const made = [...server.tasks.values()]
   expect(made).toMatchObject([
@@ -350,15 +354,16 @@ it('what was written for a team without the server goes on in its writer’s own
   expect([page.pending(), page.listRefused(), taskDraft('team').get()]).toEqual([0, [], ''])
 })
 
-it('words that a team refuses, since their writer may only read there by now, are in the writer’s own space at once', async () => {
+it('moves a description to the personal space at once when its author may only read the workspace by now', async () => {
   workspace = 'team'
   const closed = Object.assign(new Error('Closed'), { status: 403, code: 'FORBIDDEN' })
+  vi.spyOn(api, 'getWorkspaces').mockResolvedValue([{ id: 'team', role: 'viewer' } as Workspace])
   server.members.updateTask = () => Promise.reject(closed)
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })
   const change = page.members.updateTask(id, { description: 'By train' }, { description: '' })
   await expect(change).rejects.toBe(closed)
-  await page.flush()
+  await vi.waitFor(() => expect(server.tasks.size).toBe(2))
   const [, copy, ...more] = server.tasks.values()
   expect(copy).toMatchObject({ title: 'Trip', description: 'By train', workspaceId: 'personal' })
   expect([more, page.pending()]).toEqual([[], 0])

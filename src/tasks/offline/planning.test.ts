@@ -1,7 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
 import type { DayPlan, PlanChange } from '@/api/routes/taskPlans'
+import { registerUnsentContent } from '@/offline'
 import { fetchDayPlan, saveDayPlan } from '../planning/requests'
-import { listWaitingPlans, sendWaitingPlans, waitingPlans } from './planning'
+import { listWaitingPlans, moveCapturedTasks, sendWaitingPlans, waitingPlans } from './planning'
 
 const day = '2026-12-23'
 const planOf = (...taskIds: string[]) => ({ taskIds, focusTaskIds: [] })
@@ -56,10 +58,15 @@ it('shows the day as it was saved last when the server is away', async () => {
   expect(await fetchDayPlan(day)).toMatchObject({ isNow: false, plan: planOf('a') })
 })
 
-it('a thought for a team that is closed to its writer by now goes to their own inbox at once', async () => {
+it('moves a captured task to the personal inbox once its workspace is closed to the author', async () => {
+  vi.spyOn(api, 'getWorkspaces').mockResolvedValue([])
+  const moveToPersonalSpace = async (workspace: string) => moveCapturedTasks(workspace)
+  registerUnsentContent({ listPlaces: () => ['closed'], load: async () => ({ moveToPersonalSpace }) })
   const body = { title: 'Prune the pears', workspaceId: 'closed', clientKey: 'capture:1' }
   waitingPlans().keep('capture:1', { method: 'POST', path: '/capture', body })
   server.isDown = false
+  await sendWaitingPlans((id) => id, vi.fn())
+  await vi.waitFor(() => expect(waitingPlans().read('capture:1')).toBeNull())
   await sendWaitingPlans((id) => id, vi.fn())
   expect(server.sent.at(-1)?.body).toMatchObject({ title: 'Prune the pears', workspaceId: 'personal' })
   expect(listWaitingPlans()).toEqual([])

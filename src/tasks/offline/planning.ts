@@ -1,10 +1,8 @@
 import { classifyFailure } from '@/api/failures'
 import { type DayPlan, type PlanChange, planPaths, readPlans, sendPlanChange } from '@/api/routes/taskPlans'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { getOfflineScope, openUnsentStore, rejectIfServerOffline, type UnsentRecord } from '@/offline'
-import { notifyTasksMoved } from './notifyTasksMoved'
+import { getOfflineScope, leaveClosedSpaces, openUnsentStore, rejectIfServerOffline } from '@/offline'
 import { isLocalEntityId } from './state'
 
 /*
@@ -85,15 +83,18 @@ export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeU
 
 export const listWaitingPlans = () => waitingPlans().list()
 
-/** A captured task goes on in its writer's own space, once the team is closed to them. [] if it isn't. */
-function moveToOwnSpace({ id, words }: UnsentRecord<WaitingPlan>, error: unknown): UnsentRecord<WaitingPlan>[] {
-  const { workspaceId, clientKey } = words.body ?? {}
-  const isClosed = statusOf(error) === 403 && codeOf(error) === 'FORBIDDEN' && workspaceId !== personalWorkspace
-  // By the first key, the server may know a task that is out of reach now.
-  const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey: `${clientKey}:own` }
-  if (!isClosed || !waitingPlans().keep(`${id}:own`, { ...words, body })) return []
-  notifyTasksMoved()
-  return waitingPlans().list(`${id}:own`)
+/** Day plans stay: they are made of the workspace's tasks. `false`: no captured task waits for the workspace. */
+export function moveCapturedTasks(workspace: string): boolean {
+  const captured = waitingPlans()
+    .list()
+    .filter(({ words: { method, body } }) => method === 'POST' && body?.workspaceId === workspace)
+  for (const record of captured) {
+    const { id, words } = record
+    const clientKey = `${words.body?.clientKey}:own`
+    const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey }
+    if (waitingPlans().keep(`${id}:own`, { ...words, body })) waitingPlans().drop(id, record)
+  }
+  return captured.length > 0
 }
 
 /** By one window at a time, after the tasks themselves: by then the server knows them. */
@@ -101,9 +102,7 @@ export async function sendWaitingPlans(
   resolveId: (id: string) => string,
   remind: (taskId: string, offset: number) => Promise<unknown>,
 ): Promise<void> {
-  const waiting = waitingPlans().list()
-  // What moves on the way is sent in the same go.
-  for (const record of waiting) {
+  for (const record of waitingPlans().list()) {
     let madeId: string | undefined
     const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
@@ -120,9 +119,8 @@ export async function sendWaitingPlans(
       console.error('[task-offline] a plan was refused', error)
       // Only a captured task is words that exist nowhere else.
       if (change.method === 'POST') {
-        const moved = moveToOwnSpace(record, error)
-        if (moved.length === 0) continue
-        waiting.push(...moved)
+        void leaveClosedSpaces()
+        continue
       }
     }
     // Another change may have taken its place meanwhile.

@@ -2,15 +2,16 @@ import type { Api } from '@/api/client'
 import { classifyFailure } from '@/api/failures'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask } from '@/api/routes/tasks'
-import { isSessionOver, personalWorkspace } from '@/api/session'
+import { isSessionOver } from '@/api/session'
 import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
+import { isWorkspaceClosed, leaveClosedSpaces } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, remap, withoutDeletedTask, withPendingOps } from './changes'
-import { isClosedFor, keepUpdateIn, moveToOwnSpace } from './closedSpaces'
+import { keepUpdateIn } from './closedSpaces'
 import {
   isLocalEntityId,
   isUnderWay,
@@ -73,20 +74,11 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
         }),
       )
     }
-    let hasMoved = false
-    for (const space of waitingScopes(scope)) {
-      if (isCurrent() && (await replaySpace(server, space, isCurrent)) === 'closed') hasMoved = true
-    }
-    if (hasMoved && isCurrent()) await replaySpace(server, { ...scope, workspace: personalWorkspace }, isCurrent)
+    for (const space of waitingScopes(scope)) await replaySpace(server, space, isCurrent)
   })
 }
 
-/** "closed": what waited for this space goes on in the writer's own. */
-async function replaySpace(
-  server: ServerMembers,
-  scope: TaskScope,
-  isCurrent: () => boolean,
-): Promise<'closed' | undefined> {
+async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
   function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
@@ -101,7 +93,7 @@ async function replaySpace(
   for (let step = 0; step < maxSteps && isCurrent(); step += 1) {
     const state = loadTaskOfflineState(scope)
     const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirst(index, state))
-    if (!op) return undefined
+    if (!op) return
     mark(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
     try {
       const follow = await send(server, op, state, scope)
@@ -112,7 +104,7 @@ async function replaySpace(
       const message = messageOf(error, String(error || t('tasks.notSent')))
       if (isNotAboutTheChange(error)) {
         mark(op.id, { sending: false })
-        return undefined
+        return
       }
       if (classifyFailure(error) !== 'rejected') {
         // Only answers count: a server that is away says nothing about the change.
@@ -124,11 +116,12 @@ async function replaySpace(
           lastError: message,
           blocked: retryCount >= maxAttempts,
         })
-        return undefined
+        return
       }
-      if (await isClosedFor(server, scope, op, error)) {
-        moveToOwnSpace(scope)
-        return 'closed'
+      if (await isWorkspaceClosed(scope.workspace, error)) {
+        mark(op.id, { sending: false })
+        void leaveClosedSpaces()
+        return
       }
       if (op.kind === 'task.update' && statusOf(error) === 404) {
         change((fresh) => withoutDeletedTask(fresh, op))

@@ -2,10 +2,16 @@ import { classifyFailure } from '@/api/failures'
 import { personalWorkspace, runInWorkspace } from '@/api/session'
 import { retryDelay } from '@/lib/retryBackoff'
 import { wait } from '@/lib/wait'
-import { areOthersOpen, getOfflineScope, rejectIfServerOffline, withWindowLock } from '@/offline'
+import {
+  areOthersOpen,
+  getOfflineScope,
+  isWorkspaceClosed,
+  leaveClosedSpaces,
+  rejectIfServerOffline,
+  withWindowLock,
+} from '@/offline'
 import { withoutMergeMetadata } from '../model/fields'
 import { afterDeletion, enqueue, habitsAfter, newOp, tasksAfter, withPendingOps } from './changes'
-import { isClosedFor, moveToOwnSpace } from './closedSpaces'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
 import { ageOf, isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
@@ -151,13 +157,13 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         return shown?.(state, answer) ?? answer
       } catch (error) {
         if (classifyFailure(error) === 'rejected' && !isNotAboutTheChange(error)) {
-          if (op.kind === 'task.update' && (await isClosedFor(server, scope, op, error))) {
-            // It goes on in its writer's own space, with what was typed since.
-            change(scope, (state) => ({ ...state, queue: [...without(state).queue, waiting] }), true)
-            moveToOwnSpace(scope)
-            void flush()
-          }
-          change(scope, without)
+          const isClosed = op.kind === 'task.update' && (await isWorkspaceClosed(scope.workspace, error))
+          change(
+            scope,
+            (state) => ({ ...state, queue: [...without(state).queue, ...(isClosed ? [waiting] : [])] }),
+            isClosed,
+          )
+          if (isClosed) void leaveClosedSpaces()
           throw error
         }
         // It may be stored all the same: the next attempt brings the same key.

@@ -46,7 +46,7 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
     return value
   }
 
-  const { listSpaces, takeOut } = openLeft<T>(
+  const { takeOut } = openLeft<T>(
     name,
     ({ id }) => id,
     (words) =>
@@ -55,7 +55,6 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
         .map((title) => ({ title })),
   )
   return Object.assign(shown, {
-    listSpaces,
     takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void) {
       takeOut(space, store)
       values.get(`${getOfflineScope()} ${space}`)?.set(nothing)
@@ -75,7 +74,6 @@ function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string,
   const shelf = openUnsentStore<T>(name)
   const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
-    listSpaces: () => list().map(spaceOf),
     /** `store` has them before they go from here. */
     takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
       const found = list().filter((record) => spaceOf(record) === space)

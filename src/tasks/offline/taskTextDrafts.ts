@@ -45,14 +45,6 @@ export function dropTaskTextDraft(typed: Pick<TaskTextDraft, 'taskId' | 'field'>
   shelf().drop(keyOf(typed))
 }
 
-/** Teams in whose tasks this page was writing. */
-export function listSpacesOfTexts(): string[] {
-  const own = shelf()
-    .list()
-    .filter(({ page }) => page === pageId)
-  return own.map(({ words }) => words.workspace)
-}
-
 /**
  * What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. `closedSpace`: nobody
  * goes on typing there, in this window either.
