@@ -181,7 +181,7 @@ it('words selected in a note are those that the chat is asked about', async () =
     await page.getByText('Selected text', { exact: true }).click()
     const field = page.getByPlaceholder(/Paste/)
     await expect.poll(() => field.inputValue(), patient).toBe(text)
-    await button(page, 'All Notes').first().click()
+    await page.getByRole('button', { name: /^View all/ }).click()
   }
 })
 
