@@ -130,6 +130,25 @@ it('keeps unsent words of another window on this device when a version is restor
   expect(next.loadOfflineQueue()).toEqual([])
 })
 
+it('goes on in the document at once while a new title still waits for the server', async () => {
+  const { server, documents, page, write } = await openSharedNote()
+  documents.isDown = true
+  documents.cutLines()
+  server.isDown = true
+  await page.api.updateNote('n1', { title: 'Named', version: 1 }).catch(() => {})
+  await write(', and hal')
+  cleanup()
+  page.leave()
+
+  const next = await openPage()
+  const { openPane } = await import('./testPane')
+  const pane = await openPane(await next.api.getNote('n1'))
+  pane.editor.joinText = () => true
+  await act(() => vi.waitUntil(() => next.isSharedHere('n1'), 6000))
+  expect(pane.state.activeNote).toMatchObject({ title: 'Named', content: 'last line, and hal' })
+  expect(next.loadOfflineQueue().map(({ body }) => body?.content)).toEqual([undefined])
+})
+
 it('knows what the server had under words that were typed right before the page went', async () => {
   const { documents, write } = await openSharedNote()
   documents.isDown = true

@@ -12,8 +12,8 @@ import {
   hasOpenConflict,
   hasUnsentSharedText,
   isOfflineDataMode,
-  isTextQueued,
   keepSharedMergeBase,
+  loadOfflineQueue,
   readNoteFromServer,
   recallSharedMergeBase,
   rememberAncestry,
@@ -195,7 +195,10 @@ class Participation implements CollaborationSession {
     const { isConverting, isCheckingDraft } = session.flags
     const isTextOnItsWay = session.unsaved ? !session.unsaved.isTitleAlone : session.isSaving
     const isBusy = isTextOnItsWay || isConverting || isCheckingDraft
-    return !isBusy && !isTextQueued(session.noteId) && !hasOpenConflict(session.noteId)
+    const isTextQueued = loadOfflineQueue().some(
+      ({ noteId, body }) => noteId === session.noteId && typeof body?.content === 'string',
+    )
+    return !isBusy && !isTextQueued && !hasOpenConflict(session.noteId)
   }
 
   private letWrite(): void {
