@@ -1,7 +1,7 @@
 import { resolvedLanguage } from '@/i18n'
 import { type FetchMiddleware, installFetchMiddleware } from './middleware'
 
-/** Whatever the server says goes to the screen, so it has to speak the language of the interface, not the browser's. */
+/** Server messages are shown on the screen, so requests ask for the language of the interface instead of the browser's. */
 export function installAcceptLanguageHeader(): void {
   installFetchMiddleware('__SORNA_INTERFACE_LANGUAGE__', interfaceLanguage)
 }

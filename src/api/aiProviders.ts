@@ -2,7 +2,7 @@ import { changed, type JsonCall, type JsonRequestArguments, type UpdateMergeBase
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
 import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
 
-/* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
+/* The AI providers that a user has configured. Only the server connects to them, so these requests have no time limit. */
 
 interface ActiveProfile {
   activeProfileId: string
@@ -20,7 +20,7 @@ export const aiProfilesApi = {
     profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', changed(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
   activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),
-  /** With an empty key, that of the profile counts. */
+  /** An empty key means the profile's stored key. */
   discoverModels: (form: AiProfileForm, profileId?: string) =>
     profiles<{ models: AiModel[] }>('/discover-models', 'POST', { ...form, profileId }),
 }
@@ -41,7 +41,7 @@ export function testEmbeddingModel(probe: EmbeddingProbe): Promise<EmbeddingTest
   return directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure: requestFailed })
 }
 
-/** Starts it for the current space; it goes on by itself. */
+/** Starts the rebuild for the current workspace. It continues in the background. */
 export function rebuildEmbeddingIndex(): Promise<unknown> {
   return directJson<unknown>(withQuery('/ai/embeddings/rebuild', workspaceQuery()), {
     method: 'POST',

@@ -4,8 +4,8 @@ import { aiAsk, aiChat } from './answerStream'
 const server = vi.fn<typeof fetch>()
 const encoder = new TextEncoder()
 
-/** An answer whose body arrives in these pieces. */
-function answering(...pieces: (string | Uint8Array)[]): void {
+/** The server responds with these chunks. */
+function respondWith(...pieces: (string | Uint8Array)[]): void {
   vi.stubGlobal('fetch', server)
   server.mockReset().mockResolvedValue(
     new Response(
@@ -35,43 +35,43 @@ const glyph = encoder.encode('data: 笔记\n\n')
 it.each<[string, (string | Uint8Array)[], string[]]>([
   ['records', ['data: {"t":"Hel"}\n\ndata: {"t":"lo"}\n\ndata: [DONE]\n\n'], ['Hel', 'lo']],
   ['single line breaks', ['data: {"t":"a"}\ndata: {"t":', '"b"}\ndata: [DONE]\n'], ['a', 'b']],
-  ['glued records', ['data: {"mode":"fts"}{"t":"a"}{"t":"b"}\n\n'], ['a', 'b']],
-  ['plain words with their blanks', ['data: two\n\ndata:  words\n\n'], ['two', ' words']],
+  ['concatenated records', ['data: {"mode":"fts"}{"t":"a"}{"t":"b"}\n\n'], ['a', 'b']],
+  ['plain text with its spaces', ['data: two\n\ndata:  words\n\n'], ['two', ' words']],
   ['an unknown record', ['data: {"error":"quota"}\n\n'], ['{"error":"quota"}']],
-  ['an event of two lines', ['event: x\ndata: a\ndata: b\n\n'], ['a\nb']],
-  ['a missing last line end', ['data: {"t":"a"}'], ['a']],
+  ['an event with two data lines', ['event: x\ndata: a\ndata: b\n\n'], ['a\nb']],
+  ['a missing line break at the end', ['data: {"t":"a"}'], ['a']],
   ['text after the end', ['data: a\n\ndata: [DONE]\n\ndata: b\n\n', 'data: c\n\n'], ['a']],
-  ['a line end cut in two', ['data: a\r', '\ndata: b\r\n\r\n'], ['a\nb']],
-  ['a character cut in two', [glyph.slice(0, 8), glyph.slice(8)], ['笔记']],
+  ['a line break split between chunks', ['data: a\r', '\ndata: b\r\n\r\n'], ['a\nb']],
+  ['a character split between chunks', [glyph.slice(0, 8), glyph.slice(8)], ['笔记']],
 ])('reads %s', async (_name, pieces, chunks) => {
-  answering(...pieces)
+  respondWith(...pieces)
   expect(await listen()).toEqual(chunks)
 })
 
-it('hands the sources of an answer over, and no other lists', async () => {
+it('passes on the references of an answer, but no invalid or empty lists', async () => {
   const sources = [{ id: 'n', title: 'Note' }]
-  answering(`data: ${JSON.stringify(sources)}\n\ndata: [{"id":"n"}]\n\ndata: []\n\ndata: {"t":"yes"}\n\n`)
+  respondWith(`data: ${JSON.stringify(sources)}\n\ndata: [{"id":"n"}]\n\ndata: []\n\ndata: {"t":"yes"}\n\n`)
   const onReferences = vi.fn()
   await expect(aiAsk('why?', [], undefined, onReferences)).resolves.toBe('yes')
   expect(onReferences.mock.calls).toEqual([[sources]])
 })
 
-it('fails with the reason of the server', async () => {
-  answering()
+it('throws the error message of the server', async () => {
+  respondWith()
   server.mockResolvedValueOnce(new Response('{"error":"no model"}', { status: 400 }))
   await expect(aiChat('polish', 'text')).rejects.toThrow('no model')
   server.mockResolvedValueOnce(new Response('<html>', { status: 502 }))
   await expect(aiChat('polish', 'text')).rejects.toThrow('AI request failed: 502')
 })
 
-it('says so when an answer breaks off, which is no silence of the server', async () => {
+it('reports an interrupted answer, not an unreachable server', async () => {
   const body = new ReadableStream({
     start(controller) {
       controller.enqueue(new TextEncoder().encode('data: {"t":"Half"}\n\n'))
       setTimeout(() => controller.error(new TypeError('network error')))
     },
   })
-  answering()
+  respondWith()
   server.mockResolvedValueOnce(new Response(body))
   await expect(aiChat('polish', 'text')).rejects.toThrow(/broke off|中断了回答/)
 })

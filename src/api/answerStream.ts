@@ -8,7 +8,7 @@ import { getBaseUrl } from './serverAddress'
 
 export type { AiReference, AiTurn }
 
-/** The writing assistant. Gives the whole text; `onChunk` gets it piece by piece as it arrives. */
+/** Runs an action of the writing assistant. Returns the whole text; `onChunk` gets each part as it arrives. */
 export function aiChat(
   action: string,
   text: string,
@@ -31,7 +31,7 @@ function streamAnswer(
 ): Promise<string> {
   const call = {
     method: 'POST',
-    // An opened folder may be asked about.
+    // Includes the notes of unlocked folders.
     headers: { 'Content-Type': 'application/json', ...folderUnlockHeaders() },
     body: JSON.stringify(question),
     signal,
@@ -57,13 +57,13 @@ async function readAnswer(
     }
     return false
   }).catch((error) => {
-    // The server is there: it had begun to answer.
+    // A `TypeError` would mean that the server is offline, but it had begun to answer.
     throw error instanceof TypeError ? new Error(t('api.aiBrokeOff'), { cause: error }) : error
   })
   return answer
 }
 
-/** The pieces of text in one payload. Whatever is not of the protocol is text as it stands. */
+/** The text parts of one payload. Payloads that don't follow the protocol are plain text. */
 function readPayload(payload: string, onReferences?: OnReferences): string[] {
   const whole = readValue(payload, onReferences)
   if (whole) return whole
@@ -71,7 +71,7 @@ function readPayload(payload: string, onReferences?: OnReferences): string[] {
   return values.length > 1 ? values.flatMap((value) => readValue(value, onReferences) ?? [value]) : [payload]
 }
 
-/** The JSON values that stand one after the other in a payload, or the trimmed payload alone. */
+/** Splits concatenated JSON values. Returns the trimmed payload if there are none. */
 function splitJsonValues(payload: string): string[] {
   const text = payload.trim()
   if (!/^[{[]/.test(text)) return [text]
@@ -96,7 +96,7 @@ function splitJsonValues(payload: string): string[] {
   return values.length > 0 ? values : [text]
 }
 
-/** The text of one JSON value; none when it only informs. `null`: not a value of the protocol. */
+/** The text of a JSON value, empty for metadata. null: not part of the protocol. */
 function readValue(json: string, onReferences?: OnReferences): string[] | null {
   let value: unknown
   try {
@@ -119,7 +119,7 @@ interface AiAskOptions {
   signal?: AbortSignal
 }
 
-/** A question to the knowledge base, or to one notebook of it. */
+/** Asks the AI about the whole knowledge base, or about one notebook. */
 export function aiAsk(
   question: string,
   history: readonly AiTurn[],

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('announces a moved notebook, and neither a renamed nor a refused one', async () => {
+it('announces moved notebooks, but not renamed ones or failed moves', async () => {
   const heard = vi.fn()
   const listen = (event: Event) => heard((event as CustomEvent).detail)
   window.addEventListener('sorna:notebooks-invalidated', listen)
@@ -46,13 +46,13 @@ it('restores the completion time of an imported task, and never reports a create
   await expect(create({ completedAt: '2024-01-02' })).resolves.toBe(created)
 })
 
-it('asks for the habit log of this year unless told otherwise', async () => {
+it('requests the habit log of the current year by default', async () => {
   const log = vi.fn(async (_options?: { from?: string; to?: string }) => [])
   await defaultingToThisYear(log)({ from: '2020-05-01' })
   expect(log).toHaveBeenCalledWith({ from: '2020-05-01', to: `${new Date().getFullYear()}-12-31` })
 })
 
-it('gives a large upload the time that a slow line needs', async () => {
+it('extends the time limit of large uploads', async () => {
   vi.useFakeTimers()
   server.mockImplementation(
     (_url, init) =>
@@ -68,7 +68,7 @@ it('gives a large upload the time that a slow line needs', async () => {
   expect(ended.mock.calls[0]?.[0]).toMatchObject({ code: 'UPLOAD_TIMEOUT' })
 })
 
-it('refuses an upload while offline before anything is sent', async () => {
+it('refuses uploads while offline, without a request', async () => {
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   await expect(uploadAttachment('n', new File([], 'a.png'))).rejects.toMatchObject({ code: 'OFFLINE', retryable: true })
   expect(server).not.toHaveBeenCalled()

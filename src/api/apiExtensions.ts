@@ -17,10 +17,7 @@ import {
   uploadWithTimeout,
 } from './upload'
 
-/*
- * What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not be
- * queued.
- */
+/* Wrappers around plain members of `api`, and writes that are never queued. */
 
 type Member<Args extends unknown[], Answer> = (...args: Args) => Promise<Answer>
 
@@ -36,7 +33,7 @@ export interface TaskActivityEvent {
   createdAt: string
 }
 
-/** Announces a changed notebook tree after the call succeeded. */
+/** Announces that the notebook tree has changed, once the call has succeeded. */
 export function invalidatingNotebooks<Args extends unknown[], Answer>(
   reason: string,
   member: Member<Args, Answer>,
@@ -53,7 +50,7 @@ function notifyNotebooksInvalidated(reason = 'unknown'): void {
   announce('sorna:notebooks-invalidated', { reason })
 }
 
-/** Announces after the call that files came or went. */
+/** Announces that files were added or removed, once the call has succeeded. */
 export function notifyingStorageChange<Args extends unknown[], Answer>(
   reason: string,
   member: Member<Args, Answer>,
@@ -88,7 +85,7 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
   return attachment
 }
 
-/** Note writes whose caller must know that the server holds them. They are never queued. */
+/** Note writes that are never queued: they resolve only after the server has stored the note. */
 export const confirmedNoteWrites = {
   createNoteConfirmed: async (note: NewNote): Promise<Note> => {
     const body = JSON.stringify({ ...note, id: note.id || randomUuid() })
@@ -109,7 +106,7 @@ export const taskHistory = {
     requestJson<Task>(route`/tasks/${id}/completed-at`, { method: 'PATCH', body: JSON.stringify({ completedAt }) }),
 }
 
-/** An imported task keeps the time it was completed at. */
+/** Restores the completion time of an imported task, which the server would set to now. */
 export function restoringCompletedAt<T extends { completedAt?: string | null }>(
   createTask: (task: T) => Promise<Task>,
 ): (task: T) => Promise<Task> {
@@ -120,7 +117,7 @@ export function restoringCompletedAt<T extends { completedAt?: string | null }>(
     try {
       return await taskHistory.restoreTaskCompletedAt(task.id, new Date(time).toISOString())
     } catch (error) {
-      // The task exists. Reported as failed, it would be created a second time.
+      // The task has been created. An error would make the caller create it again.
       console.warn('[task-import] old backend cannot restore completedAt; keeping imported task', error)
       return task
     }

@@ -43,12 +43,12 @@ const show = async (html: string) => {
   return document.body.firstElementChild!
 }
 
-it('offers no download of what is signed for looking at only', () => {
+it('disallows downloads of files whose signed URL is view-only', () => {
   registerSignedAttachmentUrls({ [id(7)]: signed(7), [id(8)]: signed(8).replace('note', 'view') })
   expect([7, 8, 9].map((n) => isDownloadAllowed(path(n)))).toEqual([true, false, true])
 })
 
-it('knows the addresses of attachments', () => {
+it('extracts the id from attachment URLs', () => {
   expect(attachmentIdFromUrl(`https://any.example${path(1)}?a=1#b`)).toBe(id(1))
   expect(['/api/attachments/x', `${path(1)}/thumb`, `/files/${id(1)}`].map(attachmentIdFromUrl)).toEqual([
     null,
@@ -58,7 +58,7 @@ it('knows the addresses of attachments', () => {
 })
 
 describe('requests', () => {
-  it('opens a note with its signed addresses, and asks for them with the caller’s rights only', async () => {
+  it('requests the signed URLs of an opened note with the caller’s token only', async () => {
     server.mockImplementation(async (input) =>
       String(input).includes('/access/urls') ? json({ urls: { [id(1)]: signed(1) } }) : json({ id: 'n' }),
     )
@@ -73,21 +73,21 @@ describe('requests', () => {
     )
   })
 
-  it('learns nothing from another server with the same paths, and shows it no token', async () => {
+  it('neither registers URLs of other servers nor sends them the token', async () => {
     server.mockImplementation(async () => json({ urls: {} }))
     await fetch('https://stranger.example/api/notes/n', { headers: { Authorization: 'Bearer t' } })
     expect(server).toHaveBeenCalledTimes(1)
     expect(rewriteAttachmentUrl(`http://localhost${path(5)}`)).toBe(own + path(5))
   })
 
-  it('asks for no signatures on a slim read or a read of headings', async () => {
+  it('requests no signed URLs for slim reads and headings', async () => {
     server.mockImplementation(async () => json({}))
     await fetch(`${own}/api/notes/n?slim=1`)
     await fetch(`${own}/api/notes/n/headings`)
     expect(server).toHaveBeenCalledTimes(2)
   })
 
-  it('shows one message for a page full of refused pictures', async () => {
+  it('shows one message for many refused images', async () => {
     const showError = vi.fn()
     provideApiServices({ showError })
     server.mockImplementation(async () => json({ error: 'gone' }, 410))
@@ -98,7 +98,7 @@ describe('requests', () => {
 })
 
 describe('the page', () => {
-  it('loads pictures by their signed addresses, except in an editor', async () => {
+  it('replaces image URLs by signed ones, except in editors', async () => {
     registerSignedAttachmentUrls({ [id(2)]: signed(2), [id(3)]: signed(2), bad: signed(2), [id(4)]: path(4) })
     const image = await show(`<img src="${path(2)}" srcset="${path(2)} 1x, /plain.png 2x">`)
     expect(image.getAttribute('src')).toBe(own + signed(2))
@@ -108,7 +108,7 @@ describe('the page', () => {
     expect([3, 4].map((n) => resolveAttachmentUrl(path(n)))).toEqual([own + path(3), own + path(4)])
   })
 
-  it('prefers the local copy, and returns to the signed address when it is removed', async () => {
+  it('prefers the local copy, and uses the signed URL again once the copy is removed', async () => {
     provideApiServices({
       getOfflineAttachmentsByNote: async () => [{ id: id(2), blob: new Blob() }],
       markOfflineAttachmentsAccessed: async () => {},

@@ -4,10 +4,9 @@ import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 
 /*
- * Plain elements load attachments without the bearer token. The server hands out signed addresses for that, and notes
- * read offline have local copies. This module knows both by attachment id and turns a stored address into the one
- * that loads. Stored HTML is drawn all over the page, so an observer rewrites it there; our own components ask
- * `resolveAttachmentUrl` instead.
+ * Elements such as `img` load attachments without the bearer token. They need a signed URL from the server, or the local
+ * copy of a note that is read offline. This module keeps both by attachment id and turns a stored URL into one that loads.
+ * An observer rewrites stored HTML anywhere on the page; our own components call `resolveAttachmentUrl` instead.
  */
 
 const markerAttribute = 'data-sorna-attachment-id'
@@ -18,7 +17,7 @@ const editable = '[contenteditable="true"],.ProseMirror'
 const signature = ['exp', 'sig', 'scope']
 const signedAddresses = new Map<string, string>()
 const localCopies = new Map<string, string>()
-/** Every blob address ever offered, revoked ones too: elements may still show them. */
+/** Attachment ids by blob URL, including revoked URLs that elements may still show. */
 const copyOwners = new Map<string, string>()
 const markedHere = new WeakSet<Element>()
 let attachmentOrigin = ''
@@ -40,7 +39,7 @@ export function attachmentIdFromUrl(value: string): string | null {
   return id && idPattern.test(id) ? id : null
 }
 
-/** Learns from an address of the API which origin serves the attachments. A loopback one never replaces a public one. */
+/** Takes the origin of the attachments from a URL of the API. A local origin never replaces a public one. */
 export function learnAttachmentOrigin(address: string | URL): string {
   const url = parseAddress(address)
   if (!url || !isHttp(url) || !/\/api\/(notes|attachments|files|shared)(\/|$)/.test(url.pathname)) {
@@ -58,7 +57,7 @@ const isPublicHttp = (url: URL | null) => url !== null && isHttp(url) && !isLoca
 
 const isHttp = (url: URL) => url.protocol === 'http:' || url.protocol === 'https:'
 
-/** Wider than the server address's own test: old content names the server in many ways. */
+/** Also matches names that only old content uses for the server. */
 function isLocalHost(url: URL): boolean {
   const host = url.hostname.toLowerCase()
   return ['localhost', '0.0.0.0', '::1', '[::1]'].includes(host) || host.startsWith('127.')
@@ -83,12 +82,12 @@ export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: 
 
 const moveToOrigin = (url: URL, origin: string) => (origin ? origin + url.pathname + url.search + url.hash : url.href)
 
-/** Takes the signed addresses that came with an answer. */
+/** Registers the signed URLs of a response. */
 export function registerAccessUrls(answer: { accessUrls?: AccessUrls } | null | undefined): void {
   registerSignedAttachmentUrls(answer?.accessUrls)
 }
 
-/** The address that loads: the local copy's, the signed one, or the stored one on the right server. */
+/** Returns the local copy, the signed URL, or the stored URL on the right server. */
 export function rewriteAttachmentUrl(value: string): string {
   const id = attachmentIdFromUrl(value)
   if (!id) return value
@@ -101,7 +100,7 @@ export function rewriteAttachmentUrl(value: string): string {
   return stray ? moveToOrigin(url, attachmentOrigin) : value
 }
 
-/** false: the reader may look at the file where it is shown, and not save it. */
+/** false if the file may be viewed but not saved. */
 export function isDownloadAllowed(value: string | null | undefined): boolean {
   const signed = signedAddresses.get(attachmentIdFromUrl(value ?? '') ?? '')
   return !signed || parseAddress(signed)?.searchParams.get('scope') !== 'view'
@@ -124,7 +123,7 @@ function sign(url: URL, signed: string): string {
   }
 }
 
-/** The loadable, absolute address of a stored path or address. */
+/** Returns an absolute URL that loads, for a stored path or URL. */
 export function resolveAttachmentUrl(value: string | null | undefined): string {
   if (!value) return ''
   if (/^(https?|data|blob|file|capacitor):/i.test(value)) return rewriteAttachmentUrl(value)
@@ -134,7 +133,7 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
 
 // ---- local copies ----
 
-/** Offers the attachments that a note has in the local store. Gives their number. */
+/** Makes the locally stored attachments of a note available on the page. Returns their number. */
 export async function exposeOfflineAttachments(noteId: string): Promise<number> {
   const { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } = apiServices()
   const attachments = (await getOfflineAttachmentsByNote?.(noteId)) ?? []
@@ -145,7 +144,7 @@ export async function exposeOfflineAttachments(noteId: string): Promise<number> 
 
 async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
   if (!idPattern.test(id) || typeof URL.createObjectURL !== 'function') return null
-  // People open files by themselves, and a page or an SVG picture would then run as this page. Behind a data address, none does.
+  // In a tab of its own, an SVG behind a blob URL would run scripts with this page's origin. A data URL has no origin.
   const address = blob.type.startsWith('image/svg')
     ? `data:image/svg+xml,${encodeURIComponent(await blob.text())}`
     : URL.createObjectURL(asInertBlob(blob))
@@ -163,7 +162,7 @@ function forgetLocalCopy(id: string): void {
   URL.revokeObjectURL(address)
 }
 
-/** Copies that leave the local store must not stay on the page: their elements go back to the server's address. */
+/** Elements return to the server's URL when the local copy is removed. */
 export function watchRemovedAttachments(): void {
   on('sorna:offline-attachments-removed', (removed) => {
     const ids = removed?.ids ?? []
@@ -211,14 +210,14 @@ function rewriteElement(element: Element): void {
   }
 }
 
-/** A blob address of ours, or one that came in stored HTML with its marker. A preview of somebody else's stays. */
+/** The attachment id behind a blob URL, also for URLs in stored HTML that carry the marker. null for other previews. */
 function blobOwner(element: Element, value: string): string | null {
   if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
   const marker = markedHere.has(element) ? null : element.getAttribute(markerAttribute)
   return copyOwners.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
 }
 
-/** The only observer of the whole page. Its own writes come back once and change nothing the second time. */
+/** The only observer of the whole page. Its own changes trigger it once more and change nothing then. */
 export function observeAttachments(): void {
   if (typeof MutationObserver === 'undefined') return
   rewriteSubtree(document)

@@ -18,7 +18,7 @@ const forwardedHeaders = ['Authorization', 'X-Requested-With', 'X-Share-Session'
 const warningDelay = 2000
 let lastWarning = 0
 
-/** Attachments load everywhere on the page, and a note arrives together with its signed addresses. */
+/** Lets attachments load everywhere on the page, and requests the signed URLs of a note together with the note. */
 export function installAttachmentAccessBridge(): void {
   if (typeof window === 'undefined' || installFlag in window) return
   observeAttachments()
@@ -30,7 +30,7 @@ const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
   const url = parseAddress(request ? request.url : String(input))
   if (!url) return next(input, init)
   const isRead = (init?.method ?? request?.method ?? 'GET').toUpperCase() === 'GET'
-  // Any other server with the same paths must neither serve our attachments nor see our token.
+  // Other servers with the same paths must neither serve our attachments nor receive our token.
   const isOwn = url.origin === parseAddress(getBaseUrl())?.origin
   if (isOwn) learnAttachmentOrigin(url)
   const isAttachment = attachmentIdFromUrl(url.href) !== null
@@ -85,7 +85,7 @@ function forwarded(request: Request | null, init?: RequestInit): Headers {
   return headers
 }
 
-/** Never fails: without signed addresses the note still opens. */
+/** Never throws: a note opens without signed URLs, too. */
 async function refreshSignedAddresses(next: typeof fetch, address: URL, init: RequestInit): Promise<void> {
   try {
     learnAttachmentOrigin(address)
@@ -98,7 +98,7 @@ async function refreshSignedAddresses(next: typeof fetch, address: URL, init: Re
   }
 }
 
-/** One message for a page full of refused pictures. */
+/** Shows one message, even if many images are refused at once. */
 async function warnOfRefusal(response: Response): Promise<void> {
   const now = Date.now()
   if (![401, 403, 410].includes(response.status) || now - lastWarning < warningDelay) return

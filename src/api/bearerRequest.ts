@@ -4,15 +4,15 @@ import { getBaseUrl } from './serverAddress'
 interface BearerAnswer {
   ok: boolean
   status: number
-  /** The parsed body; absent when it is no JSON. */
+  /** The parsed body. undefined if it isn't JSON. */
   data?: unknown
 }
 
 const requestTimeout = 30_000
 
 /**
- * A write that has waited, sent as it was kept: one plain request with the session's token, no offline queue, no forced
- * sign-out. Fails only when no answer comes, with an `AbortError` when the time runs out.
+ * Sends a queued write with the session's token, without the offline queue or a forced sign-out. Throws only if no response
+ * comes; after a timeout, an `AbortError`.
  */
 export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
   const call = {

@@ -7,7 +7,7 @@ afterEach(() => {
   isServerOffline.set(false)
 })
 
-it('a question that a silent server leaves open fails once the page says that it is away, and frees its connection', async () => {
+it('fails open reads and stored writes soon after the server counts as offline, but no other writes', async () => {
   vi.useFakeTimers()
   const signals: (AbortSignal | null | undefined)[] = []
   const send = (_: string, { signal }: RequestInit) =>
@@ -26,14 +26,14 @@ it('a question that a silent server leaves open fails once the page says that it
   isServerOffline.set(true)
   await vi.advanceTimersByTimeAsync(10)
   expect(asked).toHaveBeenCalledWith(expect.any(TypeError))
-  // This device has it, and the server does it once.
+  // Stored on this device and idempotent.
   expect(kept).toHaveBeenCalledWith(expect.any(TypeError))
-  // Anything else may have arrived.
+  // The server may have applied any other write.
   expect(written).not.toHaveBeenCalled()
   expect(signals.map((signal) => signal?.aborted)).toEqual([true, false, true])
 })
 
-it('sends a POST that got no answer again under its key, and two that were answered under two', async () => {
+it('reuses the idempotency key after a lost response, and creates a new one after a response', async () => {
   vi.useFakeTimers()
   const keys: (string | undefined)[] = []
   let line: 'good' | 'broken' | 'too slow' = 'good'
@@ -59,12 +59,12 @@ it('sends a POST that got no answer again under its key, and two that were answe
   await add('Pond')
   await add('Garden')
   await add('Garden')
-  // The page itself goes on for a while.
+  // The client repeats the failed requests itself.
   const [first, second, third, ...later] = keys
   const [pond, answered, last] = later.slice(-3)
   expect([...new Set(later.slice(0, -3)), answered]).toEqual([third, third])
   expect(new Set([first, second, third, pond, last]).size).toBe(5)
-  // Whether it was this that somebody has deleted, the server knows.
+  // The key stays the same after a DELETE: the server knows whether it deleted this notebook.
   line = 'broken'
   await addInVain('Garden')
   line = 'good'
@@ -73,7 +73,7 @@ it('sends a POST that got no answer again under its key, and two that were answe
   expect(keys.at(-1)).toBe(keys.at(-3))
 })
 
-it('sends the same key for the same thing while nobody has heard of the first one', async () => {
+it('shares the idempotency key between equal requests that are open at the same time', async () => {
   const keys: (string | undefined)[] = []
   const answers: ((response: Response) => void)[] = []
   function send(_: string, { headers }: { headers?: Record<string, string> }): Promise<Response> {
@@ -91,7 +91,7 @@ it('sends the same key for the same thing while nobody has heard of the first on
   expect(new Set([first, third, last]).size).toBe(3)
 })
 
-it('calls nothing failed that may have arrived', async () => {
+it('reports writes without a response as unconfirmed, not as failed', async () => {
   const send = () => Promise.reject(new DOMException('aborted', 'AbortError'))
   const asked = (method: string) => callServer('/api/tokens', { token: null, method, send }, (response) => response)
   await expect(asked('POST')).rejects.toThrow('did not confirm in time')
@@ -99,9 +99,19 @@ it('calls nothing failed that may have arrived', async () => {
 })
 
 it.each([
-  ['the line breaks', () => Promise.reject(new TypeError('Failed to fetch')), TypeError, 'Network connection failed'],
-  ['a web page answers', async () => new Response('<h1>Welcome</h1>'), SyntaxError, 'Something other than the server'],
-])('says in words for people that %s', async (_, send, type, words) => {
+  [
+    'the connection breaks',
+    () => Promise.reject(new TypeError('Failed to fetch')),
+    TypeError,
+    'Network connection failed',
+  ],
+  [
+    'the response is a web page',
+    async () => new Response('<h1>Welcome</h1>'),
+    SyntaxError,
+    'Something other than the server',
+  ],
+])('throws a readable error when %s', async (_, send, type, words) => {
   const asked = callServer('/api/tokens', { token: null, send }, (response) => response.json())
   await expect(asked).rejects.toThrow(words)
   await expect(asked).rejects.toBeInstanceOf(type)

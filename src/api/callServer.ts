@@ -6,49 +6,50 @@ import { realtimeClient } from './realtime'
 import { getAuthToken } from './session'
 import { isMarkedUnconfirmed, markUnconfirmed, notifyUnconfirmedWrite } from './unconfirmedWrites'
 
-/** Without an answer for so long, a question may lie on a dead connection. */
-const longSilence = 5000
-/** What comes as soon as the server is back need not be asked for again. */
-const lastAnswersDelay = 1000
-/** For a question to a server that is away: it may be back since the page last looked. */
-const lastPatience = 3000
-/** For what this device keeps anyway: its writer waits to see it. */
-const keptPatience = 500
-/** Between the tries of what got no answer, as the line had broken. */
-const pausesOnBadLine = [0, 500, 1000, 2000]
-/** A large file doesn't go out so often, and whoever sends until there is an answer has pauses of their own. */
-const onceMore = [0]
-/** What has no answer so far, and since when. */
-const waiting = new Map<AbortController, number>()
+/** Milliseconds without a response after which a read may be stuck on a dead connection. */
+const minStuckDuration = 5000
+/** Milliseconds after a reconnect until stuck reads are sent again, unless their responses arrive by then. */
+const resendDelay = 1000
+/** Milliseconds that a read waits while the server counts as offline: it may be back already. */
+const offlineReadTimeout = 3000
+/** The same for writes that are stored on this device, where the user waits to see the result. */
+const offlineWriteTimeout = 500
+/** Milliseconds between the attempts of a POST whose connection broke. */
+const networkRetryDelays = [0, 500, 1000, 2000]
+/** For uploads, which are large, and for callers that retry by themselves. */
+const singleRetry = [0]
+/** Open requests, with the time when they were sent. */
+const openRequests = new Map<AbortController, number>()
 let answeredAt = 0
 const zoneAge = 60_000
 let zone = ''
 let zoneReadAt = Number.NEGATIVE_INFINITY
 
-/** Everything but the headers, which are a plain record. */
+/** `RequestInit` with the headers as a plain record. */
 export interface ServerRequest extends Omit<RequestInit, 'headers'> {
   headers?: Record<string, string>
 }
 
 export interface ServerCall extends ServerRequest {
-  /** Whose rights count: the signed-in user's, unless another token is given. `null`: nobody's. */
+  /** Default: the signed-in user's. null: none. */
   token?: string | null
-  /** Milliseconds until the answer has to be read. A call that takes longer fails with an `AbortError`. */
+  /** Milliseconds until the response must have been read. Then the call fails with an `AbortError`. */
   timeout?: number
   /**
-   * Of a write: the device keeps it until an answer comes, and the server does it once, however often it is sent. It fails
-   * like a question while the server is away. Any other may have arrived, and would be called failed and be done twice.
+   * For writes that this device stores until they are confirmed, and that the server applies once, however often they are
+   * sent. They fail soon while the server is offline. Other writes wait for their response: the server may have applied
+   * them, and a reported failure would make the user repeat them.
    */
   isKept?: boolean
-  /** Of a write that is sent until an answer comes: this try ends nothing. */
+  /** The caller retries this write until it is confirmed; a failed attempt notifies nobody. */
   isSentAgain?: boolean
-  /** For those who need more than the page's `fetch`. */
+  /** Replaces `fetch`, for example to add a fallback. */
   send?(address: string, request: ServerRequest): Promise<Response>
 }
 
 /**
- * Every request to our server. The presets (`apiRequest`, `requestJson`, `directRequest` …) say what it carries, how long
- * it may take and what a failing answer means. `read` takes in the answer within the time limit, which it can start over.
+ * Sends a request to our server. All requests pass here, most by a preset (`apiRequest`, `requestJson`, `directRequest` …)
+ * that defines headers, time limit and errors. `read` reads the response within the time limit, which `startOver` restarts.
  */
 export async function callServer<T>(
   address: string,
@@ -77,21 +78,21 @@ export async function callServer<T>(
   const method = request.method?.toUpperCase() ?? 'GET'
   const isRead = ['GET', 'HEAD'].includes(method)
   const once = method === 'POST' ? takeIdempotencyKey(`${address} ${token}`, request.body) : undefined
-  /** A refusal is an answer, but not a proxy's that gave up waiting: it says nothing of what the server has done. */
+  /** Whether the server has decided about the request. A gateway timeout doesn't tell what the server has done. */
   let isAnswered = false
   try {
     const ownHeaders = {
       ...(token && { Authorization: `Bearer ${token}` }),
       ...(once && { 'X-Request-Key': once.key }),
       ...timeZoneHeader(),
-      // They may bring a key of their own (`newIdempotencyKey`).
+      // May replace the idempotency key (`newIdempotencyKey`).
       ...headers,
     }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
     const response = await (isRead || isKept
-      ? askUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
+      ? sendUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
       : once
-        ? askByKey(ask, controller.signal, isText(request.body) && !isSentAgain ? pausesOnBadLine : onceMore)
+        ? sendWithKey(ask, controller.signal, isText(request.body) && !isSentAgain ? networkRetryDelays : singleRetry)
         : ask(controller.signal))
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)
@@ -99,7 +100,7 @@ export async function callServer<T>(
     return answer
   } catch (error) {
     if (signal?.aborted) throw error
-    const failure = isRead ? undefined : unclearFailure(error, isKept)
+    const failure = isRead ? undefined : unconfirmedFailure(error, isKept)
     if (!failure) throw toReadableError(error)
     if (!isSentAgain) notifyUnconfirmedWrite()
     throw failure
@@ -112,8 +113,8 @@ export async function callServer<T>(
 
 const isText = (body: unknown) => typeof (body ?? '') === 'string'
 
-/** The line broke, and with it perhaps an answer: the server knows the request by its key. */
-async function askByKey(
+/** Repeats a POST after network failures. The idempotency key makes sure that the server runs it once. */
+async function sendWithKey(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
   pauses: readonly number[],
@@ -129,19 +130,19 @@ async function askByKey(
   return ask(signal)
 }
 
-/** Of a write that may have arrived all the same. */
-function unclearFailure(error: unknown, isKept: boolean): Error | undefined {
+/** The error for a write that the server may have applied although no response came. undefined for other failures. */
+function unconfirmedFailure(error: unknown, isKept: boolean): Error | undefined {
   if (isAbort(error)) return markUnconfirmed(new DOMException(t('api.notConfirmed'), 'AbortError'))
   const hasLeft = error instanceof TypeError && !isKept && navigator.onLine !== false
   return hasLeft ? markUnconfirmed(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
 }
 
 /**
- * Browsers hold few connections to a server. If it falls silent on all of them, nobody hears of its return but the live line,
- * which has one of its own: then what still waits is asked again. Once the page says that the server is away, questions
- * that it leaves open fail like those that it refuses, and the next page finds a connection for its code.
+ * Browsers open only few connections to a server. If all of them are dead, only the WebSocket, which has its own, notices
+ * that the server is back: then stuck reads are sent again. Once the server counts as offline, open requests fail after a
+ * few seconds, which frees their connections.
  */
-async function askUntilAnswered(
+async function sendUntilAnswered(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
   isRead: boolean,
@@ -152,19 +153,19 @@ async function askUntilAnswered(
   signal.addEventListener('abort', abort, { once: true })
   if (signal.aborted) abort()
   const askedAt = Date.now()
-  waiting.set(attempt, askedAt)
-  let isOld = false
-  let isInVain = false
+  openRequests.set(attempt, askedAt)
+  let isStuck = false
+  let hasGivenUp = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const stop = realtimeClient.on('open', () => {
-    if (!isRead || Date.now() - askedAt < longSilence) return
-    isOld = true
-    timer = setTimeout(abort, lastAnswersDelay)
+    if (!isRead || Date.now() - askedAt < minStuckDuration) return
+    isStuck = true
+    timer = setTimeout(abort, resendDelay)
   })
-  // On a slow line, an upload itself may keep the page from hearing the server.
-  const patience = isRead ? lastPatience : isUpload ? null : keptPatience
-  const stopHoping = whileServerGone(() => {
-    isInVain = true
+  // Uploads never give up: on a slow connection, they may themselves make the server appear offline.
+  const patience = isRead ? offlineReadTimeout : isUpload ? null : offlineWriteTimeout
+  const stopGivingUp = onServerGone(() => {
+    hasGivenUp = true
     abort()
   }, patience)
   try {
@@ -172,19 +173,22 @@ async function askUntilAnswered(
     answeredAt = Date.now()
     return response
   } catch (error) {
-    if (isInVain && !signal.aborted) throw new TypeError('no answer')
-    if (!isOld || signal.aborted) throw error
+    if (hasGivenUp && !signal.aborted) throw new TypeError('no answer')
+    if (!isStuck || signal.aborted) throw error
   } finally {
-    waiting.delete(attempt)
+    openRequests.delete(attempt)
     clearTimeout(timer)
     stop()
-    stopHoping()
+    stopGivingUp()
   }
-  return askUntilAnswered(ask, signal, isRead, isUpload)
+  return sendUntilAnswered(ask, signal, isRead, isUpload)
 }
 
-/** Calls `giveUp` after a while during which the page says that the server is away, unless it is ended before. */
-function whileServerGone(giveUp: () => void, patience: number | null): () => void {
+/**
+ * Calls `giveUp` if the server counts as offline `patience` milliseconds after this call, or later. null: never. Returns a
+ * function that cancels it.
+ */
+function onServerGone(giveUp: () => void, patience: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const askedAt = Date.now()
   function follow(): void {
@@ -199,13 +203,13 @@ function whileServerGone(giveUp: () => void, patience: number | null): () => voi
   }
 }
 
-/** For how long the server has left unanswered whatever it was asked, in milliseconds. */
+/** Milliseconds without any response, while requests are open. Otherwise 0. */
 export function getUnansweredDuration(): number {
   const now = Date.now()
-  return now - Math.max(answeredAt, Math.min(now, ...waiting.values()))
+  return now - Math.max(answeredAt, Math.min(now, ...openRequests.values()))
 }
 
-/** Days and task times are the device's. Devices travel, but asking them takes as long as all else that a request needs. */
+/** The server uses the device's time zone for days and task times. It is cached, since reading it is slow. */
 function timeZoneHeader(): Record<string, string> {
   const now = Date.now()
   if (Math.abs(now - zoneReadAt) > zoneAge) {
@@ -216,8 +220,8 @@ function timeZoneHeader(): Record<string, string> {
 }
 
 /**
- * What browsers say of a broken line ("Failed to fetch"), or of a web page in place of an answer, tells people nothing. The
- * type stays: callers go by it.
+ * Replaces messages of the browser ("Failed to fetch") by readable ones. The type of the error stays, since callers check
+ * it.
  */
 export function toReadableError(error: unknown): unknown {
   if (isMarkedUnconfirmed(error)) return error

@@ -1,23 +1,23 @@
 /*
- * Whoever saves sends what their screen shows, and others have gone on meanwhile. So each PUT and PATCH comes with what it
- * grew from, and the server takes only what its writer has changed (`src/lib/mergeChange.ts`):
+ * Several users may save the same record. Each PUT and PATCH therefore carries its merge base, and the server applies only
+ * the fields that the user has changed since (`src/lib/mergeChange.ts`):
  *
- *   updateTag: (id: string, changes: TagChange, base: Base<TagChange>) =>
+ *   updateTag: (id: string, changes: TagChange, base: UpdateMergeBase<TagChange>) =>
  *     sendJson<Tag>('PUT', route`/tags/${id}`, changed(changes, base)),
  *
  * `server/tests/concurrentSaves.test.ts` lists them all.
  */
 
 /**
- * The same body as it would have been sent untouched, from when the form was opened: never of the last answer, since lists
- * load again behind open dialogs, and never with a secret. Or why there is none: it is `one value`, which its sender has
- * just chosen, or the body names its `version`.
+ * The body as the unchanged form would have sent it. Take it when the form opens, not from the latest list, which reloads
+ * behind open dialogs. Never include secrets. Bodies without a merge base give the reason: 'one value', which the user has
+ * just chosen, or the body contains its 'version'.
  */
 export type UpdateMergeBase<T> = Readonly<Partial<T>> | 'one value' | 'version'
 
 declare const grown: unique symbol
 
-/** The body of a PUT or PATCH. Only `changed` makes one. */
+/** The body of a PUT or PATCH. Only `changed` creates it. */
 export interface UpdateBody {
   readonly [grown]: true
 }
@@ -26,10 +26,10 @@ export function changed<T extends object>(changes: T, base: UpdateMergeBase<NoIn
   return { ...changes, ...(typeof base === 'object' && { base }) } as unknown as UpdateBody
 }
 
-/** A request of JSON, and the compiler finds each change that doesn't say what it grew from. */
+/** Method and body of a JSON request. The compiler rejects a PUT or PATCH without a merge base. */
 export type JsonCall =
   { method?: 'GET' | 'POST' | 'DELETE'; body?: object } | { method: 'PUT' | 'PATCH'; body?: UpdateBody }
 
-/** The same for the senders of single families: `ask(path, ...call: Sent)`. */
+/** The same as arguments, for helpers of a single route family: `ask(path, ...call: JsonRequestArguments)`. */
 export type JsonRequestArguments =
   [method?: 'GET' | 'POST' | 'DELETE', body?: object] | [method: 'PUT' | 'PATCH', body?: UpdateBody]

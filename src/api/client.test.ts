@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { api } from './client'
 
-/** Of two members of one name, one would vanish. */
-it('has each member of each family, and no two of one name', async () => {
+/** Of two members with the same name, only one would remain. */
+it('contains the members of all route files, without duplicate names', async () => {
   const files = import.meta.glob<Record<string, unknown>>('./routes/*.ts')
   const families = Object.keys(files).filter((file) => !file.includes('.test.'))
   const owners = new Map<string, string>()

@@ -27,7 +27,7 @@ import { taskRoutes } from './routes/tasks'
 import { createSupersedingSearch } from './supersedingSearch'
 
 /*
- * Each file in routes/ exports one record of plain arrow functions, typed from arguments to answer. A nested group
+ * Each file in routes/ exports one record of plain arrow functions, with typed parameters and responses. A nested group
  * (`api.taskAttachments`) is a record inside it:
  *
  *   export const taskRoutes = {
@@ -35,13 +35,13 @@ import { createSupersedingSearch } from './supersedingSearch'
  *     taskAttachments: { remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`) },
  *   }
  *
- * What one screen alone asks, and whose answers it reads in its own way, are functions of a file there, and no members:
- * they load with that screen (`postBlockPatch`, `splitNoteByHeadings`). Nobody else sends requests; the linter refuses it.
+ * Routes that only one screen uses are functions of their own file in this folder, not members: they load with that screen
+ * (`postBlockPatch`, `splitNoteByHeadings`). The linter refuses requests that are sent from other folders.
  *
- * Families that nobody asks at the start are named in `deferredRoutes.ts`, and load with their first call.
+ * Routes that aren't needed at start are listed in `deferredRoutes.ts` and load with their first call.
  *
- * Members never call each other through `api`: layers replace them there. Those that no screen calls, such as
- * `getNoteHeadings`, belong to the client all the same: shells and extensions may rely on them.
+ * Members never call each other through `api`, since middleware replaces members there. Members that no screen calls, such
+ * as `getNoteHeadings`, stay: shells and extensions may use them.
  */
 
 const plain = {
@@ -65,8 +65,8 @@ const plain = {
 }
 
 /**
- * The one client object: a member for every route that more than one screen asks. It is a mutable record, since later layers
- * replace members (`wrapApiMember`), some only while a screen is open. Always call through it, never keep a member.
+ * The client of the server's API, with a member for each route that several screens use. Middleware replaces members at
+ * runtime (`wrapApiMember`), sometimes only while a screen is open: always call through `api`, and never store a member.
  */
 export const api = {
   ...plain,

@@ -19,13 +19,13 @@ it.each([
   [200, '{"status":"ok"}', { ok: true }],
   [200, '{"status":"degraded"}', { ok: false, error: 'Invalid response' }],
   [502, '', { ok: false, error: 'HTTP 502' }],
-])('judges a server that answers %i %s', async (status, body, result) => {
+])('checks a server that responds with %i %s', async (status, body, result) => {
   server.mockResolvedValue(new Response(body, { status }))
   await expect(testServerConnection('http://home.example//')).resolves.toEqual(result)
   expect(server.mock.calls[0]?.[0]).toBe('http://home.example/api/health')
 })
 
-it('gives a silent server five seconds', async () => {
+it('times out after five seconds without a response', async () => {
   vi.useFakeTimers()
   server.mockImplementation(
     (_url, init) =>
@@ -41,7 +41,7 @@ it('gives a silent server five seconds', async () => {
   })
 })
 
-it('names the proxy that answers every path with a web page, and goes on after a failed step', async () => {
+it('recognizes a proxy that returns web pages, and continues after a failed step', async () => {
   const page = () => new Response('<html>', { status: 404, headers: { 'Content-Type': 'text/html; charset=utf-8' } })
   server
     .mockResolvedValueOnce(page())

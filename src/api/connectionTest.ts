@@ -6,7 +6,7 @@ import { normalizeServerUrl } from './serverAddress'
 interface ConnectionTest {
   ok: boolean
   error?: string
-  /** Nothing came back: there is no answer to look into. */
+  /** No response came, so further checks are pointless. */
   isSilent?: boolean
 }
 
@@ -19,7 +19,7 @@ const probes = [
   ['api_auth', '/auth/register/config'],
 ] as const
 
-/** Asks a server whether it is one of ours, before anybody signs in to it. Never fails. */
+/** Checks that the address belongs to a sorna-note server, before signing in. Never throws. */
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
   const url = `${serverAddress.replace(/\/+$/, '')}/api/health`
   try {
@@ -37,7 +37,7 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
 
 class HeadTimeoutError extends Error {}
 
-/** A GET whose answer must begin within the limit. */
+/** A GET whose response headers must arrive within the time limit. */
 async function fetchWithin(timeout: number, url: string): Promise<Response> {
   try {
     return await callServer(url, { token: null, timeout }, (response) => response)
@@ -52,7 +52,7 @@ interface ConnectionCheckStep {
   detail: string
 }
 
-/** Finds out, step by step, what is wrong with an address as somebody typed it. Never fails. */
+/** Checks a server address, as the user typed it, step by step. Never throws. */
 export async function diagnoseConnection(text: string): Promise<ConnectionCheckStep[]> {
   const base = normalizeServerUrl(text)
   if (!base) return [{ step: 'url_format', ok: false, detail: t('api.check.badAddress') }]
@@ -65,7 +65,7 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
   try {
     const response = await fetchWithin(probeTimeout, url)
     const status = `HTTP ${response.status}`
-    // A page in place of an answer, whatever its status, comes from the proxy.
+    // HTML comes from a proxy, whatever its status.
     if (response.headers.get('content-type')?.includes('text/html')) {
       return { ok: false, detail: t('api.check.webPage', { status }) }
     }

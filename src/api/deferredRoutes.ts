@@ -4,38 +4,41 @@ import type { packageImportRoutes } from './routes/packageImports'
 import type { transferRoutes } from './routes/transfer'
 
 /*
- * Families that nobody asks at the start: imports, exports, the care of the server. `api` has all their members from the
- * beginning, but their code comes with the first call, or ahead in an idle moment (`src/app/layout/preloadCode.ts`).
+ * Routes that aren't needed at start: imports, exports, administration. `api` has their members from the beginning; their
+ * code loads with the first call, or before in an idle moment (`src/app/layout/preloadCode.ts`).
  */
 
 export const deferredRoutes = {
-  ...fetchedLater<typeof transferRoutes>(async () => (await overTheLine(import('./routes/transfer'))).transferRoutes, {
-    getExportNotes: true,
-    createMarkdownExportJob: true,
-    getMarkdownExportJob: true,
-    downloadMarkdownExport: true,
-    stageGeneratedExport: true,
-    fetchSpacePackage: true,
-    downloadSornaPackage: true,
-    importSornaPackage: true,
-    dryRunSornaPackage: true,
-    importSiyuanPackage: true,
-    importNotes: true,
-    miCloudVerify: true,
-    miCloudNotes: true,
-    miCloudImport: true,
-    oppoCloudImport: true,
-    icloudImport: true,
-    urlImport: true,
-    folderSync: {
-      importFile: true,
-      importAttachment: true,
-      sourceDeleted: true,
-      checkDedup: true,
+  ...deferMembers<typeof transferRoutes>(
+    async () => (await withReadableError(import('./routes/transfer'))).transferRoutes,
+    {
+      getExportNotes: true,
+      createMarkdownExportJob: true,
+      getMarkdownExportJob: true,
+      downloadMarkdownExport: true,
+      stageGeneratedExport: true,
+      fetchSpacePackage: true,
+      downloadSornaPackage: true,
+      importSornaPackage: true,
+      dryRunSornaPackage: true,
+      importSiyuanPackage: true,
+      importNotes: true,
+      miCloudVerify: true,
+      miCloudNotes: true,
+      miCloudImport: true,
+      oppoCloudImport: true,
+      icloudImport: true,
+      urlImport: true,
+      folderSync: {
+        importFile: true,
+        importAttachment: true,
+        sourceDeleted: true,
+        checkDedup: true,
+      },
     },
-  }),
-  ...fetchedLater<typeof packageImportRoutes>(
-    async () => (await overTheLine(import('./routes/packageImports'))).packageImportRoutes,
+  ),
+  ...deferMembers<typeof packageImportRoutes>(
+    async () => (await withReadableError(import('./routes/packageImports'))).packageImportRoutes,
     {
       packageImports: {
         send: true,
@@ -45,7 +48,7 @@ export const deferredRoutes = {
       },
     },
   ),
-  ...fetchedLater<typeof adminRoutes>(async () => (await overTheLine(import('./routes/admin'))).adminRoutes, {
+  ...deferMembers<typeof adminRoutes>(async () => (await withReadableError(import('./routes/admin'))).adminRoutes, {
     dataFile: {
       getInfo: true,
       downloadExport: true,
@@ -99,17 +102,17 @@ type Names<Group> = {
 
 type Member = (...args: unknown[]) => unknown
 
-function fetchedLater<Group extends object>(fetchGroup: () => Promise<Group>, names: Names<Group>): Group {
+function deferMembers<Group extends object>(fetchGroup: () => Promise<Group>, names: Names<Group>): Group {
   const members = Object.entries(names).map(([name, inner]) => {
     const fetchMember = async () => (await fetchGroup())[name as keyof Group]
-    if (inner !== true) return [name, fetchedLater(fetchMember as () => Promise<object>, inner as object)]
+    if (inner !== true) return [name, deferMembers(fetchMember as () => Promise<object>, inner as object)]
     return [name, async (...args: unknown[]) => ((await fetchMember()) as Member)(...args)]
   })
   return Object.fromEntries(members)
 }
 
-/** Without the server there is no code, either: that is said as of any other request. */
-async function overTheLine<T>(code: Promise<T>): Promise<T> {
+/** If the code can't be loaded, the error reads like that of any other failed request. */
+async function withReadableError<T>(code: Promise<T>): Promise<T> {
   try {
     return await code
   } catch (error) {

@@ -3,7 +3,7 @@ import { hasMediaStore } from '@/platform/nativeApp'
 
 const objectAddressLifetime = 60_000
 
-/** Saves the file behind an address under a name of its own, the way the platform saves files. */
+/** Downloads a URL under the given name. */
 export function followDownloadLink(address: string, filename: string): void {
   const link = document.createElement('a')
   link.href = address
@@ -14,7 +14,7 @@ export function followDownloadLink(address: string, filename: string): void {
   link.remove()
 }
 
-/** Saves a file that this page holds. An Android phone says what became of it; a browser never does. */
+/** Saves a blob as a file. Returns the saved file on Android, null in browsers, which don't report the result. */
 export async function saveBlobToDevice(blob: Blob, filename: string): Promise<SavedFile | null> {
   if (hasMediaStore()) {
     const { saveToAndroid } = await import('@/platform/mediaStore')
@@ -22,7 +22,7 @@ export async function saveBlobToDevice(blob: Blob, filename: string): Promise<Sa
   }
   const address = URL.createObjectURL(blob)
   followDownloadLink(address, filename)
-  // Some browsers begin to read it only after the click.
+  // Some browsers read the blob only after the click.
   setTimeout(() => URL.revokeObjectURL(address), objectAddressLifetime)
   return null
 }

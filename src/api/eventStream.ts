@@ -1,9 +1,9 @@
 import type { EventSourceMessage } from 'eventsource-parser'
 
-/** Some back ends put no blank line between events: then each line with a record is one. */
+/** Some AI providers send no blank line between events. Then each line with JSON is an event. */
 const recordLine = /(^|\n)(data: *[{[][^\n]*[}\]]\r?)(?=\n)/g
 
-/** Hands over the events of an answer as they arrive, until `take` says that it has them all. */
+/** Passes the events of a response to `take` as they arrive, until `take` returns true. */
 export async function readEvents(response: Response, take: (event: EventSourceMessage) => boolean): Promise<void> {
   const { createParser } = await import('eventsource-parser')
   const events: EventSourceMessage[] = []
@@ -21,7 +21,7 @@ export async function readEvents(response: Response, take: (event: EventSourceMe
       if (events.splice(0).some(take) || done) return
     }
   } finally {
-    // After the end there is nothing left to cancel.
+    // Fails if the stream has ended already.
     reader.cancel().catch(() => {})
   }
 }

@@ -5,13 +5,13 @@ import { getCurrentWorkspace } from './session'
 import { waitForJob } from './waitForJob'
 
 export interface WechatImportConfig {
-  /** Empty: the usual one. */
+  /** Empty: the default name. */
   rootNotebookName: string
   groupByYear: boolean
   preserveTags: boolean
-  /** The text comes also where a file of it is missing. */
+  /** Import the text even if one of its files is missing. */
   continueOnMissingMedia: boolean
-  /** For favorites that were imported before. */
+  /** What to do with favorites that were imported before. */
   duplicateStrategy: 'skip' | 'update' | 'duplicate'
   selectedTypes: string[]
 }
@@ -42,7 +42,7 @@ export interface WechatImportReport {
   items: WechatImportItem[]
 }
 
-/** `dryRun`: only says what the package holds. */
+/** `dryRun`: only reports what the package contains. */
 export async function importWechatFavoritesPackage(
   file: File,
   config: WechatImportConfig,

@@ -9,12 +9,12 @@ it.each([
   [`${location.origin}/api/task-attachments/a`, true],
   ['https://other.test/api/attachments/a', false],
   [`blob:${location.origin}/a`, false],
-])('of %s, the server learns who asks: %s', async (address, isTold) => {
+])('fetches %s with the token and cookies: %s', async (address, hasToken) => {
   const server = vi.fn<typeof fetch>(async () => new Response('picture'))
   vi.stubGlobal('fetch', server)
   storeAuthToken('secret')
   expect(await fetchFileAsUser(address, { credentials: 'include' }, (response) => response.text())).toBe('picture')
   const request = server.mock.calls[0]?.[1]
-  expect(new Headers(request?.headers).has('Authorization')).toBe(isTold)
-  expect(request?.credentials).toBe(isTold ? 'include' : 'omit')
+  expect(new Headers(request?.headers).has('Authorization')).toBe(hasToken)
+  expect(request?.credentials).toBe(hasToken ? 'include' : 'omit')
 })

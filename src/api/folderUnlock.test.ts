@@ -13,7 +13,7 @@ const stored = () => Object.keys(JSON.parse(sessionStorage.getItem('sorna-knowle
 
 beforeEach(() => localStorage.setItem('sorna-token', token('me')))
 
-it('counts only tokens of this user that have not expired, and drops the others', () => {
+it('ignores and removes unlock tokens that have expired or belong to other users', () => {
   localStorage.setItem('sorna-token', token('somebody'))
   setFolderUnlockToken('theirs', token('somebody'))
   localStorage.setItem('sorna-token', token('me'))
@@ -28,7 +28,7 @@ it('counts only tokens of this user that have not expired, and drops the others'
   expect(folderUnlockHeaders()).toEqual({})
 })
 
-it('names every folder it locks, expired ones too', () => {
+it('reports all locked folders, including those with expired tokens', () => {
   setFolderUnlockToken('expired', token('me', now - 1))
   const locked = vi.fn()
   window.addEventListener('sorna:knowledge-tree-password-locked', (event) => locked((event as CustomEvent).detail), {
@@ -38,7 +38,7 @@ it('names every folder it locks, expired ones too', () => {
   expect(locked).toHaveBeenCalledWith({ reason: 'idle', folderIds: ['expired'] })
 })
 
-it('hides what lies below a locked folder, not the folder', () => {
+it('hides everything below a locked folder, but not the folder itself', () => {
   const nodes = [
     { id: 'locked', parentId: null, isPasswordProtected: 1 },
     { id: 'open', parentId: 'locked' },

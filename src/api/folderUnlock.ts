@@ -14,10 +14,10 @@ const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
 
-/** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
+/** Unlock tokens by folder id. They are stored for this tab until it closes. */
 type FolderUnlockTokenMap = Record<string, string>
 
-/** Tokens of another user or past their time open nothing. */
+/** Leaves out expired tokens and those of other users. */
 function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
   try {
     const userId = getTokenUserId()
@@ -43,7 +43,7 @@ function readStoredTokens(): FolderUnlockTokenMap {
   }
 }
 
-/** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
+/** The notebooks behind a password, including all below them. `unlocked`: ids of tree nodes (`notebook:<id>`). */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
 
@@ -51,7 +51,7 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
 
-  /** Each is looked at once, however deep they lie in each other. */
+  /** Each notebook is checked once, however deep the tree is. */
   const known = new Map<Notebook, boolean>()
   for (const notebook of notebooks) {
     const path: Notebook[] = []
@@ -68,7 +68,7 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
   return new Set(notebooks.filter((notebook) => known.get(notebook)).map(({ id }) => id))
 }
 
-/** `earliestExpiresAt`: when the first of them locks by itself, in milliseconds since the epoch. */
+/** `earliestExpiresAt`: when the first folder locks again, in milliseconds since the epoch. */
 export function getFolderUnlockState(): { folderIds: Set<string>; earliestExpiresAt: number | null } {
   const tokens = getValidFolderUnlockTokens()
   const expiries = Object.values(tokens).flatMap((token) => decodeTokenPayload(token)?.exp || [])
@@ -103,20 +103,20 @@ interface LockOptions {
   broadcast?: boolean
 }
 
-/** Locks every folder of this tab; with `broadcast`, those of the other tabs too. */
+/** Locks all folders of this tab. `broadcast`: also in the other tabs. */
 export function lockAllFolders({ reason = 'manual', broadcast = false }: LockOptions = {}): void {
   const folderIds = Object.keys(readStoredTokens())
   ignoringStorageFailure(() => sessionStorage.removeItem(tokensKey))
   announce('sorna:knowledge-tree-password-session-changed')
   if (folderIds.length > 0) announce('sorna:knowledge-tree-password-locked', { reason, folderIds })
   if (broadcast) {
-    // Every value differs, or the other tabs would not notice a second one.
+    // A repeated value would trigger no storage event.
     const message = JSON.stringify({ reason, at: Date.now(), nonce: randomUuid() })
     ignoringStorageFailure(() => localStorage.setItem(folderLockBroadcastKey, message))
   }
 }
 
-/** Folders are locked unless a token says otherwise, so a tab without storage only asks for the password again. */
+/** Without storage, folders stay locked and the password is asked for again. */
 function ignoringStorageFailure(write: () => void): void {
   try {
     write()
@@ -135,7 +135,7 @@ export function isNodeUnlocked(node: TreeNode, unlocked: ReadonlySet<string>): b
   return !node.isPasswordProtected || unlocked.has(node.id)
 }
 
-/** Leaves out what lies below a locked folder; the folder itself stays. */
+/** Removes everything below locked folders. The folders themselves stay. */
 export function filterUnlockedBranches<T extends TreeNode>(nodes: readonly T[], unlocked: ReadonlySet<string>): T[] {
   const byId = new Map(nodes.map((node) => [node.id, node]))
   return nodes.filter((node) => {

@@ -5,7 +5,7 @@ import { realtimeClient } from './realtime'
 
 afterEach(() => vi.useRealTimers())
 
-it('reads what others have changed one reading at a time, and again after a failure', async () => {
+it('never reads in parallel, and reads again after a failure or an unconfirmed write', async () => {
   vi.useFakeTimers()
   const answers: ((isRead: boolean) => void)[] = []
   const stop = followList('tasks', () => new Promise((resolve) => answers.push(resolve)))
@@ -23,7 +23,7 @@ it('reads what others have changed one reading at a time, and again after a fail
   await vi.advanceTimersByTimeAsync(1000)
   expect(answers).toHaveLength(3)
   await answer(true)
-  // The server may have done what this page asked for, and tells the page nothing of it.
+  // The server may have applied this write, and doesn't notify this page of its own changes.
   const lost = { token: null, method: 'DELETE', send: () => Promise.reject(new TypeError('Failed to fetch')) }
   await expect(callServer('/api/task-templates/1', lost, () => {})).rejects.toThrow()
   expect(answers).toHaveLength(4)

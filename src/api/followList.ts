@@ -4,47 +4,47 @@ import { getCurrentWorkspace, personalWorkspace } from './session'
 import { onUnconfirmedWrite } from './unconfirmedWrites'
 
 /**
- * Calls `read` whenever others have changed something in that list of the open space, or of the one that is named, or may
- * have while the line was away, or this page without hearing of it: one call after the other, and later once more where it answers false, since nobody tells of
- * it again. On the server, `publishList` tells those who may see the list, without what it says.
+ * Calls `read` when a list of the workspace may have changed: after changes by others, after a reconnect, and after an
+ * unconfirmed write. Calls never overlap. `read` returns false to be called again later. Default workspace: the open one.
+ * The server sends these notifications by `publishList`, without any content.
  */
 export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
   const tries = createRetryBackoff()
   let isReading = false
   let isStale = false
-  let isOver = false
+  let isStopped = false
 
   async function readAgain(): Promise<void> {
     isStale = true
     if (isReading) return
     isReading = true
     try {
-      while (isStale && !isOver) {
+      while (isStale && !isStopped) {
         isStale = false
         const hasSucceeded = await read()
         if (hasSucceeded) tries.end()
-        else if (!isOver) tries.tryLater(readAgain)
+        else if (!isStopped) tries.tryLater(readAgain)
       }
     } finally {
       isReading = false
     }
   }
 
-  const stopOpening = realtimeClient.on('open', readAgain)
-  const stopDoubting = onUnconfirmedWrite(readAgain)
-  const stopFollowing = realtimeClient.on(`${name}:changed`, (change) => {
+  const stopReconnects = realtimeClient.on('open', readAgain)
+  const stopUnconfirmed = onUnconfirmedWrite(readAgain)
+  const stopChanges = realtimeClient.on(`${name}:changed`, (change) => {
     if (isRemoteChange(change, workspaceId)) void readAgain()
   })
   return () => {
-    isOver = true
-    stopOpening()
-    stopDoubting()
-    stopFollowing()
+    isStopped = true
+    stopReconnects()
+    stopUnconfirmed()
+    stopChanges()
     tries.end()
   }
 }
 
-/** Whether others have changed something in the open space, or this user in another window. */
+/** Whether a change concerns the followed workspace and wasn't made by this page. */
 export function isRemoteChange(
   { workspaceId, actorConnectionId }: RealtimeMessages['moments:changed'],
   followed = getCurrentWorkspace(),

@@ -3,7 +3,7 @@ import { codeOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { getAuthToken } from './session'
 
-/* The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
+/* The name under which a user without an account comments and edits. It is asked for once and stored in this browser. */
 
 type AskForName = () => Promise<string | null>
 
@@ -11,7 +11,7 @@ const storageKey = 'sorna-guest-name'
 export const GUEST_NAME_MAX_LENGTH = 32
 export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
 export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
-/** For browsers that store nothing. */
+/** The name for this page, if storage is unavailable. */
 let unstored = ''
 let askForName: AskForName | null = null
 const listeners = createListeners()
@@ -29,14 +29,14 @@ export function storeGuestName(name: string): void {
   try {
     localStorage.setItem(storageKey, name)
   } catch {
-    // It still serves this page.
+    // The name is kept for this page only.
   }
   listeners.tell()
 }
 
 export const subscribeGuestName = listeners.add
 
-/** The page that guests write on lends its prompt; the answer takes it back. */
+/** Registers the prompt for the guest's name. Returns a function that removes it. */
 export function lendGuestNamePrompt(ask: AskForName): () => void {
   askForName = ask
   return () => {
@@ -44,23 +44,23 @@ export function lendGuestNamePrompt(ask: AskForName): () => void {
   }
 }
 
-/** Sends what a guest says under a name: the given one, the stored one, or the one they are asked for. */
-export async function sendWithGuestName<Said extends { guestName?: string }, Answer>(
-  said: Said,
-  send: (named: Said) => Promise<Answer>,
+/** Sends a guest's comment or edit with a name: the given one, the stored one, or one entered in the prompt. */
+export async function sendWithGuestName<Payload extends { guestName?: string }, Answer>(
+  payload: Payload,
+  send: (named: Payload) => Promise<Answer>,
 ): Promise<Answer> {
-  let guestName = said.guestName?.trim() ? said.guestName : getStoredGuestName()
+  let guestName = payload.guestName?.trim() ? payload.guestName : getStoredGuestName()
   if (!guestName && !hasStoredSessionToken() && askForName) {
     guestName = (await askForName()) ?? ''
     if (!guestName) throw createCommentCancelledError()
   }
-  const { guestName: _, ...rest } = said
+  const { guestName: _, ...rest } = payload
   try {
-    return await send((guestName ? { ...rest, guestName } : rest) as Said)
+    return await send((guestName ? { ...rest, guestName } : rest) as Payload)
   } catch (error) {
     const name = !guestName && isGuestNameRequiredError(error) && (await askForName?.())
     if (!name) throw error
-    return send({ ...rest, guestName: name } as Said)
+    return send({ ...rest, guestName: name } as Payload)
   }
 }
 
@@ -84,7 +84,7 @@ interface Named {
   guestName?: string | null
 }
 
-/** `username` and `displayName` both hold the name to show. */
+/** Sets `username` and `displayName` to the name to show. */
 export function normalizeSharedCommentName<T extends Named>(comment: T): T {
   const { displayName, guestName, username } = comment
   const known = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())

@@ -30,7 +30,7 @@ export function takeIdempotencyKey(target: string, content: unknown): { key: str
   const isSame = (request: SentRequest) => request.target === target && request.body === body
   const known = unanswered.find(isSame)
   if (known) unanswered.splice(unanswered.indexOf(known), 1)
-  // The same photo dropped twice is meant to appear twice.
+  // Forms are uploads: a photo that is dropped twice should appear twice.
   const twin = content instanceof FormData ? undefined : pending.find(isSame)
   const key = (known ?? twin)?.key ?? randomUuid()
   const own: SentRequest = { target, body, key, at: Date.now() }
@@ -54,7 +54,7 @@ export function takeIdempotencyKey(target: string, content: unknown): { key: str
  */
 export const newIdempotencyKey = () => ({ 'X-Request-Key': randomUuid() })
 
-/** A form is built anew for each try, with the same fields and files. */
+/** Forms are compared by their fields and files, since each attempt creates a new one. */
 function comparable(body: unknown): unknown {
   if (!(body instanceof FormData)) return body ?? ''
   return JSON.stringify(

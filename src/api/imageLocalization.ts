@@ -1,17 +1,17 @@
 import { folderUnlockHeaders } from './folderUnlock'
 import { directJson, route } from './routeHelpers'
 
-/** The versions are those that the user has seen: newer texts are left alone. */
+/** Notes with the versions that the user has seen. Notes that changed since are skipped. */
 export interface NoteSelection {
   noteIds: string[]
   expectedVersions: Record<string, number>
 }
 
-/** `notebookId`: with all notebooks below it. */
+/** `notebookId` includes its subfolders. */
 export type ImageLocalizationScope = NoteSelection | { notebookId: string }
 
 export interface ImageLocalizationScan {
-  /** The notes that a job would work on. */
+  /** The notes that a job would process. */
   snapshot?: NoteSelection
   noteCount: number
   notesWithRemoteImages: number
@@ -22,7 +22,7 @@ export interface ImageLocalizationScan {
 
 export interface ImageLocalizationJob {
   id: string
-  /** "queued" and "running": under way. "completed": a full success. Any other: finished otherwise. */
+  /** 'queued' and 'running' are active. 'completed' is a full success; all others have ended otherwise. */
   status: 'queued' | 'running' | 'completed' | 'partial' | 'failed' | 'cancelled' | (string & {})
   cancelRequested: boolean
   currentNoteTitle?: string
@@ -42,7 +42,7 @@ export interface ImageLocalizationJob {
 }
 
 const base = '/attachments/remote-image-localization'
-/** What the last scan has found, for the job that follows it. */
+/** The result of the last scan, for the next job. */
 let snapshot: NoteSelection | null = null
 
 export const remoteImageLocalizationClient = {
@@ -59,7 +59,7 @@ export const remoteImageLocalizationClient = {
   getJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}`),
   listJobs: (limit = 20): Promise<{ jobs: ImageLocalizationJob[] }> => ask(route`/jobs?limit=${limit}`),
   cancelJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/cancel`, 'POST', {}),
-  /** A job of its own, for what has failed. */
+  /** Creates a new job for the failed URLs. */
   retryJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/retry`, 'POST', {}),
 }
 

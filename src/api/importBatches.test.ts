@@ -6,14 +6,14 @@ const notes = (count: number, content = ''): ImportNote[] =>
 
 const sizes = (batches: ImportNote[][]) => batches.map((batch) => batch.length)
 
-it('cuts by count and by size, and never a note', () => {
+it('splits by count and size, but never within a note', () => {
   expect(sizes(splitImportBatches(notes(45)))).toEqual([20, 20, 5])
   expect(sizes(splitImportBatches(notes(3, 'x'.repeat(5_000_000))))).toEqual([1, 1, 1])
   expect(sizes(splitImportBatches(notes(1, 'x'.repeat(9_000_000))))).toEqual([1])
   expect(splitImportBatches([])).toEqual([])
 })
 
-it('halves a batch that is too large, in order, and gives up on a single note', async () => {
+it('splits a batch that is too large in halves, keeps the order, and fails for a single note', async () => {
   const tooLarge = Object.assign(new Error('no'), { status: 413 })
   const send = vi.fn(async (batch: ImportNote[]) => {
     if (batch.length > 2) throw tooLarge
@@ -27,7 +27,7 @@ it('halves a batch that is too large, in order, and gives up on a single note', 
   expect(broken).toHaveBeenCalledTimes(1)
 })
 
-it('merges the answers into one', () => {
+it('merges the results of all batches', () => {
   expect(mergeImportResults([])).toEqual({ success: true, count: 0, notebookId: '', notes: [] })
   const first = {
     success: true,

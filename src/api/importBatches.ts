@@ -1,8 +1,7 @@
 import type { ContentFormat } from './records'
 
-/** A note that an import hands over. */
 export interface ImportNote {
-  /** What it is to be stored under. A note that an earlier try has stored so isn't stored again. */
+  /** The id for the new note. If it exists already, an earlier attempt has stored the note, and it is skipped. */
   id?: string
   title: string
   content: string
@@ -13,14 +12,14 @@ export interface ImportNote {
   notebookName?: string
   /** Folder names from the top. */
   notebookPath?: string[]
-  /** Its place, where earlier notes of the same import have one. */
+  /** The position among the notes of the same import. */
   sortOrder?: number
 }
 
 interface ImportedNote {
   id: string
   version: number
-  /** Older servers leave it out. */
+  /** Absent from older servers. */
   sortOrder?: number
 }
 
@@ -37,20 +36,20 @@ export type ImportBatchAnswer = Partial<ImportBatchResult>
 
 const maxNotes = 20
 const maxLength = 8 * 2 ** 20
-const batchFrame = 512
-const noteFrame = 256
-const pathEntryFrame = 8
+const batchOverhead = 512
+const noteOverhead = 256
+const pathEntryOverhead = 8
 
 export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][] {
   const batches: ImportNote[][] = []
   let batch: ImportNote[] = []
-  let batchSize = batchFrame
+  let batchSize = batchOverhead
   for (const note of notes) {
     const size = estimateImportNoteSize(note)
     if (batch.length > 0 && (batch.length >= maxNotes || batchSize + size > maxLength)) {
       batches.push(batch)
       batch = []
-      batchSize = batchFrame
+      batchSize = batchOverhead
     }
     batch.push(note)
     batchSize += size
@@ -58,14 +57,14 @@ export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][]
   return batch.length > 0 ? [...batches, batch] : batches
 }
 
-/** In characters. Serialising a large note only to measure it would cost as much as sending it. */
+/** Estimates the size in characters, since serializing large notes only to measure them would be slow. */
 function estimateImportNoteSize(note: ImportNote): number {
   const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
-  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryFrame, 0)
-  return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)
+  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryOverhead, 0)
+  return texts.reduce((size, text) => size + (text?.length ?? 0), noteOverhead + path)
 }
 
-/** Sends a batch, or its halves one after the other when it is too large. */
+/** Sends a batch. If the server finds it too large, sends its halves one after the other. */
 export async function sendInBatches(
   batch: ImportNote[],
   send: (batch: ImportNote[]) => Promise<ImportBatchAnswer>,
@@ -82,7 +81,7 @@ export async function sendInBatches(
 
 function saysTooLarge(error: unknown): boolean {
   const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
-  // The first is what building a text beyond the runtime's limit says.
+  // "invalid string length" is thrown by JavaScript when a string exceeds its limit.
   return status === 413 || /invalid string length|\b413\b|payload too large|entity too large/i.test(String(message))
 }
 

@@ -15,18 +15,18 @@ export interface NoteQuery {
   workspaceId?: string
 }
 
-/** As the server would list them, in its order. undefined: only the server can say. */
+/** Selects and sorts notes as the server would. undefined if only the server can answer the query. */
 export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteListItem[] | undefined {
   const { notebookId, dateFrom: from, dateTo: to, sortBy, sortOrder } = query
   const [own] = parts
-  // Folders that others have shared lie in a part of their own.
+  // Folders shared by other users are in separate parts.
   const part =
     !notebookId || own?.looseFolder === notebookId ? own : parts.find(({ folders }) => folders.has(notebookId))
   const isForFavorites = query.isFavorite === '1'
-  const isOthers =
-    // A workspace may have switched them off.
+  const isForServer =
+    // A workspace can disable favorites, and invalid dates get the server's error.
     (isForFavorites && own?.workspaceId !== null) || [from, to].some((day) => day && !isDateKey(day))
-  if (!part || isOthers) return undefined
+  if (!part || isForServer) return undefined
   const isForTrash = query.isTrashed === '1'
   const notes: NoteListItem[] = []
   for (const listed of part.notes.values()) {
@@ -48,15 +48,17 @@ export function isBetween(time: string, from: string | undefined, to: string | u
 }
 
 function compareBy(sortBy: string | undefined, direction: 1 | -1, a: NoteListItem, b: NoteListItem): number {
-  if (sortBy === 'title') return direction * compareCodePoints(lowered(a.title), lowered(b.title))
+  if (sortBy === 'title') return direction * compareCodePoints(toLowerAscii(a.title), toLowerAscii(b.title))
   if (sortBy === 'updatedAt' || sortBy === 'createdAt') return direction * compare(a[sortBy], b[sortBy])
-  // The order that people give their notes.
+  // Manual order.
   return compare(a.sortOrder ?? 0, b.sortOrder ?? 0) || compare(b.updatedAt, a.updatedAt)
 }
 
-const lowered = (title: string) => title.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
+const toLowerAscii = (title: string) => title.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
 
-/** The database's order. That of scripts puts emoji before some Chinese signs. */
+/**
+ * Sorts by code point, as SQLite does. JavaScript compares UTF-16 units, which puts emoji before some Chinese characters.
+ */
 export function compareCodePoints(a: string, b: string): number {
   const length = Math.min(a.length, b.length)
   for (let index = 0; index < length; index += 1) {

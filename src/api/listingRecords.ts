@@ -1,32 +1,33 @@
 import type { Flag, Note, NoteRightsFields } from './records'
 
 /*
- * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
- * for what came since. Beside the personal space stands what others have shared, each part by itself.
+ * The listing of a workspace: its folders, and for each note the fields that lists and trees show. After the first full
+ * response, a client only requests changes. The listing of the personal space has further parts for content that other users
+ * share.
  */
 
 export interface NodeCapabilities {
-  /** New nodes and dropped ones below it. */
+  /** Create nodes in it, or move them there. */
   canCreate: boolean
   canEdit: boolean
   canMove: boolean
   canDelete: boolean
-  /** Members, and a folder's password. */
+  /** Manage the members and the folder's password. */
   canManageMembers: boolean
   canReshare: boolean
   canDownload: boolean
 }
 
-/** What the reader may do with a thing. */
+/** What the user may do with a folder or note. */
 export interface ListedRights {
   folder: NodeCapabilities
   note: NodeCapabilities
-  /** As notes and folders say it themselves. */
+  /** The rights in the form that notes and folders have. */
   told: NoteRightsFields
 }
 
 export type NodeKey = `notebook:${string}` | `note:${string}`
-/** `person` and `rights` are places in the lists beside them. */
+/** `person` and `rights` are indexes of the part's lists. */
 export type NoteRow = [
   id: string,
   title: string,
@@ -34,7 +35,7 @@ export type NoteRow = [
   text: string,
   textLength: number,
   parent: NodeKey | null,
-  /** The nearest folder above: 0 for `parent` itself, null for none. */
+  /** The nearest folder above. 0: `parent` itself. null: none. */
   folder: string | 0 | null,
   contentFormat: Note['contentFormat'],
   version: number,
@@ -48,7 +49,7 @@ export type NoteRow = [
   links?: ListedLink[],
 ]
 
-/** Words in `text` that are the title of another note: it may have a new one by now. */
+/** The title of a linked note within `text`, which may have been renamed since. */
 export type ListedLink = [words: string, noteId: string]
 
 export type FolderRow = [
@@ -70,22 +71,22 @@ export type FolderRow = [
 export interface ListingPart {
   userId: string
   workspaceId: string | null
-  /** What documents outside all folders are listed with. */
+  /** The notebook id of notes outside all folders. */
   looseFolder: string
   people: [id: string, name: string][]
   rights: ListedRights[]
   folders: FolderRow[]
   notes: NoteRow[]
-  /** For the reader they are there no longer, whatever became of them. Only in answers with changes. */
+  /** Nodes that the user can't see any more. Only in responses with changes. */
   gone?: NodeKey[]
 }
 
 export interface ListingAnswer {
-  /** How far it has come in the server's record of changes. */
+  /** Position in the server's change log. */
   mark: number
-  /** Another text as soon as the reader's rights are others: then all has to come anew. */
+  /** Fingerprint of the user's rights. If it changes, the client needs a full response. */
   rights: string
-  /** Nothing known before counts any more. */
+  /** A full response: discard everything known before. */
   isWhole: boolean
   parts: ListingPart[]
 }
@@ -95,7 +96,7 @@ export interface ListingCursor {
   rights: string
 }
 
-// ---- what a page knows ----
+// ---- the client's copy ----
 
 export interface ListedNote {
   id: string
@@ -103,7 +104,7 @@ export interface ListedNote {
   text: string
   textLength: number
   parent: NodeKey | null
-  /** The nearest folder above; null outside all folders. */
+  /** The nearest folder above. null outside all folders. */
   folderId: string | null
   contentFormat: Note['contentFormat']
   version: number
@@ -133,13 +134,13 @@ export interface ListedFolder {
   rights: ListedRights
 }
 
-/** Of one owner's space. */
+/** The content of one owner. */
 export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' | 'looseFolder'> {
   folders: ReadonlyMap<string, ListedFolder>
   notes: ReadonlyMap<string, ListedNote>
 }
 
 export interface SpaceListing extends ListingCursor {
-  /** The space itself first. */
+  /** The workspace itself comes first. */
   parts: ListedPart[]
 }

@@ -7,31 +7,31 @@ import { getAuthToken, pingOtherTabs, recordSessionEnd, tokenKey } from './sessi
 
 const savedUserPrefix = 'sorna-auth-user:'
 
-/** Signs out here and in every other tab. Settles when the shells have forgotten their sign-in, too. */
+/** Signs out in all tabs. Resolves when the desktop and phone shells have deleted their sign-in, too. */
 export async function broadcastLogout(reason = ''): Promise<void> {
-  tellServer()
+  revokeSession()
   recordSessionEnd(reason === 'session_revoked' || reason === 'verify_failed')
-  forgetSignIn(reason)
-  // Quick login may be absent or already off; the sign-out stands either way.
+  clearStoredSignIn(reason)
+  // Quick login may be unavailable or off already.
   const quickLogin = apiServices()
     .disableQuickLogin?.()
     .catch(() => {})
-  // Callers load the page anew afterwards, and what the shells haven't heard by then never reaches them.
+  // Callers reload the page next, which would cancel these calls.
   await Promise.all([quickLogin, clearDesktopAuthOnLogout()])
 }
 
-function tellServer(): void {
+function revokeSession(): void {
   try {
     const token = getAuthToken()
     if (!token) return
-    // Unheard, the server ends the session by its own expiry.
+    // If this request is lost, the session ends when it expires.
     callServer(`${getBaseUrl()}/auth/logout`, { method: 'POST', token, keepalive: true }, () => {}).catch(() => {})
   } catch {
-    // Signing out here matters more.
+    // The user is signed out on this device in any case.
   }
 }
 
-function forgetSignIn(reason: string): void {
+function clearStoredSignIn(reason: string): void {
   try {
     localStorage.removeItem(tokenKey)
     const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(savedUserPrefix))
@@ -39,7 +39,7 @@ function forgetSignIn(reason: string): void {
     pingOtherTabs('sorna-logout-broadcast', reason)
     announce('sorna:token-changed')
   } catch {
-    // Without storage no token is kept.
+    // Without storage, no token is stored.
   }
 }
 
@@ -48,6 +48,6 @@ async function clearDesktopAuthOnLogout(): Promise<void> {
   try {
     await clearDesktopLocalAuth()
   } catch {
-    // The shell asks again at its next start.
+    // The shell asks for a new sign-in at its next start.
   }
 }

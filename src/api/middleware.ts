@@ -2,7 +2,7 @@ export type FetchMiddleware = (next: typeof fetch) => typeof fetch
 
 const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
 
-/** What a call to `fetch` asks for, however it was written. The options win over the request. */
+/** Normalizes the arguments of `fetch`. Options take precedence over the fields of a `Request`. */
 export function readFetchArguments(input: RequestInfo | URL, init: RequestInit = {}) {
   const given = input instanceof Request ? input : undefined
   const headers = new Headers(given?.headers)
@@ -18,8 +18,8 @@ export function readFetchArguments(input: RequestInfo | URL, init: RequestInit =
 }
 
 /**
- * Puts a layer around the page's `fetch`, once per page: `flag` names the window property that guards it.
- * The result takes it out again. A layer that others have wrapped since stays in the chain and lets every call through.
+ * Wraps the page's `fetch`, once per page: `flag` names the window property that prevents a second installation. Returns a
+ * function that removes the layer. If others have wrapped it since, it stays in the chain and passes all calls on.
  */
 export function installFetchMiddleware(flag: string, layer: FetchMiddleware): () => void {
   const page = window as unknown as Record<string, unknown>
@@ -35,8 +35,8 @@ export function installFetchMiddleware(flag: string, layer: FetchMiddleware): ()
 type Callable = (...args: never[]) => unknown
 
 /**
- * Puts a layer around one member of a record (`api`, or a group of it). The same layer is installed once.
- * The result takes it out again, as above.
+ * Wraps one member of a record (`api`, or a group of it). Installing the same layer again does nothing. Returns a function
+ * that removes it, as above.
  */
 export function wrapApiMember<Group extends object, Name extends keyof Group>(
   record: Group,

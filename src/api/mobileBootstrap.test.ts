@@ -3,7 +3,7 @@ import { announce } from '@/lib/events'
 import { installMobileWebStartupBootstrap } from './mobileBootstrap'
 import { realtimeClient } from './realtime'
 
-/** The server's answers by path; each call is noted. */
+/** Requested paths, and the response for each. */
 let asked: string[]
 let answer: (path: string) => Response | Promise<Response>
 const record = (name: string) => ({
@@ -45,11 +45,11 @@ const names = async () => {
   return notebooks === 'network' ? notebooks : notebooks.map(({ name }: { name: string }) => name)
 }
 
-it('answers the first lists from one request, for a short time', async () => {
+it('answers the lists at start from one response, for a limited time', async () => {
   const answers = await Promise.all([names(), read('/tags'), read('/user-preferences')])
   expect(answers).toEqual([['Record'], [], {}])
   expect(asked).toEqual(['/user-preferences/mobile-bootstrap?workspaceId=personal&notes=0'])
-  // What it can't answer, or what has to be the server's word of now, goes on.
+  // Other reads, and those with `no-store`, go to the server.
   for (const path of ['/notes', '/user-preferences?x=1', '/notes/a']) {
     expect(await read(path), path).toBe('network')
   }
@@ -58,15 +58,15 @@ it('answers the first lists from one request, for a short time', async () => {
   expect([await names(), await read('/shares/status/batch')]).toEqual(['network', ['a']])
 })
 
-it('gives nothing from before a write, a live message or another sign-in', async () => {
-  const news: Record<string, () => unknown> = {
+it('discards the cached lists after a write, a realtime message or another sign-in', async () => {
+  const invalidations: Record<string, () => unknown> = {
     write: () => read('/notes/a', { method: 'PUT' }),
     'live message': () => realtimeClient.emit('note:list-updated', { note: { id: 'a' } }),
   }
-  for (const happen of Object.values(news)) {
+  for (const invalidate of Object.values(invalidations)) {
     announce('sorna:token-changed')
     expect(await names()).toEqual(['Record'])
-    await happen()
+    await invalidate()
     expect(await names()).toEqual('network')
   }
   announce('sorna:token-changed')
@@ -74,12 +74,12 @@ it('gives nothing from before a write, a live message or another sign-in', async
   expect(await names()).toEqual(['Of another user'])
 })
 
-it('keeps no list waiting for a slow record longer than a moment', async () => {
+it('loads a list from its own route if the combined response is slow', async () => {
   answer = (path) => (isRecord(path) ? new Promise<Response>(() => {}) : Response.json('network'))
   expect(await names()).toBe('network')
 })
 
-it('stays out of the way of a server without such a record', async () => {
+it('uses the normal routes if the server doesn’t support the combined response', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const refusals = [
     () => new Response('', { status: 404 }),

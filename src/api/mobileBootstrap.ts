@@ -9,34 +9,34 @@ import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
 /*
- * A phone begins with half a dozen short lists, and each has to cross a slow line. The first read asks for all of them at
- * once, in one record, which answers the others for a short time. Whoever has to know what the server says now reads with
- * `cache: 'no-store'`. The notes come in an answer of their own (`spaceListing.ts`).
+ * At start, a phone needs several short lists. On a slow connection, one request for all of them is faster: its response
+ * answers the separate reads for a short time. Reads with `cache: 'no-store'` always go to the server. Notes are loaded
+ * separately (`spaceListing.ts`).
  */
 
-interface Look {
+interface Client {
   flag: string
   marker: string
   tag: string
 }
 
-interface AnsweredRead {
-  /** A read with any other parameter is the server's business. */
+interface BootstrapRead {
+  /** Reads with other parameters go to the server. */
   parameters: string[]
-  /** undefined: the record can't say. */
+  /** undefined: ask the server. */
   answer(record: MobileBootstrap): unknown
   maxAge?: number
 }
 
 interface Entry {
   settled: Promise<void>
-  /** Missing until it has come, and after a failure. */
+  /** undefined while loading, and after a failure. */
   record?: MobileBootstrap
   settledAt?: number
 }
 
-const inAndroidApp: Look = { flag: '__sornaMobileStartupBridgeInstalled', marker: 'hit', tag: '[mobile-startup]' }
-const inPhoneBrowser: Look = {
+const androidApp: Client = { flag: '__sornaMobileStartupBridgeInstalled', marker: 'hit', tag: '[mobile-startup]' }
+const phoneBrowser: Client = {
   flag: '__sornaMobileWebStartupBridgeInstalled',
   marker: 'web-hit',
   tag: '[mobile-web-startup]',
@@ -44,12 +44,12 @@ const inPhoneBrowser: Look = {
 
 const usualMaxAge = 20_000
 const retryDelay = 8000
-/** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
+/** Milliseconds until the response headers must arrive; then the lists are loaded one by one. The body may take longer. */
 const answerTimeout = 10_000
-/** Nobody waits longer for the record than for a list. */
+/** Milliseconds that a read waits for the combined response before it asks the server itself. */
 const listTimeout = 1500
 
-const answeredReads: Partial<Record<string, AnsweredRead>> = {
+const bootstrapReads: Partial<Record<string, BootstrapRead>> = {
   '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
   '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
   '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, maxAge: 300_000 },
@@ -57,8 +57,8 @@ const answeredReads: Partial<Record<string, AnsweredRead>> = {
   '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
 }
 
-/** After any of them the server may list something else. */
-const news: readonly RealtimeMessageType[] = [
+/** Realtime messages after which the lists may have changed. */
+const invalidatingMessages: readonly RealtimeMessageType[] = [
   'open',
   'note:updated',
   'note:deleted',
@@ -72,11 +72,11 @@ const entries = new Map<string, Entry>()
 let isStart = true
 
 export function installMobileStartupBootstrap(): void {
-  if (isAndroidApp()) installFetchMiddleware(inAndroidApp.flag, answeringFromRecords(inAndroidApp))
+  if (isAndroidApp()) installFetchMiddleware(androidApp.flag, answeringFromRecords(androidApp))
 }
 
 export function installMobileWebStartupBootstrap(): void {
-  if (isMobileWebClient()) installFetchMiddleware(inPhoneBrowser.flag, answeringFromRecords(inPhoneBrowser))
+  if (isMobileWebClient()) installFetchMiddleware(phoneBrowser.flag, answeringFromRecords(phoneBrowser))
 }
 
 /** A phone or a tablet outside the Android app. */
@@ -92,9 +92,9 @@ function isMobileWebClient(): boolean {
   return maxTouchPoints > 0 && matches('(pointer: coarse)') && window.innerWidth <= 900
 }
 
-function answeringFromRecords({ marker, tag }: Look): FetchMiddleware {
+function answeringFromRecords({ marker, tag }: Client): FetchMiddleware {
   return (next) => {
-    for (const message of news) realtimeClient.on(message, clearBootstrapCache)
+    for (const message of invalidatingMessages) realtimeClient.on(message, clearBootstrapCache)
     on('sorna:token-changed', () => {
       clearBootstrapCache()
       isStart = true
@@ -106,14 +106,14 @@ function answeringFromRecords({ marker, tag }: Look): FetchMiddleware {
       if (!url || !base || !url.href.startsWith(`${base.href}/`)) return next(input, init)
       if (!['GET', 'HEAD', 'OPTIONS'].includes(method)) {
         clearBootstrapCache()
-        // Lists that were asked for meanwhile may lack what was written.
+        // A response requested during the write may lack its result.
         return next(input, init).finally(clearBootstrapCache)
       }
       const path = url.pathname.slice(base.pathname.length)
       const query = url.searchParams
-      const read = method === 'GET' ? answeredReads[path] : undefined
-      const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
-      if (isOther || cache === 'no-store') return next(input, init)
+      const read = method === 'GET' ? bootstrapReads[path] : undefined
+      const isForServer = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
+      if (isForServer || cache === 'no-store') return next(input, init)
       const entry = await findEntry(base.href, query.get('workspaceId') || personalWorkspace, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
@@ -133,36 +133,36 @@ function answeringFromRecords({ marker, tag }: Look): FetchMiddleware {
   }
 }
 
-/** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
+/** Reads that are waiting still get their response. Later reads go to the server. */
 export function clearBootstrapCache(): void {
   isStart = false
   entries.clear()
 }
 
-interface Wish {
+interface RecordRequest {
   send: typeof fetch
   tag: string
-  /** Whoever signs in next has another one. */
+  /** Separates the cached lists of different sign-ins. */
   token: string | null
   maxAge: number
 }
 
-async function findEntry(base: string, workspaceId: string, wish: Wish): Promise<Entry | null> {
-  const key = [base, workspaceId, wish.token].join('|')
+async function findEntry(base: string, workspaceId: string, request: RecordRequest): Promise<Entry | null> {
+  const key = [base, workspaceId, request.token].join('|')
   let entry = entries.get(key)
   const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
   if (age >= retryDelay && !entry?.record) entry = undefined
   if (!entry) {
-    // Later on, one list isn't worth all the others.
+    // After the start, a single list is loaded by itself.
     if (!isStart) return null
-    entry = askForRecord(base, workspaceId, wish)
+    entry = askForRecord(base, workspaceId, request)
     entries.set(key, entry)
   }
   await Promise.race([entry.settled, wait(listTimeout)])
-  return age < wish.maxAge ? entry : null
+  return age < request.maxAge ? entry : null
 }
 
-function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {
+function askForRecord(base: string, workspaceId: string, { send, tag }: RecordRequest): Entry {
   const entry: Entry = { settled: Promise.resolve() }
   async function take(): Promise<void> {
     try {

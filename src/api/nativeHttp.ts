@@ -1,6 +1,6 @@
 import { type NativeHttpRequest, sendNativeHttp } from '@/platform/nativeHttp'
 
-/** Reads that failed in the phone's web view may still get through its native layer. Writes are never repeated there. */
+/** Only reads that failed in the web view are repeated by the native HTTP client, never writes. */
 export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boolean {
   if (!['GET', 'HEAD'].includes(method.toUpperCase())) return false
   const { name, message } = (error ?? {}) as { name?: unknown; message?: unknown }
@@ -8,7 +8,7 @@ export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boo
   return /failed to fetch|network\s*error|load failed|timeout|cors|aborted/i.test(String(message || error))
 }
 
-/** One request through the phone's native layer, answered as `fetch` would. */
+/** Sends a request by the phone's native HTTP client and returns a `Response`, as `fetch` does. */
 export async function nativeHttpRequest(
   url: string,
   { timeout, signal, ...options }: RequestInit & { timeout: number },
@@ -32,7 +32,7 @@ export async function nativeHttpRequest(
   return new Response(isBodyless ? null : text, { status, headers, statusText: String(status) })
 }
 
-/** The phone's layer knows neither time limits nor signals. */
+/** Adds a time limit and an abort signal, which the native client doesn't support. */
 function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))

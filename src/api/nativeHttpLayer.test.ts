@@ -20,7 +20,7 @@ afterEach(() => {
 const json = { headers: { Accept: 'application/vnd.sorna.internal-note+json' } }
 const text = async (path: string, init?: RequestInit) => (await fetch(`http://nas/${path}`, init)).text()
 
-it('reads JSON through the phone, and nothing else', async () => {
+it('uses the native client only to read JSON', async () => {
   const phone = '{"from":"phone"}'
   const cases: [string, RequestInit, string][] = [
     ['api/notes', json, phone],
@@ -33,7 +33,7 @@ it('reads JSON through the phone, and nothing else', async () => {
   for (const [path, init, answer] of cases) expect(await text(path, init), path).toBe(answer)
 })
 
-it('falls back to the web view, but never after an abort', async () => {
+it('falls back to the web view, except after an abort', async () => {
   const failures = [
     () => Promise.reject(new Error('no network')),
     async () => ({ status: 0, headers: {}, data: '' }),
@@ -50,7 +50,7 @@ it('falls back to the web view, but never after an abort', async () => {
   await expect(reading).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-it('leaves a slow line to the web view, and doesn’t wait for the phone again', async () => {
+it('uses the web view after a timeout, and for the following requests', async () => {
   native.answer.mockImplementation(() => new Promise(() => {}))
   expect([await text('api/notes', json), await text('api/tags', json)]).toEqual(['web view', 'web view'])
   expect(native.answer).toHaveBeenCalledOnce()

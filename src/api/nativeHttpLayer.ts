@@ -5,15 +5,15 @@ import { nativeHttpRequest } from './nativeHttp'
 
 const usualTimeout = 6000
 const minTimeout = 1000
-/** JSON under `/api`, whatever the headers say. */
+/** Routes that return JSON, even if the request headers don't say so. */
 const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
-/** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
-const restDelay = 300_000
-let restsUntil = 0
+/** The native client only returns complete responses. After a timeout, it isn't used for this long, in milliseconds. */
+const pauseAfterTimeout = 300_000
+let pausedUntil = 0
 
 /**
- * In the Android app, JSON is read through the phone's own network layer, which web views and their rules don't slow
- * down. Whatever fails there goes the usual way.
+ * In the Android app, JSON is read by the phone's native HTTP client, which is faster than the web view. If that fails, the
+ * web view repeats the request.
  */
 export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
@@ -24,18 +24,18 @@ function nativeReads(timeout: number): FetchMiddleware {
   return (next) => async (input, init) => {
     const { address, method, headers, signal } = readFetchArguments(input, init)
     const url = parseAddress(address)
-    const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
+    const isForPhone = url && isAndroidApp() && Date.now() >= pausedUntil && isJsonRead(method, url, headers)
     if (!isForPhone) return next(input, init)
     try {
       const response = await nativeHttpRequest(url.href, { method, headers, signal, timeout }, 'text')
-      // A file would not survive its way as text.
+      // Files would be corrupted by the conversion to text.
       const type = response.headers.get('content-type') ?? 'text'
       if (!/json|text/i.test(type)) throw new TypeError(`Native HTTP returned ${type}`)
       return response
     } catch (error) {
       if (signal?.aborted) throw error
       const { name: errorName, message: errorMessage } = error as Error
-      if (errorName === 'TimeoutError') restsUntil = Date.now() + restDelay
+      if (errorName === 'TimeoutError') pausedUntil = Date.now() + pauseAfterTimeout
       console.warn('[android-http] native request failed; falling back to WebView fetch', {
         method,
         url: url.href,

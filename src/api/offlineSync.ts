@@ -6,8 +6,8 @@ import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
 /*
- * How a device keeps a copy of a whole space: a plan, all its notes page by page, and from then on only what has changed.
- * `sequence` is how far the copy has come in the server's record of changes.
+ * Requests that keep a copy of a whole workspace on this device: a plan, then all notes page by page, later only changes.
+ * `sequence` is the position of the copy in the server's change log.
  */
 
 export interface OfflineSyncPlan {
@@ -15,7 +15,7 @@ export interface OfflineSyncPlan {
   tags: Tag[]
   noteCount: number
   serverSequence: number
-  /** Another one: the reader's rights are others, or the space has another history. Everything has to come anew. */
+  /** If it changes, the user's rights or the history of the workspace are different, and the copy must be loaded again. */
   accessFingerprint: string
   resetRequired: boolean
 }
@@ -36,7 +36,7 @@ export interface OfflineSyncSnapshotPage {
   snapshotSequence: number
 }
 
-/** For the reader it is no longer in this space, whatever became of it. */
+/** The note was deleted or moved, or the user can't read it any more. */
 export interface OfflineDeletion {
   operation: 'delete'
   noteId: string
@@ -51,7 +51,7 @@ export interface OfflineSyncChangePage {
 
 interface OfflineSyncAck {
   clientId: string
-  /** "personal", or "workspace:" and its id. */
+  /** 'personal' or 'workspace:<id>'. */
   scopeKey: string
   sequence: number
 }
@@ -89,21 +89,21 @@ function read<T>(
 
 interface WatchedCall {
   signal: AbortSignal
-  /** So long may the download stand still. */
+  /** Milliseconds without any progress after which the download fails. */
   timeout: number
   failure(status: number): string
 }
 
-/** A whole attachment, however long it takes while something arrives. */
+/** Downloads an attachment. The time limit restarts with every chunk. */
 export function fetchWatchedAttachment(id: string, { failure, ...call }: WatchedCall): Promise<Blob> {
   const address = getBaseUrl() + route`/attachments/${id}`
   const headers = { Accept: 'application/json' }
-  return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, goesOn) => {
+  return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, restartTimeout) => {
     if (!response.ok) throw new Error(failure(response.status))
     if (!response.body) return response.blob()
     const watched = new TransformStream<Uint8Array, Uint8Array>({
       transform(piece, reader) {
-        goesOn()
+        restartTimeout()
         reader.enqueue(piece)
       },
     })

@@ -6,21 +6,21 @@ import type { Note } from './records'
 import { apiServices } from './services'
 import { getTokenUserId, personalWorkspace } from './session'
 
-/** Answers that the queue gave in the server's place. They have the form that callers know from the server. */
-const waiting = new WeakSet<object>()
+/** Responses that the queue created in place of the server. */
+const queuedResponses = new WeakSet<object>()
 
-/** The write is safe on this device, and the server hasn't seen it yet. */
+/** Whether the write was queued on this device and the server hasn't received it yet. */
 export const isQueuedResponse = (answer: unknown) =>
-  typeof answer === 'object' && answer !== null && waiting.has(answer)
+  typeof answer === 'object' && answer !== null && queuedResponses.has(answer)
 
 export function markQueuedResponse<T extends object>(answer: T): T {
-  waiting.add(answer)
+  queuedResponses.add(answer)
   return answer
 }
 
 /**
- * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store
- * the write: then its caller must hear of the failure. `workspaceId`: the space that was open when it was begun.
+ * Queues a note write and returns a response like the server's. null if the queue couldn't store it: the caller must report
+ * the failure. `workspaceId`: the workspace that was open when the write began.
  */
 export function optimisticOfflineWrite(
   path: string,
@@ -33,21 +33,21 @@ export function optimisticOfflineWrite(
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
   const given: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
-  // The folder may be gone when the note arrives, and its space isn't.
+  // If the folder has been deleted meanwhile, the server puts the note into this workspace.
   const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: getSendFailureReason(failure) }) === false)
     return null
   announce('sorna:offline-queued')
   const now = new Date().toISOString()
-  // The queue holds the text; a failing local copy only costs the view of it.
+  // The text is safe in the queue, so a failure only leaves the offline copy out of date.
   updateLocalCopy(type, noteId, body ?? {}, now).catch(() => {})
   if (type === 'deleteNote') return markQueuedResponse({})
   if (type === 'updateNote') return markQueuedResponse({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   return markQueuedResponse({ id: noteId, ...emptyNote(now), ...body })
 }
 
-/** In a word, for the trace. */
+/** For the diagnostics trace. */
 export function getSendFailureReason(failure: unknown): string | number {
   const status = statusOf(failure)
   if (status) return status
@@ -86,19 +86,19 @@ async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>
     if (!cached) return
     const { __detailCached, __earlier, ...note } = cached
     const content = body.content ?? (__detailCached === false ? undefined : note.content)
-    // Without its full text the note stays as it is: an empty one would pass for the truth.
+    // If the full text isn't known, keep the old copy: an empty text would look like the note's content.
     if (content !== undefined) await cacheNoteContent?.({ ...note, updatedAt: now, ...body, content })
   }
 }
 
-/** Drops the queued writes of notes that were just deleted for good. Trashed notes keep theirs: they may come back. */
+/** Drops the queued writes of permanently deleted notes. Notes in the trash keep theirs, since they can be restored. */
 export function pruneQueueAfterWrite(path: string, method: string, answer: unknown): void {
   if (method !== 'DELETE') return
-  const gone = /^\/notes\/trash\/empty(\?|$)/.test(path)
+  const deleted = /^\/notes\/trash\/empty(\?|$)/.test(path)
     ? ((answer as { noteIds?: unknown } | null)?.noteIds ?? [])
     : /^\/notes\/[^/?]+$/.test(path)
       ? [lastSegment(path)]
       : []
-  const noteIds = Array.isArray(gone) ? gone.filter((id): id is string => typeof id === 'string') : []
+  const noteIds = Array.isArray(deleted) ? deleted.filter((id): id is string => typeof id === 'string') : []
   if (noteIds.length > 0) apiServices().removeQueuedWritesForNotes?.(noteIds)
 }

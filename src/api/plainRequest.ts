@@ -6,7 +6,7 @@ import { markUnconfirmed } from './unconfirmedWrites'
 
 const maxConfirmation = 30_000
 
-/** Nothing for an empty body; text that is not JSON stays text. */
+/** undefined for an empty body. Text that isn't JSON is returned as it is. */
 export function parseBody(text: string): unknown {
   if (!text) return undefined
   try {
@@ -17,8 +17,8 @@ export function parseBody(text: string): unknown {
 }
 
 /**
- * A JSON request that reaches the server or fails: never queued, never answered for it, no sign-out, and no time limit
- * unless one is given. A failing answer throws an `ApiError`, a failed network the platform's own error.
+ * Sends a JSON request without the offline queue, a forced sign-out or a default time limit. A failed response throws an
+ * `ApiError`, a network failure the browser's own error.
  */
 export function requestJson<T>(path: string, { headers, ...call }: ServerCall = {}): Promise<T> {
   const ownHeaders = { 'Content-Type': 'application/json', Accept: internalNoteType, ...headers }
@@ -29,7 +29,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
   })
 }
 
-/** `requestJson` for notes that must be known to have arrived, within 30 seconds: their words are kept until then. */
+/** `requestJson` for notes that the server must have stored before the caller drops its copy. Fails after 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
     return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isSentAgain: true })

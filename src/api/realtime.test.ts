@@ -61,12 +61,12 @@ it.each([
   ['https://home.example/notes/', 'wss://home.example/notes/ws?token=a%2Bb'],
   ['home.example:8080/api', 'ws://home.example:8080/ws?token=a%2Bb'],
   ['', `${location.origin.replace('http', 'ws')}/ws?token=a%2Bb`],
-])('reaches the server at "%s"', (address, url) => {
+])('derives the WebSocket URL from "%s"', (address, url) => {
   localStorage.setItem('sorna-server-url', address)
   expect(client.resolveWsUrl()).toBe(url)
 })
 
-it('waits for a sign-in, then restores rooms and presence after every interruption', () => {
+it('connects after signing in, and restores subscriptions and presence after each reconnect', () => {
   localStorage.removeItem('sorna-token')
   client.subscribe('note:1')
   client.subscribe('note:2')
@@ -88,7 +88,7 @@ it('waits for a sign-in, then restores rooms and presence after every interrupti
   expect(newest().sent).toEqual(wanted)
 })
 
-it('tries again after 2, 4, 8, 16 and then every 30 seconds', () => {
+it('reconnects after 2, 4, 8, 16 and then every 30 seconds', () => {
   client.connect()
   for (const seconds of [2, 4, 8, 16, 30, 30]) {
     const count = FakeSocket.all.length
@@ -100,12 +100,12 @@ it('tries again after 2, 4, 8, 16 and then every 30 seconds', () => {
   }
 })
 
-it('knows when something on the way lets no socket through, which a server that is away is not', async () => {
+it('detects blocked WebSockets, but not while the server is offline', async () => {
   const server = vi.fn(() => Promise.reject(new TypeError('Failed to fetch')))
   vi.stubGlobal('fetch', server)
   client.connect()
   for (let tries = 0; tries < 6; tries += 1) {
-    // The server comes back before the socket does.
+    // The server responds again, while WebSockets still fail.
     if (tries === 3) vi.stubGlobal('fetch', async () => new Response())
     expect(isRealtimeBlocked.get()).toBe(false)
     newest().drop()
@@ -116,7 +116,7 @@ it('knows when something on the way lets no socket through, which a server that 
   expect(isRealtimeBlocked.get()).toBe(false)
 })
 
-it('gives up a line that has died without a word, and one that never opens, within a minute', () => {
+it('replaces a dead socket, and one that never opens, within a minute', () => {
   client.connect()
   newest().open()
   for (let beats = 0; beats < 3; beats += 1) {
@@ -132,7 +132,7 @@ it('gives up a line that has died without a word, and one that never opens, with
   expect(client.isOpen()).toBe(true)
 })
 
-it('hands messages to their listeners, whatever one of them or the server does wrong', () => {
+it('delivers messages despite invalid data and failing listeners', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const heard = vi.fn()
   client.on('connected', () => {
@@ -151,7 +151,7 @@ it('hands messages to their listeners, whatever one of them or the server does w
   log.mockRestore()
 })
 
-it('never listens on under a former sign-in, and ignores what its socket still says', () => {
+it('replaces the socket after another sign-in, and ignores events of the old one', () => {
   const closed = vi.fn()
   client.on('close', closed)
   client.subscribe('note:1')
@@ -172,7 +172,7 @@ it('never listens on under a former sign-in, and ignores what its socket still s
   expect(closed).toHaveBeenCalledTimes(1)
 })
 
-it('signs out when the server ends the session, but not a session begun since', () => {
+it('signs out when the server ends the session, unless the user has signed in again since', () => {
   const ended = vi.fn()
   client.on('force-logout', ended)
   client.connect()
@@ -190,7 +190,7 @@ it('signs out when the server ends the session, but not a session begun since', 
   vi.clearAllTimers()
 })
 
-it('comes back with its rooms when people decide not to leave the page', () => {
+it('restores its subscriptions when the user cancels leaving the page', () => {
   installRealtimeClient()
   realtimeClient.subscribe('note:1')
   newest().open()
@@ -206,7 +206,7 @@ it('comes back with its rooms when people decide not to leave the page', () => {
   expect(realtimeClient.isOpen()).toBe(false)
 })
 
-it('carries bytes of any length', () => {
+it('encodes and decodes large updates', () => {
   const bytes = Uint8Array.from({ length: 200_000 }, (_, index) => index % 256)
   expect(base64ToBytes(bytesToBase64(bytes))).toEqual(bytes)
 })

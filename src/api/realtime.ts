@@ -5,7 +5,7 @@ import { getBaseUrl, getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, pingOtherTabs, recordSessionEnd, tokenKey } from './session'
 
-/** Somebody who looks at or edits a note right now. */
+/** A user who has a note open. */
 export interface PresenceUser {
   userId: string
   username: string
@@ -13,16 +13,16 @@ export interface PresenceUser {
   editing: boolean
 }
 
-/** Who made a change. A page knows its own changes by the connection. */
+/** The author of a change. A page recognizes its own changes by the connection id. */
 interface Actor {
   actorConnectionId?: string | null
   actorUserId?: string
 }
 
-/** A note's row after a change. */
+/** The changed fields of a note in lists. */
 export type NoteListPatch = Pick<Note, 'id'> & Partial<Omit<Note, 'id' | 'content'>> & { icon?: string | null }
 
-/** A frame of collaborative editing. Bytes travel as base64. */
+/** A message of collaborative editing. Binary data is encoded as base64. */
 export interface YjsSyncMessage {
   noteId: string
   /** "y:sync": the whole document as one update. */
@@ -33,9 +33,9 @@ export interface YjsSyncMessage {
 }
 
 /**
- * Why the server takes no words for a shared note. "restoring", "incomplete" and "server_error" pass: joining again
- * helps. The others stay: no such note for this user, no right to write, no Markdown any more, a document that grew from
- * another beginning (after a backup was restored), more than 1 MiB at once, bytes that are no update.
+ * Why the server refuses updates to a shared note. Temporary, join again: 'restoring', 'incomplete', 'server_error'.
+ * Permanent: the note doesn't exist for this user, the user can't write, the note isn't Markdown any more, the document has
+ * another history (a backup was restored), the update exceeds 1 MiB or is invalid.
  */
 export type YjsRefusal =
   | 'restoring'
@@ -48,40 +48,37 @@ export type YjsRefusal =
   | 'too_large'
   | 'invalid_update'
 
-/** What listeners get, by message type. All but "open" and "close" come from the server. */
+/** Messages by type. All but 'open' and 'close' come from the server. */
 export interface RealtimeMessages {
   open: Record<string, never>
   close: Record<string, never>
   connected: { connectionId?: string; userId?: string; username?: string }
   'force-logout': { reason?: string }
-  /** With `cursorUpdate`, only a cursor moved. */
+  /** `cursorUpdate`: only a cursor has moved. */
   presence: { noteId: string; users?: PresenceUser[]; cursorUpdate?: boolean }
   'note:updated': Actor & { noteId: string } & Partial<Pick<Note, 'version' | 'updatedAt' | 'title' | 'contentText'>>
   'note:deleted': Actor & { noteId?: string; id?: string; trashed?: boolean }
   'notes:deleted': Actor & { noteIds: string[] }
   'note:list-updated': Actor & { note: NoteListPatch }
-  /** New, different or gone. */
   'tasks:changed': Actor & { workspaceId: string | null; taskIds: string[] }
-  /** Its text. */
+  /** The content has changed. */
   'mindmap:updated': Actor & { mindMapId: string; version: number }
-  /** Mind maps or their folders are new, gone, or have another name or place. */
+  /** Mind maps or their folders were created, deleted, renamed or moved. */
   'mindmaps:changed': Actor & { workspaceId: string | null }
-  /** New, different or gone. */
   'moments:changed': Actor & { workspaceId: string | null }
-  /** New, different, gone, or on other notes. */
+  /** Also when notes get or lose a tag. */
   'tags:changed': Actor & { workspaceId: string | null }
-  /** Also their check-ins. */
+  /** Includes check-ins. */
   'habits:changed': Actor & { workspaceId: string | null }
-  /** Day plans and hours of this user, on another device. */
+  /** Day plans and working hours of this user, changed on another device. */
   'plans:changed': Actor & { workspaceId: string | null }
-  /** Those that this user has set on these tasks, on another device. */
+  /** Reminders of this user, changed on another device. */
   'reminders:changed': Actor & { workspaceId: string | null; taskIds: string[] }
-  /** What waits for what. */
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }
-  /** Also the views that a user has saved there, and which labels a task has. */
+  /** Includes saved views and the assignment of labels to tasks. */
   'taskLabels:changed': Actor & { workspaceId: string | null }
-  /** `closedFolderId`: a node whose password is another one now. */
+  /** `closedFolderId`: a tree node whose password has changed. */
   'notes:imported': { reason?: string; source?: string; closedFolderId?: string | null }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage
@@ -89,14 +86,14 @@ export interface RealtimeMessages {
   'y:update': YjsSyncMessage
   'y:ack': YjsSyncMessage
   'y:awareness': YjsSyncMessage
-  /** The answer to a "ping". */
+  /** The response to 'ping'. */
   pong: Record<string, never>
   error: Partial<YjsSyncMessage> & { code?: YjsRefusal; message?: string }
 }
 
 export type RealtimeMessageType = keyof RealtimeMessages
 
-/** Lists that several people change, or one on several devices: day plans, hours and reminders are each user's own. */
+/** Lists whose changes are announced to other users, or to the user's other devices (plans and reminders). */
 export type FollowedList =
   | ('habits' | 'mindmaps' | 'moments' | 'plans' | 'reminders' | 'tags')
   | ('tasks' | 'taskDependencies' | 'taskLabels' | 'taskProjects')
@@ -106,25 +103,22 @@ const selfIdKey = 'sorna-self-userid'
 const selfNameKey = 'sorna-self-username'
 const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
-/** What is silent from one beat to the next is dead: that takes less than a minute to notice. */
+/** Milliseconds between pings. A socket without any message from one ping to the next counts as dead. */
 const heartbeatEvery = 25_000
 const openingTimeout = 10_000
 const reloadDelay = 300
-/** After so many in vain, something on the way lets no socket through, unless the server is away. */
-const minVainAttempts = 3
-const stillHereDelay = 1000
+/** Failed attempts, while the server is reachable, after which a proxy is assumed to block WebSockets. */
+const minBlockedAttempts = 3
+const cancelledLeaveDelay = 1000
 const base64Slice = 32_768
 
-/** No socket comes through, although the server answers: what others write doesn't come by itself. */
+/** The server is reachable, but not by WebSocket: changes by others don't appear by themselves. */
 export const isRealtimeBlocked = createObservableValue(false)
 
-/**
- * The page's one WebSocket to the server. It remembers the rooms and the presence that the page wants and restores
- * them after every interruption. What messages mean is the listeners' business.
- */
+/** The page's only WebSocket to the server. It restores subscriptions and presence after each reconnect. */
 export class RealtimeClient {
   private ws: WebSocket | null = null
-  /** The token that `ws` was opened with. */
+  /** The token of the current socket. */
   private socketToken: string | null = null
   private readonly listeners = new Map<string, Set<(message: never) => void>>()
   private readonly subscribedRooms = new Set<string>()
@@ -132,15 +126,15 @@ export class RealtimeClient {
   private selfUserId: string | null = null
   private reconnectTimer: ReturnType<typeof setTimeout> | null = null
   private heartbeatTimer: ReturnType<typeof setInterval> | null = null
-  /** Nothing has come since the last beat, or since the socket began to open. */
+  /** No message has arrived since the last ping, or since the socket began to open. */
   private isSilent = false
   private reconnectAttempts = 0
-  /** Those during which the server was there. */
-  private vainAttempts = 0
+  /** Failed attempts while the server was reachable. */
+  private blockedAttempts = 0
   private manualClosed = false
   private lastPresence: { noteId: string | null; editing: boolean } = { noteId: null, editing: false }
 
-  /** The socket's address; none while nobody is signed in. */
+  /** null while nobody is signed in. */
   resolveWsUrl(): string | null {
     const token = getAuthToken()
     if (!token) return null
@@ -148,7 +142,7 @@ export class RealtimeClient {
     return `${root}/ws?token=${encodeURIComponent(token)}`
   }
 
-  /** Does nothing while a socket is open or opening, and while nobody is signed in. */
+  /** Does nothing if a socket is open or opening, or if nobody is signed in. */
   connect(): void {
     if (this.ws && this.ws.readyState <= WebSocket.OPEN) return
     const url = this.resolveWsUrl()
@@ -166,13 +160,13 @@ export class RealtimeClient {
     this.startHeartbeat(true)
   }
 
-  /** Closes for good: no reconnection, no rooms. A later call may connect again. */
+  /** Closes the socket and drops all subscriptions. `connect` can open it again. */
   disconnect(): void {
     this.pause()
     this.subscribedRooms.clear()
   }
 
-  /** Closes without forgetting the rooms. Tells whether there was anything to close. */
+  /** Closes the socket but keeps the subscriptions. Returns false if it was closed already. */
   pause(): boolean {
     const wasWanted = this.ws !== null || this.reconnectTimer !== null
     this.manualClosed = true
@@ -183,14 +177,14 @@ export class RealtimeClient {
     return wasWanted
   }
 
-  /** The line is dead, but the socket would take minutes to notice. */
+  /** Replaces a dead socket, which would otherwise notice only after minutes. */
   giveUpSocket(): void {
     if (!this.ws) return
     this.dropSocket()
     this.scheduleReconnect()
   }
 
-  /** The network is back: whoever waits for the next attempt need not. */
+  /** Connects now instead of waiting for the next attempt. */
   retryNow(): void {
     if (this.reconnectTimer === null) return
     clearTimeout(this.reconnectTimer)
@@ -198,7 +192,7 @@ export class RealtimeClient {
     this.connect()
   }
 
-  /** After a change of the stored token: nobody keeps listening under somebody else's sign-in. */
+  /** Reconnects after a change of the stored token, so that the socket belongs to the current user. */
   followToken(): void {
     const isStale = this.ws !== null && this.socketToken !== getAuthToken()
     if (isStale) this.dropSocket()
@@ -209,7 +203,7 @@ export class RealtimeClient {
     return this.ws !== null && this.ws.readyState === WebSocket.OPEN
   }
 
-  /** This page's name at the server while the socket is open. */
+  /** The server's id of this connection. null while the socket is closed. */
   getConnectionId(): string | null {
     return this.connectionId
   }
@@ -228,7 +222,7 @@ export class RealtimeClient {
     if (this.subscribedRooms.delete(room)) this.sendRaw({ type: 'unsubscribe', room })
   }
 
-  /** Tells which note this page shows; `null`: none. */
+  /** Sets the note that this page shows. null: none. */
   setPresence(noteId: string | null, editing = false): void {
     this.lastPresence = { noteId, editing }
     if (!this.sendRaw({ type: 'presence', noteId, editing })) this.connect()
@@ -243,7 +237,7 @@ export class RealtimeClient {
     this.sendRaw({ type: 'cursor', noteId, cursor })
   }
 
-  /** Tells whether it was sent; if not, a connection is on its way. */
+  /** Returns false if the socket is closed. It then begins to connect. */
   yJoin(noteId: string): boolean {
     const isSent = this.sendRaw({ type: 'y:join', noteId })
     if (!isSent) this.connect()
@@ -266,7 +260,7 @@ export class RealtimeClient {
     if (this.isOpen()) this.sendRaw({ type: 'y:sync-step1', noteId, stateVector: bytesToBase64(stateVector) })
   }
 
-  /** Gives the function that removes the listener again. */
+  /** Returns a function that removes the listener. */
   on<T extends RealtimeMessageType>(type: T, listener: RealtimeListener<T>): () => void {
     const listeners = this.listeners.get(type) ?? new Set()
     this.listeners.set(type, listeners.add(listener))
@@ -279,7 +273,7 @@ export class RealtimeClient {
     if (listeners?.size === 0) this.listeners.delete(type)
   }
 
-  /** Calls this page's own listeners; nothing is sent. */
+  /** Calls the listeners of this page. Sends nothing. */
   emit<T extends RealtimeMessageType>(type: T, message: RealtimeMessages[T]): void {
     for (const listener of [...(this.listeners.get(type) ?? [])]) {
       try {
@@ -300,7 +294,7 @@ export class RealtimeClient {
     }
   }
 
-  /** A replaced socket may still have events to tell; they must not touch its successor. */
+  /** Ignores events of a socket that has been replaced. */
   private listenTo(socket: WebSocket): void {
     const whileCurrent =
       <T>(handle: (event: T) => void) =>
@@ -327,7 +321,7 @@ export class RealtimeClient {
 
   private handleOpen(): void {
     this.reconnectAttempts = 0
-    this.vainAttempts = 0
+    this.blockedAttempts = 0
     isRealtimeBlocked.set(false)
     for (const room of this.subscribedRooms) this.sendRaw({ type: 'subscribe', room })
     if (this.lastPresence.noteId) this.sendRaw({ type: 'presence', ...this.lastPresence })
@@ -343,11 +337,11 @@ export class RealtimeClient {
       this.endSession(message)
       return
     }
-    if (message.type === 'connected') this.greet(message)
+    if (message.type === 'connected') this.storeIdentity(message)
     this.emit(message.type as RealtimeMessageType, message as never)
   }
 
-  private greet({ connectionId, userId, username }: RealtimeMessages['connected']): void {
+  private storeIdentity({ connectionId, userId, username }: RealtimeMessages['connected']): void {
     if (typeof connectionId !== 'string') return
     this.connectionId = connectionId
     if (typeof userId !== 'string' || !userId) return
@@ -358,10 +352,10 @@ export class RealtimeClient {
     })
   }
 
-  /** The server ended this sign-in: forget it here, tell the other tabs, and start over. */
+  /** Signs out in all tabs, since the server has ended the session, and reloads the page. */
   private endSession(message: RealtimeMessages['force-logout']): void {
     if (this.socketToken !== getAuthToken()) {
-      // Another tab has signed in anew since. That session stands, and gets a socket of its own.
+      // Another tab has signed in again. Its session is valid and gets a new socket.
       this.followToken()
       return
     }
@@ -372,28 +366,31 @@ export class RealtimeClient {
       recordSessionEnd(true)
       pingOtherTabs('sorna-logout-broadcast', 'force-logout')
     })
-    // The session that the phone keeps behind its lock is the same.
+    // Quick login on phones uses the same session.
     apiServices()
       .disableQuickLogin?.()
       .catch(() => {})
     setTimeout(() => location.reload(), reloadDelay)
   }
 
-  /** While the server is away, nothing stands between it and the page: the socket comes back with it. */
-  private async countVainAttempt(attempt: number): Promise<void> {
+  /**
+   * Counts a failed attempt if the server is reachable by HTTP. Otherwise the server is offline, and nothing blocks
+   * WebSockets.
+   */
+  private async countBlockedAttempt(attempt: number): Promise<void> {
     const isServerThere = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store' }).then(
       ({ ok }) => ok,
       () => false,
     )
     if (attempt !== this.reconnectAttempts || this.manualClosed) return
-    this.vainAttempts = isServerThere ? this.vainAttempts + 1 : 0
-    isRealtimeBlocked.set(this.vainAttempts >= minVainAttempts)
+    this.blockedAttempts = isServerThere ? this.blockedAttempts + 1 : 0
+    isRealtimeBlocked.set(this.blockedAttempts >= minBlockedAttempts)
   }
 
   private scheduleReconnect(): void {
     if (this.reconnectTimer !== null || this.manualClosed) return
     this.reconnectAttempts += 1
-    void this.countVainAttempt(this.reconnectAttempts)
+    void this.countBlockedAttempt(this.reconnectAttempts)
     const delay = Math.min(maxReconnectDelay, baseReconnectDelay * 2 ** Math.min(this.reconnectAttempts, 5))
     this.reconnectTimer = setTimeout(() => {
       this.reconnectTimer = null
@@ -401,7 +398,7 @@ export class RealtimeClient {
     }, delay)
   }
 
-  /** A server that takes a socket in, and says nothing, would keep it opening for minutes. */
+  /** Also limits the opening: a server that accepts the connection and never responds would keep it opening for minutes. */
   private startHeartbeat(isOpening: boolean): void {
     this.stopHeartbeat()
     this.isSilent = isOpening
@@ -424,7 +421,7 @@ export class RealtimeClient {
   }
 }
 
-/** Slice by slice: one call with all bytes of a large update would overflow the argument list. */
+/** Converts in slices: `fromCharCode` can't take all bytes of a large update as arguments. */
 export function bytesToBase64(bytes: Uint8Array): string {
   let text = ''
   for (let start = 0; start < bytes.length; start += base64Slice) {
@@ -433,7 +430,7 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(text)
 }
 
-/** The fields that the client itself reads; listeners know those of their own type. */
+/** The fields that the client reads itself. */
 type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
 
 function parseMessage(data: unknown): ServerMessage | null {
@@ -456,11 +453,11 @@ export function base64ToBytes(text: string): Uint8Array {
 
 export const realtimeClient = new RealtimeClient()
 
-/** Publishes the connection's name for requests, and lets the socket follow the page's life and its sign-in. */
+/** Connects the client to the page: the connection id of requests, network changes, sign-in and the end of the page. */
 export function installRealtimeClient(): void {
   window.addEventListener('beforeunload', () => {
-    // People can still decide to stay. Then the timer runs, and the connection comes back.
-    if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), stillHereDelay)
+    // If the user cancels leaving the page, the timer runs and reconnects.
+    if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), cancelledLeaveDelay)
   })
   window.addEventListener('offline', () => realtimeClient.giveUpSocket())
   window.addEventListener('online', () => realtimeClient.retryNow())

@@ -46,13 +46,12 @@ export interface Tag {
   noteCount?: number
 }
 
-/** What a note's own tag list holds. */
 export type NoteTag = Pick<Tag, 'id' | 'name' | 'color'>
 
-/** The user's right on a note; absent only in their own personal space. */
+/** The user's right on a note. Absent only in their personal space. */
 export type NotePermission = 'read' | 'comment' | 'write' | 'manage'
 
-/** One note in full: the answer of reading, creating and updating it. */
+/** A complete note, as returned when it is read, created or updated. */
 export interface Note {
   id: string
   userId: string
@@ -78,20 +77,19 @@ export interface Note {
   sortOrder?: number
   tags?: NoteTag[]
   permission?: NotePermission
-  /** Whether the reader may hand it on by a link. Absent with `permission`. */
+  /** Whether the user may share it by a link. Absent with `permission`. */
   canReshare?: boolean
-  /** false: the reader may take nothing away. Absent means yes. */
+  /** false: the user can't download, export or copy it. Default: true. */
   mayDownload?: boolean
-  /** false: whoever may write in it has no say in where it stands, nor whether it goes into the trash. */
+  /** false: the user can edit the note, but neither move nor delete it. Default: true. */
   mayMove?: boolean
 }
 
-/** What a note says of its reader's rights. */
 export type NoteRightsFields = Pick<Note, 'permission' | 'canReshare' | 'mayDownload' | 'mayMove'>
 
-/** Cuts a note at its headings: the named sections become notes of their own. */
+/** Splits a note at its headings: the given sections become separate notes. */
 export interface NoteSplitRequest {
-  /** The client's own name for this split: sent again, it gets the first answer. */
+  /** Idempotency key: a repeated request gets the first response. */
   operationId: string
   version: number
   headingLevel: 1 | 2
@@ -116,9 +114,9 @@ export type MatchedField = 'title' | 'content' | 'title+content'
 /** One row of a note list: a note without its body. */
 export interface NoteListItem extends Omit<Note, 'content'> {
   creatorName?: string
-  /** Where `contentText` is only a beginning. */
+  /** Length of the whole text, if `contentText` is only its beginning. */
   textLength?: number
-  /** Words in `contentText` that are the title of another note: it may have a new one by now. */
+  /** Titles of linked notes within `contentText`, which may have been renamed since. */
   links?: readonly [words: string, noteId: string][]
   /** Search hits only: HTML whose matches are wrapped in `mark`. */
   titleHtml?: string
@@ -150,13 +148,13 @@ export interface SearchHit {
 export interface Attachment {
   id: string
   noteId?: string | null
-  /** The bare address, `/api/attachments/<id>`: what notes store. */
+  /** `/api/attachments/<id>`, as notes store it. */
   url: string
   filename: string
   size: number
   mimeType: string
   category: 'image' | 'file'
-  /** Attachment id to signed address, ready to load. */
+  /** Signed URLs by attachment id. */
   accessUrls?: Record<string, string>
 }
 
@@ -172,7 +170,7 @@ export interface SiteSettings {
   feature_personal_import_enabled: 'true' | 'false'
 }
 
-/** The first lists of a phone in one answer, each as its own route gives it. */
+/** The lists that a phone needs at start, in one response. Each has the form of its own route. */
 export interface MobileBootstrap {
   schemaVersion: 1
   /** "personal" for the user's own space. */
@@ -185,7 +183,7 @@ export interface MobileBootstrap {
   preferences: Partial<UserPreferences>
 }
 
-/** The settings that follow an account to every device. */
+/** Settings of the account, on all its devices. */
 export interface UserPreferences {
   noteTitleAsAppTitle: boolean
   outlineDefaultOpen: boolean
@@ -230,33 +228,32 @@ export interface LatestReleaseInfo {
   assets?: ReleaseAsset[]
 }
 
-/** Work that goes on after the answer; `waitForJob` waits for its end. */
+/** A job that continues after the response. `waitForJob` waits for its result. */
 export interface BackgroundJob {
   id: string
   state: 'running'
   progress: TransferProgress | null
 }
 
-/** The answer of a write that has nothing to tell. */
 export interface SuccessResponse {
   success: boolean
 }
 
-/** What the signed-in user may do with a note. Every menu, button, key and drag asks here before it offers anything. */
+/** What the signed-in user may do with a note. Check it before offering any action. */
 export function rightsOn({ permission, canReshare, mayDownload, mayMove }: NoteRightsFields) {
   const mayWrite = permission === undefined || permission === 'write' || permission === 'manage'
   return {
     mayWrite,
-    /** Into another place or order, into the trash and out of it. */
+    /** Move, reorder, delete and restore. */
     mayMove: mayWrite && mayMove !== false,
-    /** By a link. */
+    /** Create a share link. */
     mayShare: permission === undefined || !!canReshare,
     mayDownload: mayDownload !== false,
   }
 }
 
-/** Whether the signed-in user may change this note, or put something into this folder. */
-export const isWritableNote = (thing: Pick<Note, 'permission'>): boolean => rightsOn(thing).mayWrite
+/** Whether the user may edit the note, or add something to the folder. */
+export const isWritableNote = (resource: Pick<Note, 'permission'>): boolean => rightsOn(resource).mayWrite
 
 /** A mind map; its document (`src/mindmap/document.ts`) travels as JSON text. */
 export interface MindMap {
@@ -264,9 +261,9 @@ export interface MindMap {
   userId: string
   workspaceId: string | null
   title: string
-  /** Lists leave it out. */
+  /** Absent in lists. */
   data: string
-  /** Raised by every other `data`. */
+  /** Increases when `data` changes. */
   version: number
   createdAt: string
   updatedAt: string
@@ -283,9 +280,9 @@ export interface MindMapFolder {
   parentId: string | null
 }
 
-/** A source of an answer. */
+/** A source cited in an AI answer. */
 export interface AiReference {
-  /** Missing: a note. */
+  /** Default: 'note'. */
   kind?: 'note' | 'attachment'
   /** The note's id. */
   id: string
@@ -299,28 +296,28 @@ export interface AiTurn {
   content: string
 }
 
-/** A provider of models, as one user has entered it. */
+/** An AI provider configured by the user. */
 export interface AiProfile {
   id: string
   name: string
-  /** One of the presets, or anything else for an address of one's own. */
+  /** A preset, or any other name for a custom URL. */
   provider: string
   apiUrl: string
-  /** Always empty in answers. */
+  /** Always empty in responses. */
   apiKey: string
   apiKeySet: boolean
   model: string
-  /** Stands for provider, address and key together: which of them a form has read. */
+  /** Fingerprint of provider, URL and key, which detects that another form has changed them. */
   connection: string
 }
 
-/** A stored key belongs to the origin it was entered for: with another address, an empty key means none. */
+/** The stored key is only kept for URLs of the same origin. With another origin, an empty key means none. */
 export type AiProfileForm = Pick<AiProfile, 'name' | 'provider' | 'apiUrl' | 'apiKey' | 'model'>
 
 export interface AiModel {
   id: string
   name: string
-  /** Only where models for a search index are asked for. */
+  /** Only for embedding models. */
   recommended?: boolean
 }
 
@@ -328,7 +325,7 @@ export interface AiReliableStatus {
   enabled: boolean
   provider: string
   model: string
-  /** Empty: search by words only. */
+  /** Empty: full-text search only. */
   embeddingModel: string
   embedding?: { source: 'chat' | 'profile' | 'custom'; profileId: string; error: string }
   index: {
@@ -339,7 +336,7 @@ export interface AiReliableStatus {
     pending: number
     processing: number
     failed: number
-    /** Behind the notes. */
+    /** The index lacks recent changes. */
     stale: boolean
     lastIndexedAt: string | null
     indexedNotes: number
@@ -349,7 +346,7 @@ export interface AiReliableStatus {
   }
 }
 
-/** Where a model for the search index is looked for, or tried. */
+/** The provider whose embedding models are listed or tested. */
 export interface EmbeddingProbe {
   source: 'chat' | 'profile' | 'custom'
   profileId?: string
@@ -376,7 +373,7 @@ export interface ReliableAskRequest {
   includeChildren?: boolean
 }
 
-/** How the evidence of one answer was found. */
+/** How the sources of an AI answer were found. */
 export interface AiDiagnostics {
   requestId: string
   retrieval: string[]

@@ -33,7 +33,7 @@ export function registerAccount(
   })
 }
 
-/** The sign-in page asks the server that was typed there, before its address is stored. */
+/** The sign-in page uses the entered server before it is stored. */
 function apiBaseOf(serverAddress?: string): string {
   return serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
 }
@@ -45,7 +45,7 @@ export function getRegisterConfig(serverAddress?: string): Promise<RegisterConfi
   })
 }
 
-/** Never fails: a server that doesn't tell takes registrations, or refuses them itself. */
+/** Never throws. If the server doesn't respond, registration is offered, and the server decides when it is sent. */
 export function fetchRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
   return getRegisterConfig(serverAddress).catch(() => ({ allowRegistration: true }))
 }

@@ -4,7 +4,7 @@ import { setCurrentWorkspace } from './session'
 
 const encoder = new TextEncoder()
 
-function answering(...pieces: (string | Uint8Array)[]) {
+function respondWith(...pieces: (string | Uint8Array)[]) {
   const body = new ReadableStream({
     start(controller) {
       for (const piece of pieces) controller.enqueue(typeof piece === 'string' ? encoder.encode(piece) : piece)
@@ -23,11 +23,11 @@ afterEach(() => {
   setCurrentWorkspace('personal')
 })
 
-it('reads an answer with its sources, however the network cuts it', async () => {
+it('reads text and references, however the stream is split', async () => {
   const text = encoder.encode('data: {"t":"字"}\r\n\r\nevent: done\ndata: 1\n\ndata: late\n\n')
   const references = [{ id: 'n', title: 'Note' }]
   setCurrentWorkspace('a b')
-  const server = answering(
+  const server = respondWith(
     `: wait\n\nevent: references\ndata: ${JSON.stringify(references)}\n`,
     '\nevent: diagnostics\ndata: {broken\n\ndata: {"t":" a\\n"}\n\n',
     text.slice(0, 13),
@@ -45,10 +45,10 @@ it('reads an answer with its sources, however the network cuts it', async () => 
   expect(server.mock.calls[0]?.[0]).toBe('/api/user-preferences/ai-reliable/ask?workspaceId=a%20b')
 })
 
-it('fails with what the server says, also after the first words', async () => {
-  answering('data: "a"\n\nevent: error\ndata: no credit\n\n')
+it('throws the error of the server, also after the first text', async () => {
+  respondWith('data: "a"\n\nevent: error\ndata: no credit\n\n')
   await expect(ask()).rejects.toThrow('no credit')
-  answering('event: error\ndata:')
+  respondWith('event: error\ndata:')
   await expect(ask()).rejects.toThrow('AI request failed')
 })
 
@@ -60,6 +60,6 @@ it.each([
   ['42', ''],
   ['null', ''],
   ['{"other":1}', ''],
-])('the text of %s is %j', (data, text) => {
+])('extracts the text of %s: %j', (data, text) => {
   expect(extractStreamText(data)).toBe(text)
 })

@@ -10,8 +10,8 @@ import { getBaseUrl } from './serverAddress'
 import './texts'
 
 /*
- * Questions whose evidence can be checked: beside its text, the answer brings its sources and how they were found. Here
- * each event has a name; the plain answers of `answerStream.ts` have none.
+ * AI answers with verifiable sources: the stream also has references and diagnostics. Its events are named, unlike those of
+ * `answerStream.ts`.
  */
 
 export function getAiReliableStatus(): Promise<AiReliableStatus> {
@@ -20,7 +20,7 @@ export function getAiReliableStatus(): Promise<AiReliableStatus> {
 
 const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
 
-/** Off: no text leaves for any model, until it is on again. */
+/** false: no text is sent to any AI provider. */
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/config-enabled'), {
     method: 'PUT',
@@ -35,7 +35,7 @@ interface ReliableAskCallbacks {
   onDiagnostics?(diagnostics: AiDiagnostics): void
 }
 
-/** Gives the whole answer; `onChunk` gets it piece by piece. */
+/** Returns the whole answer; `onChunk` gets each part as it arrives. */
 export function reliableAsk(
   request: ReliableAskRequest,
   callbacks: ReliableAskCallbacks = {},
@@ -57,8 +57,8 @@ async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): 
   let answer = ''
   await readEvents(response, ({ event, data }) => {
     if (event === 'done' || data.trim() === '[DONE]') return true
-    if (event === 'references') hand(data, callbacks.onReferences)
-    else if (event === 'diagnostics') hand(data, callbacks.onDiagnostics)
+    if (event === 'references') passParsed(data, callbacks.onReferences)
+    else if (event === 'diagnostics') passParsed(data, callbacks.onDiagnostics)
     else if (event === 'error') throw new Error(data || t('answerStream.aiRequestFailed'))
     else {
       const text = extractStreamText(data)
@@ -70,8 +70,8 @@ async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): 
   return answer
 }
 
-/** Sources and diagnostics come beside the answer: without them, it still stands. */
-function hand<T>(json: string, receive?: (value: T) => void): void {
+/** Ignores invalid JSON, since the answer is useful without references and diagnostics. */
+function passParsed<T>(json: string, receive?: (value: T) => void): void {
   try {
     receive?.(JSON.parse(json))
   } catch {
@@ -79,7 +79,7 @@ function hand<T>(json: string, receive?: (value: T) => void): void {
   }
 }
 
-/** Text travels as JSON, so that blanks and line breaks survive; whatever isn't JSON is text as it stands. */
+/** Text is sent as JSON to preserve spaces and line breaks. Anything else is plain text. */
 export function extractStreamText(data: string): string {
   let value: unknown
   try {

@@ -16,7 +16,7 @@ const json = (body: unknown, status = 200) =>
 const server = vi.fn<typeof fetch>()
 const sentHeaders = (call: number) => server.mock.calls[call]?.[1]?.headers as Record<string, string>
 
-/** A server that never answers. */
+/** Never responds; rejects when it is aborted. */
 const silence: typeof fetch = (_url, init) =>
   new Promise((_resolve, reject) => {
     init?.signal?.addEventListener('abort', () => reject(new DOMException('aborted', 'AbortError')))
@@ -58,14 +58,14 @@ it.each([
   ['requestJson', () => requestJson('/x')],
   ['guestRequest', () => guestRequest('/x', { failure: String })],
   ['fetchPublic', () => fetchPublic('/x')],
-])('%s names the device’s time zone', async (_name, ask) => {
+])('%s sends the device’s time zone', async (_name, ask) => {
   server.mockResolvedValueOnce(json({}))
   await ask()
   expect(sentHeaders(0)).toMatchObject({ 'X-Time-Zone': Intl.DateTimeFormat().resolvedOptions().timeZone })
 })
 
 describe('answers', () => {
-  it('gives the parsed body, and an error with every field that callers read', async () => {
+  it('returns the parsed body, or throws an error with all fields that callers read', async () => {
     server.mockResolvedValueOnce(json({ id: 'n' }))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
     server.mockResolvedValueOnce(json({ error: 'stale', code: 'VERSION_CONFLICT', currentVersion: 7 }, 409))
@@ -87,7 +87,7 @@ describe('answers', () => {
     ],
     ['', '', 'Expected JSON from /api/x but got unknown (status=200). Body[0..200]: '],
     ['', 'application/json', 'Invalid JSON from /api/x (status=200, ct=application/json). Body[0..200]: '],
-  ])('refuses the successful body %j of type %j', async (body, type, message) => {
+  ])('rejects a successful response with the body %j of type %j', async (body, type, message) => {
     server.mockResolvedValueOnce(new Response(Buffer.from(body), { headers: { 'content-type': type } }))
     await expect(apiRequest('/x')).rejects.toThrow(message)
   })
@@ -102,7 +102,7 @@ describe('the end of a session', () => {
     [403, 'TOKEN_REVOKED', '/', null],
     [403, 'SUDO_REQUIRED', '/', 'old'],
     [401, 'ANYTHING', '/notebook-share/x', 'old'],
-  ])('%i %s on %s leaves the token %j', async (status, code, page, left) => {
+  ])('after %i %s on %s, the token is %j', async (status, code, page, left) => {
     vi.spyOn(console, 'error').mockImplementation(() => {}) // the test page cannot reload
     history.replaceState(null, '', page)
     signIn('old')
@@ -111,7 +111,7 @@ describe('the end of a session', () => {
     expect(token()).toBe(left)
   })
 
-  it('leaves a new session alone when the refusal belongs to the former one', async () => {
+  it('keeps a new session if the 401 belongs to the previous token', async () => {
     signIn('old')
     server.mockImplementationOnce(async () => {
       signIn('new')
@@ -123,7 +123,7 @@ describe('the end of a session', () => {
 })
 
 describe('a network that fails', () => {
-  it('leaves out the connection id for good once a request succeeds only without it', async () => {
+  it('omits the connection id once a request has only succeeded without it', async () => {
     window.__sornaGetConnectionId = () => 'c1'
     server.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockImplementation(async () => json({}))
     await apiRequest('/tags')
@@ -131,7 +131,7 @@ describe('a network that fails', () => {
     expect([0, 1, 2].map((call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', undefined, undefined])
   })
 
-  it('keeps the connection id when the line broke, and sends nothing twice that would then happen twice', async () => {
+  it('keeps the connection id after a network failure, and doesn’t repeat a PATCH', async () => {
     window.__sornaGetConnectionId = () => 'c1'
     server.mockImplementation(async () => json({}))
     await apiRequest('/tags')
@@ -143,9 +143,9 @@ describe('a network that fails', () => {
     expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
   })
 
-  it('gives a long answer the time it needs while it goes on arriving, and gives up one that stops', async () => {
+  it('extends the time limit while a long response arrives, and aborts a stalled one', async () => {
     vi.useFakeTimers()
-    /** A piece every 50 seconds. The line then ends as it should, or falls silent. */
+    /** Sends a chunk every 50 seconds, then ends or stalls. */
     const arriving =
       (pieces: string[], ends: boolean): typeof fetch =>
       async (_url, init) => {
@@ -168,7 +168,7 @@ describe('a network that fails', () => {
     await stopped
   })
 
-  it('asks again what a dead connection has swallowed, once the live line stands anew', async () => {
+  it('repeats reads that are stuck on a dead connection after the WebSocket has reconnected', async () => {
     vi.useFakeTimers()
     server
       .mockImplementationOnce(silence)
@@ -185,7 +185,7 @@ describe('a network that fails', () => {
     expect(server).toHaveBeenCalledTimes(3)
   })
 
-  it('queues a note write that ran out of time; other writes and the caller’s own abort fail', async () => {
+  it('queues a note write after a timeout; other writes and aborted ones fail', async () => {
     vi.useFakeTimers()
     const { enqueueOfflineWrite } = offlineStore()
     server.mockImplementation(silence)
@@ -213,7 +213,7 @@ describe('a network that fails', () => {
     ])
   })
 
-  it('gives up soon on what the device keeps and the server does once, and on nothing else', async () => {
+  it('while offline, fails soon only for writes that are stored here and idempotent', async () => {
     vi.useFakeTimers()
     offlineStore()
     server.mockImplementation(silence)
@@ -224,7 +224,7 @@ describe('a network that fails', () => {
       ['/tasks', { title: 'Kept', clientKey: 'k1' }, true],
       ['/habits/h1/checkins', { step: 'here 1' }, true],
       ['/tasks/t1', { titleStep: 'here 2' }, true],
-      ['/notebooks', { name: 'Made twice, if it were sent again' }, false],
+      ['/notebooks', { name: 'Not idempotent' }, false],
       ['/favorites', { text }, false],
     ]
     const over = new Set<string>()
@@ -237,14 +237,14 @@ describe('a network that fails', () => {
     expect([...over]).toEqual(writes.flatMap(([path, , isOver]) => (isOver ? path : [])))
   })
 
-  it('reads through the native layer in the phone app', async () => {
+  it('falls back to the native HTTP client in the phone app, for reads only', async () => {
     vi.stubGlobal('Capacitor', { isNativePlatform: () => true })
     vi.mocked(sendNativeHttp).mockResolvedValueOnce({ status: 200, headers: {}, data: { id: 'n' } })
     server.mockRejectedValue(new TypeError('Load failed'))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
     await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('connection broke')
 
-    // That layer would wait for as long as the server keeps silent.
+    // The native client has no time limit of its own.
     vi.useFakeTimers()
     vi.mocked(sendNativeHttp).mockReturnValueOnce(new Promise(() => {}))
     const unanswered = expect(apiRequest('/notes/n')).rejects.toThrow('Network connection failed')
@@ -259,7 +259,7 @@ describe('a note written offline', () => {
     localStorage.setItem('sorna-token', `h.${btoa('{"userId":"u1"}')}.s`)
   })
 
-  it('is kept in the lists under its client id, without a request', async () => {
+  it('gets an id and a local copy without a request', async () => {
     const { cacheNoteContent } = offlineStore({ createClientUuid: () => 'new-id' })
     const body = JSON.stringify({ notebookId: 'b', title: 'T' })
     const note = await apiRequest('/notes', { method: 'POST', body })
@@ -270,7 +270,7 @@ describe('a note written offline', () => {
     expect(server).not.toHaveBeenCalled()
   })
 
-  it('keeps the text that a change does not name', async () => {
+  it('keeps the stored text if only the title changes', async () => {
     const cached = { id: 'n', userId: 'u1', title: 'Old', content: 'text', contentText: 'text', version: 3 }
     const { cacheNoteContent } = offlineStore({ getNote: async () => cached as never })
     await apiRequest('/notes/n', { method: 'PUT', body: '{"title":"New"}' })
@@ -278,7 +278,7 @@ describe('a note written offline', () => {
     expect(cacheNoteContent).toHaveBeenCalledWith(expect.objectContaining({ ...cached, title: 'New' }))
   })
 
-  it('fails visibly when storage refused it, and without an offline store', async () => {
+  it('fails if storage refuses it or there is no offline store', async () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
     await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Network connection failed')
     offlineStore({ enqueueOfflineWrite: () => false })
@@ -286,7 +286,7 @@ describe('a note written offline', () => {
   })
 })
 
-it('drops queued writes of notes deleted for good, and keeps those of trashed notes', async () => {
+it('drops queued writes of permanently deleted notes, but not of notes in the trash', async () => {
   const { removeQueuedWritesForNotes } = offlineStore()
   server.mockImplementation(async () => json({ noteIds: ['a', 'b'], trashedNoteIds: ['c'] }))
   await apiRequest('/notes/t', { method: 'PUT', body: '{"isTrashed":1}' })

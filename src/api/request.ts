@@ -11,14 +11,14 @@ import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 /**
- * By these the server knows a write again (`steps.ts`), and whoever gives it one keeps it until the answer comes. Within a
- * text, the quotes would be escaped.
+ * Matches bodies with an idempotency key or write stamp of their own: their caller keeps them until the write is confirmed.
+ * Text in a field can't match, since its quotes are escaped.
  */
 const ownKey = /"(clientKey|\w*[sS]tep)":"/
-/** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
+/** The server that has accepted the `X-Connection-Id` header: later failures with this header are network failures. */
 let namedServer: string | null = null
 
-/** An answer with a failing status. */
+/** A response with a failing status. */
 export class ApiError extends Error {
   override readonly name = 'ApiError'
   status: number
@@ -37,10 +37,10 @@ export class ApiError extends Error {
   }
 }
 
-/** Builds the error from the body of a failing answer; `fallback` speaks when the body has no `error`. */
+/** Builds the error from the body of a failed response. `fallback` is the message if the body has no `error`. */
 export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {
   const { error, code, currentVersion, manifest } = asRecord(body)
-  // Our own server says why.
+  // Our server always gives a reason: a bare 413 comes from a proxy.
   const otherwise = status === 413 ? t('api.proxyLimit') : fallback
   return new ApiError(typeof error === 'string' && error ? error : otherwise, {
     status,
@@ -67,15 +67,15 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   headers?: Record<string, string>
   /** The re-authentication token of an administrative call. */
   sudoToken?: string
-  /** Never hand this request to the offline queue. */
+  /** Never queue this request while the server is offline. */
   _skipOfflineQueue?: boolean
-  /** Whoever asks doesn't rest until there is an answer (`ServerCall`). */
+  /** See `ServerCall`. */
   isSentAgain?: boolean
-  /** Milliseconds after which the queue takes it, if it may: somebody waits to go on. */
+  /** Milliseconds without a response after which the write is queued, if the queue accepts it. */
   patience?: number
 }
 
-/** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
+/** Sends a JSON request and returns the parsed response. Note writes are queued while the server is offline. */
 export async function apiRequest<T>(
   path: string,
   { headers: ownHeaders, sudoToken, _skipOfflineQueue, patience, ...init }: ApiRequestOptions = {},
@@ -93,7 +93,7 @@ export async function apiRequest<T>(
     return answer as T
   }
 
-  // The queue knows a network failure by its type, never by these messages.
+  // The queue recognizes network failures by their type, not by these messages.
   const offline = new TypeError('offline')
   if (navigator.onLine === false && mayQueue(offline)) return queueOrThrow(offline)
 
@@ -109,7 +109,7 @@ export async function apiRequest<T>(
       return await sendNamed(address, { ...request, signal })
     } catch (error) {
       if (init.signal?.aborted) throw error
-      // The platform's own line is another try, with as much time as the first.
+      // The native HTTP client gets the full time limit again.
       return sendNatively(address, path, { ...request, method, signal: init.signal }, error)
     }
   }
@@ -122,7 +122,7 @@ export async function apiRequest<T>(
       url,
       { ...init, headers, token, timeout: (isQueued && patience) || timeoutOf(method), isKept, send },
       async (response, startOver) => {
-        // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
+        // Every received chunk restarts the time limit: long responses may take longer, stalled ones are aborted.
         startOver()
         const arriving = watchResponseProgress(response, startOver)
         if (response.status === 401 || response.status === 403) await endSessionWhenRefused(arriving, token)
@@ -133,7 +133,7 @@ export async function apiRequest<T>(
   } catch (error) {
     if (isAbort(error) && init.signal?.aborted) throw error
     if (!(error instanceof ApiError)) {
-      // The network failed, the connection broke off within the answer, or something else than the server has answered.
+      // A network failure, a connection lost within the response, or a response from something other than our server.
       return queueOrThrow(error, new TypeError('no answer'))
     }
     if (classifyFailure(error) === 'rejected') throw error
@@ -148,7 +148,10 @@ function timeoutOf(method = 'GET'): number {
   return isNativeMobileShell() ? 20_000 : 60_000
 }
 
-/** A server behind an older proxy may refuse the connection id's header; then it is left out for good. */
+/**
+ * Sends the request with the connection id. If it only succeeds without that header, since an older proxy refuses it, the
+ * header is left out until the page reloads.
+ */
 async function sendNamed(url: string, request: ServerRequest): Promise<Response> {
   const connectionId = readConnectionId()
   if (!connectionId) return fetch(url, request)
@@ -161,7 +164,7 @@ async function sendNamed(url: string, request: ServerRequest): Promise<Response>
   } catch (error) {
     if (request.signal?.aborted) throw error
     if (server === namedServer) {
-      // The first try may have arrived: what would then happen twice is not sent again.
+      // The server may have received the first attempt: POST and PATCH must not run twice.
       if (['POST', 'PATCH'].includes(request.method?.toUpperCase() ?? '')) throw error
       return send()
     }
@@ -178,11 +181,11 @@ function readConnectionId(): string | null {
   try {
     return window.__sornaGetConnectionId?.() || null
   } catch {
-    return null // the request matters more than knowing its echo
+    return null // the server then only treats this page's change as a remote one
   }
 }
 
-/** Fails with the cause when there is no other way. */
+/** Repeats a failed request by the phone's native HTTP client. Throws `cause` if that isn't possible or fails, too. */
 async function sendNatively(url: string, path: string, init: ServerRequest, cause: unknown): Promise<Response> {
   const { method } = init
   if (!isNativeMobileShell() || !shouldTryNativeHttpFallback(cause, method)) throw cause
@@ -200,13 +203,13 @@ async function sendNatively(url: string, path: string, init: ServerRequest, caus
   }
 }
 
-/** Signs out when the server says that the session is over, and fails for every 401. */
+/** Signs out if the server has ended the session. Throws for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
   const body = await readJson(response.clone())
-  // A hotel's sign-in page, or a proxy's, refuses everything: only the server itself can end a session.
+  // Captive portals and proxies may refuse every request: only our server can end the session.
   if (!body) throw new Error(`Refused by something else than the server (status=${response.status})`)
   const error = apiErrorFrom(response.status, body, t('api.unauthorized'))
-  // A late answer about a former token must leave the new session alone.
+  // The response may belong to an earlier token, while the user has signed in again.
   if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
     await broadcastLogout('session_revoked')
     location.reload()
@@ -215,7 +218,7 @@ async function endSessionWhenRefused(response: Response, sentToken: string | nul
   if (error.status === 401) throw error
 }
 
-/** Share pages are read by guests: a refusal there says nothing about the user's own session. */
+/** On share pages, a refusal concerns the guest's access, not the session of the signed-in user. */
 const isSharePage = () => /^\/(notebook-)?share\//.test(location.pathname)
 
 async function readJson(response: Response): Promise<unknown> {
@@ -226,7 +229,7 @@ async function readJson(response: Response): Promise<unknown> {
   }
 }
 
-/** Success is JSON, always: a proxy's web page with status 200 must not pass for an answer. */
+/** Throws if a successful response isn't JSON, such as a proxy's web page with status 200. */
 async function parseJsonStrict(response: Response, url: string): Promise<unknown> {
   const type = response.headers.get('content-type') ?? ''
   const text = await response.text()

@@ -1,10 +1,10 @@
-/** In bytes on the line, where lists are packed to a fifth: on a very slow one even this takes half a minute. */
-const minLongAnswer = 50_000
+/** Compressed bytes. Even shorter responses can take half a minute on a very slow connection. */
+const minWatchedLength = 50_000
 
-/** Tells of every piece of a long answer as it arrives. */
+/** Calls `onPiece` for every chunk of a long response as it arrives. */
 export function watchResponseProgress(response: Response, onPiece: () => void): Response {
   const length = response.headers.get('content-length')
-  if (!response.body || (length && Number(length) < minLongAnswer)) return response
+  if (!response.body || (length && Number(length) < minWatchedLength)) return response
   const pieces = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, reader) {
       onPiece()

@@ -2,11 +2,11 @@ import { retryDelay } from '@/lib/retryBackoff'
 import { wait } from '@/lib/wait'
 import { classifyFailure } from './failures'
 
-const patience = 2 * 60_000
+const maxDuration = 2 * 60_000
 
 /**
- * For work whose answer may get lost. The server does each request once, so the same one is sent again until it says how the
- * work has ended; nothing is called failed that was done. `isInVain`: after this failure, nobody goes on waiting.
+ * Repeats a request until the server confirms or rejects it, for at most two minutes. Only for requests that the server runs
+ * once, however often they are sent. `isInVain`: true for failures after which a retry is pointless.
  */
 export async function retryUntilConfirmed<T>(ask: () => Promise<T>, isInVain = (_error: unknown) => false): Promise<T> {
   const since = Date.now()
@@ -15,7 +15,7 @@ export async function retryUntilConfirmed<T>(ask: () => Promise<T>, isInVain = (
       return await ask()
     } catch (error) {
       const isAnswered = !['offline', 'unconfirmed'].includes(classifyFailure(error))
-      if (isAnswered || isInVain(error) || Date.now() - since > patience) throw error
+      if (isAnswered || isInVain(error) || Date.now() - since > maxDuration) throw error
     }
     await wait(retryDelay(failures))
   }

@@ -13,14 +13,14 @@ import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 
 /*
- * What every route file is made of: paths and queries, the workspace rules, and the kinds of request.
+ * Building blocks of the route files: paths and queries, the workspace rules, and the kinds of request.
  *
  *   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
  *   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
  */
 
 interface DirectOptions extends ServerCall {
-  /** The error's text when the answer's body has no `error`. */
+  /** The message of the error if the response body has no `error`. */
   failure(status: number): string
 }
 
@@ -40,8 +40,8 @@ interface AlwaysSent {
 }
 
 /**
- * Adds the query in the record's order. Missing and empty values and the number 0 are left out;
- * a parameter that is always sent goes in as `always(value)`.
+ * Adds the query in the record's order. Missing and empty values and the number 0 are left out; use `always(value)` to send
+ * them.
  */
 export function withQuery(path: string, query: Record<string, QueryValue | AlwaysSent>): string {
   const pairs = Object.entries(query).flatMap(([name, value]) => {
@@ -53,7 +53,7 @@ export function withQuery(path: string, query: Record<string, QueryValue | Alway
 
 export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
 
-/** Sent whenever there is a value, 0 and false too. */
+/** Sent unless null or undefined, also 0 and false. */
 export function whenGiven(value: string | number | boolean | null | undefined): AlwaysSent | undefined {
   return value === null || value === undefined ? undefined : always(value)
 }
@@ -77,17 +77,16 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
 
 export const getJson = <T>(path: string) => apiRequest<T>(path)
 
-/** Anything else than a list is no answer, but a proxy's or an older server's: whoever asks keeps what they have. */
+/** Throws if the response isn't a list, as from a proxy or an older server, so that callers keep the list they have. */
 export async function getList<T>(path: string): Promise<T[]> {
   const answer = await getJson<T[]>(path)
   if (!Array.isArray(answer)) throw toReadableError(new TypeError('no list'))
   return answer
 }
 
-/** For answers that leave out what lies behind passwords, but for those that were entered in this tab. */
+/** For routes that leave out content of locked folders. Includes folders that were unlocked in this tab. */
 export const getJsonWithFolderUnlock = <T>(path: string) => apiRequest<T>(path, { headers: folderUnlockHeaders() })
 
-/** No `body` sends none. The re-authentication token is sent when there is one. */
 export function sendJson<T>(method: 'POST' | 'DELETE', path: string, body?: object, sudoToken?: string): Promise<T>
 export function sendJson<T>(method: 'PUT' | 'PATCH', path: string, body?: UpdateBody, sudoToken?: string): Promise<T>
 export function sendJson<T>(method: string, path: string, body?: object, sudoToken?: string): Promise<T> {
@@ -95,12 +94,12 @@ export function sendJson<T>(method: string, path: string, body?: object, sudoTok
 }
 
 /**
- * A POST that acts on the current state, such as a backup: each call runs, even if the last equal one got no response.
+ * A POST that acts on the current state, such as a backup. Each call runs, even if an equal one before it got no response.
  */
 export const postEachTime = <T>(path: string, body?: object, sudoToken?: string): Promise<T> =>
   apiRequest<T>(path, { method: 'POST', body: body && JSON.stringify(body), sudoToken, headers: newIdempotencyKey() })
 
-/** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
+/** Reads from the local store if the server can't be reached. Without a local store, only from the server. */
 export function readNetworkFirst<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
@@ -109,13 +108,16 @@ export function readNetworkFirst<T>(
   return apiServices().readWithOfflineFallback?.(network, local, { onSilence }) ?? network()
 }
 
-/** Of the space that is open; of others, lists come one by one. null as well: the server can't say it in one answer. */
+/**
+ * The listing of the open workspace. null for other workspaces, or if the server doesn't offer it: then load notes and
+ * folders separately.
+ */
 export async function readCurrentSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
   if (workspaceId !== getCurrentWorkspace()) return null
   return (await apiServices().readSpaceListing?.(workspaceId)) ?? null
 }
 
-/** Keeps a note that the server just answered for offline reading, and passes it on without waiting. */
+/** Stores a note for offline reading, without waiting for it. */
 export function cacheNoteAnswer(note: Note): Note {
   // The queue has updated the local copy already.
   if (note?.userId && !isQueuedResponse(note)) {
@@ -128,7 +130,7 @@ export function cacheNoteAnswer(note: Note): Note {
 
 // Direct requests: `callServer` and none of the above.
 
-/** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */
+/** Throws an `ApiError` with the `code` and `currentVersion` of a failed response. */
 export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
   return callServer(getBaseUrl() + path, call, async (response) => {
     if (!response.ok) throw await readErrorResponse(response, failure)
@@ -141,7 +143,7 @@ export async function readErrorResponse(response: Response, failure: DirectOptio
   return apiErrorFrom(response.status, body, failure(response.status))
 }
 
-/** "Public": no token. The member judges the answer itself. */
+/** "Public": no token. The caller checks the status. */
 export function fetchPublic(path: string, call?: ServerCall): Promise<Response> {
   return callServer(getBaseUrl() + path, { ...call, token: null }, (response) => response)
 }
@@ -169,7 +171,7 @@ export function directJson<T>(path: string, { body, headers, ...call }: DirectJs
   return directRequest<T>(path, { ...call, headers: ownHeaders, body: body && JSON.stringify(body) })
 }
 
-/** Nobody else gives up for them: a page that waits for a server which has fallen silent saves nothing any more. */
+/** Milliseconds. Guest pages have no offline detection, and a page that waits for a dead connection saves nothing. */
 export const guestTimeout = 30_000
 
 /** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
@@ -181,7 +183,7 @@ export function guestRequest<T>(
   return directJson<T>(path, { timeout: guestTimeout, ...options, headers, token: accessToken || null })
 }
 
-// What a failing answer without words of its own says.
+// Messages for failed responses without an `error`.
 
 export const requestFailed = (status: number) => t('api.failed.request', { status })
 

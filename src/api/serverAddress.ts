@@ -6,9 +6,9 @@ import { getAuthToken } from './session'
 /** A server address as the sign-in screens edit it. */
 export interface ServerUrlParts {
   protocol: 'http' | 'https'
-  /** An IPv6 address stands in square brackets. */
+  /** IPv6 addresses are in square brackets. */
   host: string
-  /** Empty: the scheme's own port. */
+  /** Empty: the default port. */
   port: string
   /** Empty, or beginning with "/". */
   path: string
@@ -29,7 +29,7 @@ function isIpv6LikeHost(text: string): boolean {
   return host.startsWith('[') ? host.includes(']') : host.split(':').length > 2
 }
 
-/** The one spelling of an address: scheme, host, port and path, without `/api`. The empty text: no valid address. */
+/** Normalizes a server URL: scheme, host, port and path, without `/api`. '' if invalid. */
 export function normalizeServerUrl(value: string | null | undefined): string {
   const trimmed = (value ?? '').trim()
   if (!trimmed || trimmed === 'null' || trimmed === 'undefined' || trimmed.startsWith('file:')) return ''
@@ -50,7 +50,7 @@ function splitAuthority(text: string): [authority: string, suffix: string] {
   return end === -1 ? [text, ''] : [text.slice(0, end), text.slice(end)]
 }
 
-/** People paste addresses with their network's prefix length (fe80::1/64). It is dropped; a senseless one is refused. */
+/** Removes the prefix length of a pasted IPv6 address (fe80::1/64). '' if the length is invalid. */
 function dropIpv6Prefix(text: string): string {
   const ending = /\/(\d{1,3})\/?$/.exec(text)
   if (!ending) return text
@@ -100,18 +100,18 @@ function parseUrl(text: string): URL | null {
   }
 }
 
-/** This very machine, by name. Attachments and uploads have a wider test of their own. */
+/** Whether the URL names this device. Attachments and uploads use wider checks of their own. */
 export function isLoopbackServerUrl(address: string): boolean {
   return ['127.0.0.1', 'localhost', '::1', '[::1]'].includes(parseUrl(address)?.hostname ?? '')
 }
 
-/** From a phone, such an address never reaches the server. */
+/** A phone can't reach the server by its own loopback address. */
 export const isAndroidInvalidServerUrl = (address: string) => !parseUrl(address) || isLoopbackServerUrl(address)
 
-/** The page runs inside the phone app. */
+/** Whether the page runs in the phone app. */
 export const isNativeMobileShell = () => isNativeApp()
 
-/** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
+/** Whether the server was chosen by a link to this page and hasn't been confirmed by the user. */
 export function isServerNamedByLink(address: string): boolean {
   const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
   const isOwn = parseUrl(address)?.origin === location.origin
@@ -121,8 +121,8 @@ export function isServerNamedByLink(address: string): boolean {
 const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
 
 /**
- * The address a shell gives in the page's own address. On an ordinary web page anybody can write it into a link,
- * so there it never counts while a token is stored: the token would travel to a stranger.
+ * The server URL that a shell passes in the page's query. On ordinary web pages, anyone can put it into a link: there it is
+ * ignored while a token is stored, which would otherwise be sent to a foreign server.
  */
 function readQueryServerUrl(): string {
   if (typeof window === 'undefined') return ''
@@ -131,7 +131,7 @@ function readQueryServerUrl(): string {
   return normalizeServerUrl(query.get('serverUrl') || query.get('sorna-server-url'))
 }
 
-/** The server's address; the empty text means the page's own origin. */
+/** '' means the page's own origin. */
 export function getServerUrl(): string {
   const query = readQueryServerUrl()
   const stored = localStorage.getItem(serverUrlKey) ?? ''
@@ -153,7 +153,7 @@ export function clearServerUrl(): void {
   try {
     localStorage.removeItem(serverUrlKey)
   } catch {
-    // Nothing was stored then.
+    // Without storage, nothing was stored.
   }
   announceServerUrl('')
 }
@@ -163,7 +163,7 @@ function storeServerUrl(serverUrl: string): void {
     if (serverUrl) localStorage.setItem(serverUrlKey, serverUrl)
     else localStorage.removeItem(serverUrlKey)
   } catch {
-    // The address then lives as long as the page's own.
+    // The URL then comes from the page's query, or must be entered again.
   }
 }
 

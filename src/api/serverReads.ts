@@ -3,7 +3,7 @@ import { apiRequest } from './request'
 import { route, withQuery, workspaceQuery } from './routeHelpers'
 import { personalWorkspace } from './session'
 
-/* What the server itself has, or an error: never a copy from this device. */
+/* Reads that always come from the server, never from a copy on this device. */
 
 export const readNoteOnServer = (noteId: string) => apiRequest<Note>(route`/notes/${noteId}`)
 
@@ -13,12 +13,12 @@ interface Lists {
   tags: Tag[]
 }
 
-/** Never from what a phone remembers of its start, either. */
+/** `no-store` also bypasses the cached lists of a phone's start. */
 export function listOnServer<Kind extends keyof Lists>(kind: Kind, workspaceId: string): Promise<Lists[Kind]> {
   return apiRequest(withQuery(`/${kind}`, workspaceQuery(workspaceId)), { cache: 'no-store' })
 }
 
-/** The notes and folders that others share with the user; null without an answer. */
+/** Ids of the notes and folders that others share with the user. null if the server doesn't respond. */
 export async function listSharedIds(): Promise<Set<string> | null> {
   const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
   const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)

@@ -11,20 +11,19 @@ export interface OfflineWrite {
   url: string
   method: string
   body?: Record<string, unknown>
-  /** Why it isn't with the server: the status of its refusal, or a word for what went wrong. */
+  /** Why the server doesn't have it yet: the HTTP status, or a code such as 'timeout'. */
   why?: string | number
 }
 
-/** A note of the local store. List rows are kept there too; only a complete note holds its text. */
+/** A note in the local store. Rows of lists are stored, too; only complete notes have a text. */
 export type LocalNote = NoteListItem & {
   content?: string
   __detailCached?: boolean
-  /** The text that the device had before the server listed a newer version, for as long as that isn't here. */
+  /** The stored text of an older version, until the listed newer version has been loaded. */
   __earlier?: Pick<Note, 'version' | 'title' | 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
 }
 
-/** A file of the local store. */
-interface KeptFile {
+interface StoredFile {
   id: string
   noteId: string
   filename: string
@@ -35,28 +34,28 @@ interface KeptFile {
 export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
-  /** The server keeps silent, and the device's copy is shown. For those who can take the answer when it comes. */
+  /** Called when the local copy is returned because the server is slow. The promise resolves with the server's response. */
   onSilence?: OnLateResponse<T>
 }
 
 export type OnLateResponse<T> = (coming: Promise<T>) => void
 
 /**
- * What the features above lend to the line to the server. All of it is optional: without an offline store, a failed note
- * write fails visibly and reads ask only the server.
+ * Functions of higher layers that this folder calls. All are optional: without an offline store, failed note writes throw
+ * and reads only ask the server.
  */
 export interface ApiServices {
   shouldQueueOffline(path: string, method: string, error: unknown): boolean
   classifyNoteWrite(path: string, method: string): NoteWriteKind | null | undefined
   createClientUuid(): string
-  /** false: storage refused the write, and nobody else holds it. */
+  /** false if storage refused the write. Nothing else keeps it then. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
   removeQueuedWritesForNotes(noteIds: readonly string[]): number
   cacheNoteContent(note: Note): Promise<unknown>
-  /** Of the local store, as the next one. */
+  /** Deletes from the local store; `getNote` reads from it. */
   deleteNote(noteId: string): Promise<unknown>
   getNote(noteId: string): Promise<LocalNote | null | undefined>
-  getOfflineAttachment(id: string): Promise<KeptFile | undefined>
+  getOfflineAttachment(id: string): Promise<StoredFile | undefined>
   getOfflineAttachmentsByNote(noteId: string): Promise<{ id: string; blob: Blob }[]>
   markOfflineAttachmentsAccessed(ids: readonly string[]): Promise<unknown>
   readWithOfflineFallback<T>(
@@ -65,16 +64,16 @@ export interface ApiServices {
     hooks?: OfflineReadHooks<T>,
   ): Promise<T>
   getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note>
-  /** What lists and trees show of a space, as the server has it now; null where it can't say that in one answer. */
+  /** The current listing of a workspace from the server. null if the server doesn't offer it. */
   readSpaceListing(workspaceId: string): Promise<SpaceListing | null>
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
-  /** Whose lists this device has read: of others it doesn't know whether they are empty. */
+  /** Workspaces whose lists were loaded on this device. For others it doesn't know whether they are empty. */
   listKnownSpaces(): Promise<string[]>
   getAllTags(): Promise<Tag[]>
   installTaskOfflineApi(api: object, scope: { getServerUrl(): string; getWorkspaceId(): string }): unknown
   disableQuickLogin(): Promise<unknown>
-  /** Shows a failure that no caller is there to show. */
+  /** Shows an error that no caller handles. */
   showError(message: string): void
 }
 

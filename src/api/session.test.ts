@@ -10,7 +10,7 @@ import {
 
 const signIn = (userId: string) => localStorage.setItem(tokenKey, `head.${btoa(JSON.stringify({ userId }))}.sign`)
 
-/** Windows of one browser share local storage; each has a session storage of its own. */
+/** Simulates windows of one browser: they share local storage, but not session storage. */
 function windows() {
   const stored: Record<string, Record<string, string>> = {}
   let open = ''
@@ -22,7 +22,7 @@ function windows() {
   }
 }
 
-it('gives each window its own space, and new ones that of the last switch', () => {
+it('keeps a workspace per window, and opens new windows in the last chosen one', () => {
   signIn('ada')
   const goTo = windows()
   goTo('first')
@@ -39,11 +39,11 @@ it('gives each window its own space, and new ones that of the last switch', () =
   expect(getCurrentWorkspace()).toBe('team')
 })
 
-it('keeps a space for the account that chose it', () => {
+it('keeps the workspace only for the user who chose it', () => {
   signIn('ada')
   setCurrentWorkspace('team')
   localStorage.removeItem(tokenKey)
-  expect(getCurrentWorkspace(), 'for words still on their way').toBe('team')
+  expect(getCurrentWorkspace(), 'for unsent text').toBe('team')
   signIn('ben')
   expect(getCurrentWorkspace()).toBe(personalWorkspace)
   signIn('ada')
@@ -52,13 +52,13 @@ it('keeps a space for the account that chose it', () => {
   expect(getCurrentWorkspace()).toBe(personalWorkspace)
 })
 
-it('begins where an older page of the same browser was', () => {
+it('reads the workspace stored by an older version', () => {
   localStorage.setItem('sorna-current-workspace', 'team')
   signIn('ada')
   expect(getCurrentWorkspace()).toBe('team')
 })
 
-it('asks in the space in which something was begun', () => {
+it('uses the given workspace within runInWorkspace only', () => {
   setCurrentWorkspace('team')
   expect(runInWorkspace('personal', getCurrentWorkspace)).toBe('personal')
   expect(getCurrentWorkspace()).toBe('team')

@@ -2,11 +2,11 @@ import { announce, on } from '@/lib/events'
 
 export const tokenKey = 'sorna-token'
 export const personalWorkspace = 'personal'
-/** The space that any window chose last: new windows begin there. */
+/** The workspace that was last opened in any window. New windows start with it. */
 const workspaceKey = 'sorna-current-workspace'
-/** That space once more, with whoever chose it. Older pages write the space alone. */
+/** The same with the user who opened it. Older versions only write `workspaceKey`. */
 const choiceKey = 'sorna-current-workspace-choice'
-/** The space of this window alone, with whoever chose it. */
+/** The workspace of this window, with the user who opened it. */
 const windowKey = 'sorna-window-workspace'
 const transferBridgeFlag = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
@@ -20,7 +20,7 @@ const sessionOverCodes = [
 ]
 
 const endedKey = 'sorna-session-ended'
-let spaceOfCall: string | null = null
+let workspaceOverride: string | null = null
 
 export const getAuthToken = () => localStorage.getItem(tokenKey) || null
 
@@ -30,18 +30,18 @@ export function storeAuthToken(token: string): void {
   announce('sorna:token-changed')
 }
 
-/** Whether a refusal means that the server no longer knows this session, rather than that it forbids one thing. */
+/** Whether an error means that the session has ended, rather than that one action is forbidden. */
 export function isSessionOver({ status, code }: { status?: number; code?: unknown }): boolean {
   return status === 401 || sessionOverCodes.includes(String(code))
 }
 
-/** The server has ended the session: the login page says so until somebody signs in, also after reloads. */
+/** Stores that the server has ended the session. The login page says so until the next sign-in, also after a reload. */
 export function recordSessionEnd(isEnded: boolean): void {
   try {
     if (isEnded) sessionStorage.setItem(endedKey, '1')
     else sessionStorage.removeItem(endedKey)
   } catch {
-    // The login page then comes without a word.
+    // The login page then gives no reason.
   }
 }
 
@@ -53,7 +53,7 @@ export function wasSessionEnded(): boolean {
   }
 }
 
-/** The claims the client reads. They are never verified here: that is the server's work. */
+/** The claims that the client reads. Only the server verifies them. */
 interface TokenPayload {
   userId?: string
   username?: string
@@ -74,10 +74,10 @@ export function decodeTokenPayload(token: string): TokenPayload | null {
   }
 }
 
-/** Nearly everything on the page asks whose it is, and the token stays the same for days. */
+/** Cached, since the user id is read very often and the token rarely changes. */
 let lastRead: { token: string | null; userId: string | null } = { token: null, userId: null }
 
-/** The id of the signed-in user, as far as the stored token tells it. */
+/** The user id in the stored token. */
 export function getTokenUserId(): string | null {
   const token = getAuthToken()
   if (lastRead.token !== token) lastRead = { token, userId: (token && decodeTokenPayload(token)?.userId) || null }
@@ -85,44 +85,43 @@ export function getTokenUserId(): string | null {
 }
 
 /**
- * The space that this window shows. Other windows have their own, and so has another account in the same window. What
- * takes longer than a call reads it once, at the beginning: people may switch meanwhile.
+ * The workspace that this window shows. Each window has its own. Asynchronous code reads it once at the beginning, since the
+ * user may switch meanwhile.
  */
 export function getCurrentWorkspace(): string {
-  if (spaceOfCall) return spaceOfCall
+  if (workspaceOverride) return workspaceOverride
   const userId = getTokenUserId()
   const own = readChoice(sessionStorage, windowKey)
-  // Last words may still be on their way while nobody is signed in any more.
+  // Unsent text may still be saved after signing out.
   if (own && (!userId || !own.userId || own.userId === userId)) return own.workspaceId
   if (!userId) return personalWorkspace
-  const workspaceId = findSpaceOfNewWindow(userId)
-  keepForWindow({ userId, workspaceId })
+  const workspaceId = workspaceForNewWindow(userId)
+  storeWindowChoice({ userId, workspaceId })
   return workspaceId
 }
 
 /**
- * What `begin` asks the server for at once is asked for in that space, whatever the window shows by now. Each window is in a
- * space of its own, and people switch meanwhile: whoever asks several times, or later, reads `getCurrentWorkspace()` once, at
- * the beginning.
+ * Requests that `begin` starts synchronously use the given workspace instead of the window's. Requests that follow later
+ * don't: read `getCurrentWorkspace()` within `begin` and pass it on.
  */
 export function runInWorkspace<T>(workspaceId: string, begin: () => T): T {
-  const before = spaceOfCall
-  spaceOfCall = workspaceId
+  const before = workspaceOverride
+  workspaceOverride = workspaceId
   try {
     return begin()
   } finally {
-    spaceOfCall = before
+    workspaceOverride = before
   }
 }
 
 export function setCurrentWorkspace(workspaceId: string): void {
   const choice = { userId: getTokenUserId() ?? '', workspaceId }
-  keepForWindow(choice)
+  storeWindowChoice(choice)
   try {
     localStorage.setItem(workspaceKey, workspaceId)
     localStorage.setItem(choiceKey, JSON.stringify(choice))
   } catch {
-    // On a full device new windows begin elsewhere.
+    // If storage is full, new windows start with another workspace.
   }
 }
 
@@ -132,32 +131,32 @@ export function clearCurrentWorkspace(): void {
   localStorage.removeItem(choiceKey)
 }
 
-function findSpaceOfNewWindow(userId: string): string {
+function workspaceForNewWindow(userId: string): string {
   const last = localStorage.getItem(workspaceKey) || personalWorkspace
   const choice = readChoice(localStorage, choiceKey)
-  const isOfAnother = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
-  return isOfAnother ? personalWorkspace : last
+  const isOfAnotherUser = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
+  return isOfAnotherUser ? personalWorkspace : last
 }
 
-interface SpaceChoice {
+interface WorkspaceChoice {
   userId: string
   workspaceId: string
 }
 
-function keepForWindow(choice: SpaceChoice): void {
+function storeWindowChoice(choice: WorkspaceChoice): void {
   sessionStorage.setItem(windowKey, JSON.stringify(choice))
 }
 
-function readChoice(storage: Storage, key: string): SpaceChoice | null {
+function readChoice(storage: Storage, key: string): WorkspaceChoice | null {
   try {
-    const choice = JSON.parse(storage.getItem(key) ?? 'null') as Partial<SpaceChoice> | null
+    const choice = JSON.parse(storage.getItem(key) ?? 'null') as Partial<WorkspaceChoice> | null
     return choice?.workspaceId ? { userId: choice.userId ?? '', workspaceId: choice.workspaceId } : null
   } catch {
     return null
   }
 }
 
-/** Tells the other tabs: they get a storage event, and nothing stays behind. */
+/** Notifies other tabs by a storage event. The value is removed at once. */
 export function pingOtherTabs(key: 'sorna-auth-changed' | 'sorna-logout-broadcast', reason = ''): void {
   localStorage.setItem(key, `${Date.now()}|${reason}`)
   localStorage.removeItem(key)
@@ -167,11 +166,11 @@ export function broadcastAuthChanged(reason?: string): void {
   try {
     pingOtherTabs('sorna-auth-changed', reason)
   } catch {
-    // Without storage there are no other tabs to tell.
+    // Without storage, other tabs can't be signed in.
   }
 }
 
-/** Turns a finished note transfer into a refresh of the current workspace. */
+/** Reloads the current workspace after a note transfer. */
 export function installNoteTransferRefreshBridge(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[transferBridgeFlag]) return

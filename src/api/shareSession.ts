@@ -3,7 +3,7 @@ import { randomUuid } from '@/lib/randomUuid'
 const sessionKey = 'sorna-share-session-v1'
 let unstoredId: string | null = null
 
-/** Tells the guests of a share link apart: one random id per tab. */
+/** A random id per tab, by which the server distinguishes the guests of a share link. */
 export function getShareSessionId(): string {
   try {
     const stored = sessionStorage.getItem(sessionKey)

@@ -1,7 +1,7 @@
 import { createListeners } from '@/lib/listeners'
 import type { TransferProgress } from '@/lib/transferProgress'
 
-/** How far an archive on its way to the server has come. */
+/** The progress of an uploaded archive. */
 export type SiyuanImportStep =
   | { step: 'sending' }
   | { step: 'storing'; progress?: TransferProgress }

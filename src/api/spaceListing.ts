@@ -14,17 +14,17 @@ import type { Flag, Notebook, NoteListItem } from './records'
 import { apiRequest } from './request'
 import { always, withQuery } from './routeHelpers'
 
-/*
- * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
- * for what came since. Beside the personal space stands what others have shared, each part by itself.
- */
+/* Reads and updates the listing of a workspace (see `listingRecords.ts`). */
 
-/** Flags of a note, one bit each. */
+/** Bits of `flags`, lowest first. */
 const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
-const nobody: [string, string] = ['', '']
+const unknownPerson: [string, string] = ['', '']
 const items = new WeakMap<ListedNote, NoteListItem>()
 
-/** `client`: by it the server knows how long this device may be away. Older servers answer without `mark`. */
+/**
+ * `client`: the id of this device, by which the server knows how long to keep its change log. Older servers respond without
+ * `mark`.
+ */
 export function requestListing(
   workspaceId: string,
   client: string,
@@ -34,15 +34,15 @@ export function requestListing(
   return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
 }
 
-// ---- what a page knows ----
+// ---- the client's copy ----
 
-/** What is known now. Parts and things that have not changed stay the same objects. */
+/** Applies a response to the known listing. Unchanged parts, notes and folders stay the same objects. */
 export function applyListing(known: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
   const { mark, rights, isWhole } = answer
   const parts = answer.parts.map((part): ListedPart => {
     const { userId, workspaceId, looseFolder } = part
     const before = isWhole ? undefined : known?.parts.find((one) => isSameSpace(one, part))
-    if (before && before.looseFolder === looseFolder && isNothingNew(part)) return before
+    if (before && before.looseFolder === looseFolder && hasNoChanges(part)) return before
     const folders = new Map(before?.folders)
     const notes = new Map(before?.notes)
     for (const key of part.gone ?? []) {
@@ -58,9 +58,9 @@ export function applyListing(known: SpaceListing | undefined, answer: ListingAns
 
 function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
-  const [flags, trashedAt, sortOrder, person, held, links] = rest
+  const [flags, trashedAt, sortOrder, person, rightsIndex, links] = rest
   const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder
-  const [userId, creatorName] = people[person] ?? nobody
+  const [userId, creatorName] = people[person] ?? unknownPerson
   return {
     id,
     title,
@@ -77,15 +77,15 @@ function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people
     sortOrder,
     userId,
     creatorName,
-    rights: rights[held] as ListedRights,
+    rights: rights[rightsIndex] as ListedRights,
     ...(links && { links }),
   }
 }
 
 function readFolderRow(row: FolderRow, { people, rights }: ListingPart): ListedFolder {
   const [id, name, icon, parent, parentId, sortOrder, isExpanded, isPasswordProtected, createdAt, ...rest] = row
-  const [updatedAt, person, held] = rest
-  const [userId] = people[person] ?? nobody
+  const [updatedAt, person, rightsIndex] = rest
+  const [userId] = people[person] ?? unknownPerson
   return {
     id,
     name,
@@ -98,7 +98,7 @@ function readFolderRow(row: FolderRow, { people, rights }: ListingPart): ListedF
     createdAt,
     updatedAt,
     userId,
-    rights: rights[held] as ListedRights,
+    rights: rights[rightsIndex] as ListedRights,
   }
 }
 
@@ -106,17 +106,17 @@ function isSameSpace(one: ListedPart, other: ListingPart): boolean {
   return one.workspaceId === other.workspaceId && (one.workspaceId !== null || one.userId === other.userId)
 }
 
-const isNothingNew = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
+const hasNoChanges = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
 
-export const isTrashed = (note: ListedNote) => !!has(note, 'isTrashed')
+export const isTrashed = (note: ListedNote) => !!getFlag(note, 'isTrashed')
 
-function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
+function getFlag({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
   return flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
 }
 
-export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
+export const isNoteExpanded = (note: ListedNote) => getFlag(note, 'isExpanded')
 
-/** As the list of notes names it. */
+/** The note in the form of the note list. */
 export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem {
   const notebookId = note.folderId ?? part.looseFolder
   const known = items.get(note)
@@ -137,11 +137,11 @@ export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem
     trashedAt,
     sortOrder,
     creatorName: note.creatorName,
-    isPinned: has(note, 'isPinned'),
-    isFavorite: has(note, 'isFavorite'),
-    isLocked: has(note, 'isLocked'),
-    isArchived: has(note, 'isArchived'),
-    isTrashed: has(note, 'isTrashed'),
+    isPinned: getFlag(note, 'isPinned'),
+    isFavorite: getFlag(note, 'isFavorite'),
+    isLocked: getFlag(note, 'isLocked'),
+    isArchived: getFlag(note, 'isArchived'),
+    isTrashed: getFlag(note, 'isTrashed'),
     ...note.rights.told,
     ...(note.links && { links: note.links }),
   }
@@ -149,7 +149,7 @@ export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem
   return item
 }
 
-/** The folders of the space, each with the number of its living notes. */
+/** The folders of the workspace, with the number of their notes outside the trash. */
 export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
   if (!own) return []
   const counts = new Map<string, number>()

@@ -8,13 +8,13 @@ import { getCurrentWorkspace, installNoteTransferRefreshBridge } from './session
 let hasStarted = false
 
 /**
- * Installs the listeners and window values of the line to the server, once per page. Start-up calls it after
- * `provideApiServices`. The layers around `fetch` have their own list.
+ * Installs the listeners and window properties of the API client, once per page. Call it after `provideApiServices`.
+ * Middleware around `fetch` is listed in `src/app/startup/middleware.ts`.
  */
 export function startApi(): void {
   if (hasStarted) return
   hasStarted = true
-  // Kept for this window from here on, wherever the others go.
+  // Stores the workspace for this window, so that other windows no longer change it.
   getCurrentWorkspace()
   watchRemovedAttachments()
   installNoteTransferRefreshBridge()

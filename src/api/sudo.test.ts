@@ -15,7 +15,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('asks for the password only when the server wants a fresh token, and once', async () => {
+it('asks for the password once, and only if the server requires a new token', async () => {
   const ask = vi.fn(async () => 'secret')
   const action = vi.fn(async (token: string) => {
     if (token === 'old') throw refusal('SUDO_INVALID')
@@ -30,12 +30,12 @@ it('asks for the password only when the server wants a fresh token, and once', a
   expect(ask).toHaveBeenCalledTimes(2)
 })
 
-it('stops quietly without a password', async () => {
+it('returns null without a password', async () => {
   await expect(withSudo(vi.fn(), async () => '')).resolves.toBeNull()
   expect(server).not.toHaveBeenCalled()
 })
 
-it('registers at the server that was typed', async () => {
+it('registers on the entered server', async () => {
   server.mockResolvedValueOnce(new Response('{}', { status: 403 }))
   const request = { username: 'ada', password: 'secret' }
   await expect(registerAccount(request, 'http://home.example/')).rejects.toThrow('Registration failed: 403')

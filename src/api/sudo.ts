@@ -3,14 +3,11 @@ import { api } from './client'
 
 interface SudoResult<T> {
   result: T
-  /** Keep it for the next call: the password is then asked for only when it has run out. */
+  /** Pass it to the next call, so that the password is only asked for after it has expired. */
   sudoToken: string
 }
 
-/**
- * Runs a call that the server protects with the user's password, asked for at most once.
- * Gives `null` when the user gave none.
- */
+/** Runs a call that requires the user's password, and asks for it at most once. null if the user cancels. */
 export async function withSudo<T>(
   action: (sudoToken: string) => Promise<T>,
   askPassword: () => Promise<string | null | undefined>,

@@ -18,14 +18,14 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('waits only for one or two letters or digits', () => {
+it('delays only queries of one or two letters or digits', () => {
   const delays = Object.fromEntries(
     ['a', ' Ab ', 'é1', 'abc', 'a b', '字', 'a字', 'a-'].map((q) => [q, searchDelayFor(q)]),
   )
   expect(delays).toEqual({ a: 420, ' Ab ': 420, é1: 420, abc: 0, 'a b': 0, 字: 0, a字: 0, 'a-': 0 })
 })
 
-it('sends one request for what was typed last', async () => {
+it('sends one request, for the last query', async () => {
   const first = expect(search('a')).rejects.toMatchObject({ name: 'AbortError', message: 'Search superseded' })
   await vi.advanceTimersByTimeAsync(300)
   const second = search('ab')
@@ -37,7 +37,7 @@ it('sends one request for what was typed last', async () => {
   expect(asked()).toEqual(['/api/search?q=ab'])
 })
 
-it('aborts a request in flight for a newer search, an empty one included', async () => {
+it('aborts an open request for a newer search, also an empty one', async () => {
   server.mockImplementation(
     (_url, init) =>
       new Promise((_resolve, reject) => {
@@ -50,7 +50,7 @@ it('aborts a request in flight for a newer search, an empty one included', async
   expect(plain).not.toHaveBeenCalled()
 })
 
-it('stops waiting when the caller leaves', async () => {
+it('stops waiting when the caller aborts', async () => {
   const caller = new AbortController()
   const left = expect(search('a', { signal: caller.signal })).rejects.toMatchObject({ name: 'AbortError' })
   caller.abort()
@@ -59,7 +59,7 @@ it('stops waiting when the caller leaves', async () => {
   expect(asked()).toEqual([])
 })
 
-it('asks the plain member once when the request fails', async () => {
+it('calls the plain search once if the request fails', async () => {
   server.mockImplementation(async () => new Response('{}', { status: 500 }))
   await expect(search('word')).resolves.toEqual([])
   expect(plain.mock.calls).toEqual([['word']])

@@ -6,7 +6,10 @@ import { withQuery, workspaceQuery } from './routeHelpers'
 
 const shortQueryDelay = 420
 
-/** One or two letters match half of the notes, so they wait for the next keystroke. A single ideograph is a word. */
+/**
+ * Milliseconds to wait before a search. One or two letters match very many notes, so they wait for the next keystroke. A
+ * single Chinese character is a word.
+ */
 export function searchDelayFor(query: string): number {
   const text = query.normalize('NFKC').trim().toLocaleLowerCase()
   const isShort = text.length <= 2 && /^[\p{L}\p{Nd}_]+$/u.test(text)
@@ -14,14 +17,14 @@ export function searchDelayFor(query: string): number {
 }
 
 interface SearchOptions {
-  /** Search at once, however short the query. */
+  /** Search at once, even if the query is short. */
   skipProgressiveDelay?: boolean
   signal?: AbortSignal
 }
 
 /**
- * A search in which every call ends the one before it, also an empty one: the older caller sees an abort error.
- * Any other failure is answered by `plainSearch`, with its time limits.
+ * Creates a search in which each call, also one with an empty query, aborts the previous one with an `AbortError`. After any
+ * other failure, `plainSearch` repeats the request with its time limits.
  */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
   const ask = latest()
@@ -47,7 +50,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
     }
   }
 
-  /** Settles after the delay, or rejects as soon as a newer call or the caller's signal ends it. */
+  /** Resolves after the delay. Rejects when a newer call or the caller's signal aborts it. */
   function pause(delay: number, signal?: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {
       function end(settle: () => void): void {

@@ -3,44 +3,44 @@ import { apiErrorFrom } from './request'
 import { getBaseUrl } from './serverAddress'
 
 /*
- * The server's own upgrade, for administrators. While it runs, another program may answer in the server's place, so these
- * requests go past the queue and the sign-out of all others.
+ * Upgrades of the server, for administrators. Meanwhile another program may respond in its place, so these requests use
+ * neither the offline queue nor the forced sign-out.
  */
 
-interface Remark {
+interface Notice {
   code: string
   message: string
 }
 
 export interface SystemUpdateStatus {
   deployment?: { label?: string }
-  /** The container that runs. */
+  /** The running container. */
   current?: { image?: string; digest?: string; health?: string; schemaVersion?: number; codeSchemaVersion?: number }
-  /** The program beside the server that exchanges it. */
+  /** The program that replaces the server's container. */
   updater?: { available?: boolean; configured?: boolean; details?: { activeJob?: SystemUpdateJob | null } }
   latest?: { version?: string }
   canPreflight?: boolean
   updateAvailable?: boolean
-  /** What to do by hand where `canPreflight` is false. */
+  /** Instructions for a manual upgrade, if `canPreflight` is false. */
   manualGuidance?: { title?: string; steps?: string[] }
-  blockers?: Remark[]
+  blockers?: Notice[]
 }
 
 export interface SystemUpdatePreflight {
-  /** The newest version runs already. */
+  /** The latest version is installed. */
   noOp?: boolean
   preflightId?: string
   currentVersion?: string
   targetVersion?: string
   updater?: { targetDigest?: string; architecture?: string; imageSize?: number }
-  /** Made before the upgrade, with everything in it. */
+  /** The full backup that was made before the upgrade. */
   backup?: { filename?: string; size?: number }
-  warnings?: Remark[]
+  warnings?: Notice[]
 }
 
 export interface SystemUpdateJob {
   id: string
-  /** "queued" and "running" go on, "completed" went well; any other is its end. */
+  /** 'queued' and 'running' are active, 'completed' is a success. All others are failures. */
   status: string
   phase: string
   cancellable?: boolean
@@ -50,11 +50,11 @@ export interface SystemUpdateJob {
 
 interface Options {
   body?: object
-  /** For actions that the administrator has just confirmed with the password. */
+  /** Required by actions that need the administrator's password. */
   sudoToken?: string
 }
 
-/** A poll that hangs would end the following. */
+/** Milliseconds. A status request without a limit would stop the polling. */
 const answerTimeout = 15_000
 
 export const systemUpdate = {
@@ -73,7 +73,7 @@ export const systemUpdate = {
 async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options = {}): Promise<T> {
   const call = {
     method: body ? 'POST' : 'GET',
-    // A preflight makes a whole backup first.
+    // The preflight creates a full backup, which takes long.
     timeout: body ? undefined : answerTimeout,
     body: body && JSON.stringify(body),
     headers: {
@@ -89,7 +89,7 @@ async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options
   })
 }
 
-/** A proxy may answer in words of its own; its web pages say nothing here. */
+/** Plain text becomes an error message, as from a proxy. HTML is ignored. */
 function readAnswer(text: string): unknown {
   try {
     return text ? JSON.parse(text) : null

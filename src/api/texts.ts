@@ -33,11 +33,11 @@ const en = {
   },
   miCloudJobs: {
     create: 'The import could not be started: ',
-    read: 'The import could not be looked at: ',
-    events: 'The progress could not be followed: {{status}}',
+    read: 'The import could not be loaded: ',
+    events: 'The progress could not be loaded: {{status}}',
     cancel: 'The import could not be cancelled: ',
     retry: 'The failed notes could not be tried again: ',
-    goesOn: 'The import goes on, but can’t be followed any more: ',
+    goesOn: 'The import continues in the background, but its progress is unavailable: ',
     network: 'network error',
   },
 }

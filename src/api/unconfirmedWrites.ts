@@ -1,14 +1,14 @@
 import { createListeners } from '@/lib/listeners'
 
 /*
- * A write that got no answer may be done all the same. Nothing calls it failed, and lists are read again: of this page's own
- * changes, only answers tell.
+ * A write without a response may have been applied. It is not reported as failed; instead, lists are loaded again, since the
+ * server doesn't notify a page of its own changes.
  */
 
 const errors = new WeakSet<object>()
 const listeners = createListeners()
 
-/** Calls the listener whenever the server may hold something that this page doesn't know of. */
+/** The listener runs when the server may hold a change that this page doesn't know about. */
 export const onUnconfirmedWrite = listeners.add
 
 export const notifyUnconfirmedWrite = listeners.tell
@@ -18,6 +18,6 @@ export function markUnconfirmed<Failure extends object>(error: Failure): Failure
   return error
 }
 
-/** Its message says what happened, in words for people. */
+/** Whether the error was marked as unconfirmed. Its message can be shown to the user. */
 export const isMarkedUnconfirmed = (error: unknown): error is Error =>
   typeof error === 'object' && error !== null && errors.has(error)

@@ -30,12 +30,12 @@ it.each([
   [503, '{"error":"busy"}', 'busy', true],
   [408, 'x'.repeat(300), 'x'.repeat(240), true],
   [429, '{}', 'upload failed: HTTP 429', true],
-])('says why the server refused an upload with %i', async (status, body, message, retryable) => {
+])('reports why an upload failed with %i', async (status, body, message, retryable) => {
   server.mockResolvedValue(new Response(body, { status }))
   await expect(upload()).rejects.toMatchObject({ code: 'HTTP_ERROR', status, message, retryable })
 })
 
-it('tells a slow upload from a cancelled one and from a broken line', async () => {
+it('distinguishes timeouts, cancelled uploads and network failures', async () => {
   vi.useFakeTimers()
   server.mockImplementation(never)
   const slow = expect(upload()).rejects.toMatchObject({ code: 'UPLOAD_TIMEOUT', message: 'too slow' })
@@ -68,11 +68,11 @@ it.each([
   ['https://home.example', true, false],
   ['no address', true, false],
   ['http://localhost', false, false],
-])('knows whether "%s" in a desktop shell (%s) is on this machine', (address, isDesktop, expected) => {
+])('%s in the desktop app (%s) is a local server: %s', (address, isDesktop, expected) => {
   expect(isDesktopLocalServer(address, isDesktop)).toBe(expected)
 })
 
-it('refuses uploads only when the platform says "offline"', () => {
+it('refuses uploads only if `navigator.onLine` is false', () => {
   expect([true, undefined, false].map((online) => shouldRefuseOfflineUpload(online, false))).toEqual([
     false,
     false,
@@ -81,7 +81,7 @@ it('refuses uploads only when the platform says "offline"', () => {
   expect(shouldRefuseOfflineUpload(false, true)).toBe(false)
 })
 
-it('gives plain answers as they are, and the details of a conflict', async () => {
+it('returns text and empty responses, and throws the details of a conflict', async () => {
   server.mockResolvedValueOnce(new Response(null, { status: 204 })).mockResolvedValueOnce(new Response('fine'))
   await expect(requestJson('/x')).resolves.toBeUndefined()
   await expect(requestJson('/x')).resolves.toBe('fine')
@@ -91,7 +91,7 @@ it('gives plain answers as they are, and the details of a conflict', async () =>
   await expect(requestJson('/x')).rejects.toMatchObject({ message, status: 409, ...details })
 })
 
-it('reports a write that nobody confirmed', async () => {
+it('reports an unconfirmed write', async () => {
   vi.useFakeTimers()
   server.mockImplementation(never)
   const write = expect(confirmedRequest('/notes', {})).rejects.toThrow('The server did not confirm in time')

@@ -18,7 +18,7 @@ export class UploadRequestError extends Error {
   code: UploadErrorCode
   /** Only for HTTP_ERROR. */
   status?: number
-  /** The same upload may succeed when it is tried again. */
+  /** Whether a retry may succeed. */
   retryable: boolean
 
   constructor(message: string, { code, status, retryable = true, cause }: UploadErrorDetails) {
@@ -32,11 +32,11 @@ export class UploadRequestError extends Error {
 interface UploadOptions {
   timeout: number
   timeoutMessage: string
-  /** Begins the message of a failing answer that says nothing itself. */
+  /** Start of the message if the response has none. */
   httpErrorMessage: string
 }
 
-/** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
+/** Sends an upload to an absolute URL. Throws only `UploadRequestError`. */
 export async function uploadWithTimeout<T>(
   url: string,
   request: ServerRequest,
@@ -63,7 +63,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   const text = [
     error,
     message,
-    // Our own server says why.
+    // Our server always gives a reason: a bare 413 comes from a proxy.
     status === 413 && t('api.proxyLimit'),
     typeof body === 'string' && body.slice(0, 240),
   ].find((candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '')
@@ -84,18 +84,18 @@ export function describeUploadError(error: unknown): Pick<UploadRequestError, 'c
   return { code: 'NETWORK_ERROR', retryable: true, message: networkMessage(error) }
 }
 
-/** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
+/** Milliseconds: 20 seconds plus one for each 32 kB, the speed of a slow mobile connection. */
 export const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
-/** For files that nobody keeps for another try: a late answer is better than none. */
+/** Milliseconds for uploads that can't be retried later. */
 export const patientTimeout = (file: Blob) => 100_000 + uploadTimeout(file)
 
-/** The desktop shell's own server runs on this machine and takes uploads without any network. */
+/** The server of the desktop app runs on this device and accepts uploads without a network. */
 export function isDesktopLocalServer(serverAddress: string, isDesktop: boolean): boolean {
   return isDesktop && (serverAddress === '' || isThisMachine(serverAddress))
 }
 
-/** Wider than the test for server addresses: every name under which a server on this machine answers. */
+/** Every name of this device, more than `isLoopbackServerUrl` accepts. */
 function isThisMachine(address: string): boolean {
   try {
     const host = new URL(address).hostname.toLowerCase()
@@ -105,7 +105,7 @@ function isThisMachine(address: string): boolean {
   }
 }
 
-/** Only a plain "offline" refuses: not every platform knows. */
+/** undefined, on platforms that don't know, allows the upload. */
 export function shouldRefuseOfflineUpload(online: boolean | undefined, isDesktopLocal: boolean): boolean {
   return online === false && !isDesktopLocal
 }

@@ -10,7 +10,7 @@ afterEach(() => {
   answers.length = 0
 })
 
-test('a failed look is no failed job, and a failed job says why', async () => {
+test('continues after failed status requests, and throws the error of a failed job', async () => {
   const progress = { phase: 'pack', current: 1, total: 2, message: '' }
   answers.push(
     () => {

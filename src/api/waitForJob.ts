@@ -10,8 +10,8 @@ const firstDelay = 250
 const maxDelay = 2000
 
 /**
- * Waits for work that the server goes on with after its answer. An answer without a job is the result itself. While the
- * server can't be reached, the work goes on all the same, so a failed look is only made again.
+ * Waits for the result of a background job. A response without a job is the result itself. If the server can't be reached,
+ * the job continues there, so the status is requested again.
  */
 export async function waitForJob<T>(
   answer: T | { job: BackgroundJob },
@@ -22,11 +22,11 @@ export async function waitForJob<T>(
   for (let pause = firstDelay; ; pause = Math.min(maxDelay, pause * 1.5)) {
     await wait(pause)
     signal?.throwIfAborted()
-    const look = await lookAt<T>(job.id)
-    if (!look) continue
-    if ('result' in look) return look.result
-    if ('failed' in look) throw apiErrorFrom(look.failed.status, look.failed)
-    if (look.job.progress) onProgress?.(look.job.progress)
+    const jobStatus = await readJobStatus<T>(job.id)
+    if (!jobStatus) continue
+    if ('result' in jobStatus) return jobStatus.result
+    if ('failed' in jobStatus) throw apiErrorFrom(jobStatus.failed.status, jobStatus.failed)
+    if (jobStatus.job.progress) onProgress?.(jobStatus.job.progress)
   }
 }
 
@@ -35,16 +35,16 @@ function jobOf(answer: unknown): BackgroundJob | undefined {
   return job?.state === 'running' ? job : undefined
 }
 
-type Look<T> = { job: BackgroundJob } | { result: T } | { failed: { status: number; error: string; code: string } }
+type JobStatus<T> = { job: BackgroundJob } | { result: T } | { failed: { status: number; error: string; code: string } }
 
-async function lookAt<T>(id: string): Promise<Look<T> | undefined> {
+async function readJobStatus<T>(id: string): Promise<JobStatus<T> | undefined> {
   try {
-    return await getJson<Look<T>>(route`/jobs/${id}`)
+    return await getJson<JobStatus<T>>(route`/jobs/${id}`)
   } catch (error) {
     const { status, code } = error instanceof ApiError ? error : {}
-    // A server that was stopped in the middle doesn't know the job any more.
+    // A restarted server doesn't know the job any more.
     if (status === 404 && code === 'NOT_FOUND') throw new Error(t('api.jobLost'))
-    // Without a code, something else than the server has answered.
+    // Errors without a code don't come from our server.
     if (status === 401 || (code && classifyFailure(error) === 'rejected')) throw error
     return undefined
   }

@@ -6,17 +6,17 @@ beforeEach(() => {
   vi.useFakeTimers()
 })
 
-const numberOf = (step: string) => Number(step.split(' ')[1])
+const numberOf = (stamp: string) => Number(stamp.split(' ')[1])
 
-it('never counts back, though the clock does and another window stores what it had read before', () => {
+it('increases, even if the clock is set back or another window overwrites the stored stamp', () => {
   vi.setSystemTime(2_000_000)
-  const steps = [nextWriteStamp()]
+  const stamps = [nextWriteStamp()]
   const read = { ...localStorage }
   vi.setSystemTime(1_000_000)
-  steps.push(nextWriteStamp(), nextWriteStamp())
+  stamps.push(nextWriteStamp(), nextWriteStamp())
   Object.assign(localStorage, read)
-  steps.push(nextWriteStamp())
-  const numbers = steps.map(numberOf)
+  stamps.push(nextWriteStamp())
+  const numbers = stamps.map(numberOf)
   expect(numbers).toEqual([...new Set(numbers)].sort((one, other) => one - other))
-  expect(new Set(steps.map((step) => step.split(' ')[0])).size).toBe(1)
+  expect(new Set(stamps.map((stamp) => stamp.split(' ')[0])).size).toBe(1)
 })

@@ -2,20 +2,20 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
- * A request may be held up on its way, and arrive after a later one, or twice. What somebody writes therefore travels with
- * its step, however often it is sent, also by the next page: the server leaves out what isn't newer than what it has from
- * this device (`server/requests/newestWriteCheck.ts`).
+ * Requests may arrive late, twice or out of order. Each write therefore carries a stamp that stays the same in all its
+ * attempts, and the server ignores writes that aren't newer than the last one of this device
+ * (`server/requests/newestWriteCheck.ts`).
  */
 
 const key = 'sorna-writing-step'
-/** This page's last one: browsers may store nothing, and another window what it had read before. */
+/** The last stamp of this page, in case storage is unavailable or another window overwrites the stored one. */
 let own = ''
 
-/** For words that have just been written: this device, and the moment. All its windows count together. */
+/** A new stamp: device id and time. Stamps increase across all windows of this device. */
 export function nextWriteStamp(): string {
   const [device = '', last = '0'] = (readLocalStorage(key) ?? own).split(' ')
   const [, ownLast = '0'] = own.split(' ')
-  // A clock may be set back, but none of the steps.
+  // Stamps increase even if the clock is set back.
   own = `${device || randomUuid()} ${Math.max(Date.now(), Number(last) + 1, Number(ownLast) + 1)}`
   writeLocalStorage(key, own)
   return own

@@ -6,16 +6,16 @@ import { tokenKey } from '../session'
 
 export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
 
-/** A team workspace. The personal space is none of these. */
+/** A team workspace, never the personal space. */
 export interface Workspace {
   id: string
   name: string
   description?: string | null
   icon?: string | null
-  /** The signed-in user's own role. */
+  /** The role of the signed-in user. */
   role: WorkspaceRole
   memberCount: number
-  /** These four: in the administrator's list. */
+  /** The last four fields: only in the administrator's list. */
   ownerName?: string | null
   ownerUsername?: string
   notebookCount?: number
@@ -32,10 +32,10 @@ export interface WorkspaceMember {
   joinedAt: string
 }
 
-/** What ends with an administrator's decision against somebody, who could come back by it under another name. */
+/** Invitations that a user knows and could use to return under another name. Removing the user revokes them. */
 export interface KnownInvitations {
   knownCodes: number
-  /** To folders of others. They go on at a new address. */
+  /** Invitation links to folders of other users. They get a new URL. */
   knownLinks: number
 }
 
@@ -43,13 +43,13 @@ export interface WorkspaceInvite {
   id: string
   code: string
   role: WorkspaceRole
-  /** 0 or missing: no limit. */
+  /** 0 or absent: no limit. */
   maxUses?: number
   useCount: number
   expiresAt?: string | null
 }
 
-/** Modules that a workspace can do without. */
+/** Features that can be disabled in a workspace. */
 export type WorkspaceFeatures = Record<'notes' | 'diaries' | 'tasks' | 'mindmaps' | 'files' | 'favorites', boolean>
 
 export interface ManagedUser extends User {
@@ -79,7 +79,7 @@ export type UserDataSummary = KnownInvitations &
     number
   >
 
-/** A field left out stays; null clears it. */
+/** Omitted fields are kept, null clears them. */
 export interface AccountChange {
   currentPassword: string
   newUsername?: string
@@ -97,7 +97,7 @@ export interface TwoFactorStatus {
 export interface TwoFactorSetup {
   secret: string
   otpauthUri: string
-  /** Goes back to the server with the first code. */
+  /** Token to send back with the first code. */
   pending: string
 }
 
@@ -106,7 +106,7 @@ export interface AuthSession {
   userAgent: string
   ip: string
   lastSeenAt: string
-  /** The session that asks. */
+  /** The session of this request. */
   current: boolean
 }
 
@@ -117,15 +117,15 @@ export interface TokenNotebookResource {
   includeDescendants: boolean
 }
 
-/** A folder that a token may be good for. */
+/** A folder that a token can be limited to. */
 export interface TokenNotebookOption {
   id: string
   name: string
-  /** The user may grant writing, too. */
+  /** Whether the user may grant write access. */
   canWrite: boolean
 }
 
-/** A credential that the user hands to another program. */
+/** An API token for other programs. */
 export interface PersonalAccessToken {
   id: string
   name: string
@@ -141,7 +141,7 @@ export interface PersonalAccessToken {
 
 export interface NewAccessToken
   extends Pick<PersonalAccessToken, 'name' | 'scopes' | 'resourceMode' | 'notebookResources'> {
-  /** null: never. */
+  /** null: never expires. */
   expiresInDays: number | null
 }
 
@@ -196,7 +196,7 @@ export const accountRoutes = {
     sendJson<ManagedUser>('PATCH', route`/users/${id}`, changed(changes, base), sudoToken),
   adminResetUserPassword: (id: string, newPassword: string, sudoToken?: string) =>
     sendJson<SuccessResponse>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
-  /** `transferTo`: the user who receives the data. */
+  /** `transferTo`: id of the user who receives the data. */
   adminDeleteUser: (id: string, sudoToken?: string, transferTo?: string) =>
     sendJson<SuccessResponse & { transferred?: boolean }>(
       'DELETE',
@@ -235,21 +235,21 @@ export const accountRoutes = {
 
   tokens: {
     list: () => getJson<{ tokens: PersonalAccessToken[]; availableScopes: string[] }>('/tokens'),
-    /** The answer alone holds the token's text. */
+    /** The response is the only place where the token's text appears. */
     create: (token: NewAccessToken) => sendJson<{ name: string; token: string }>('POST', '/tokens', token),
     revoke: (id: string) => sendJson<SuccessResponse>('DELETE', route`/tokens/${id}`),
     usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: always(days) })),
   },
 }
 
-/** The session goes on under a new token. */
+/** Stores the new token that replaces the current one. */
 async function keepingNewToken<T extends { token?: string }>(request: Promise<T>): Promise<T> {
   const answer = await request
   if (answer?.token) {
     try {
       localStorage.setItem(tokenKey, answer.token)
     } catch {
-      // The change stands; the next request asks for a new sign-in.
+      // The change is saved, but the next request needs a new sign-in.
     }
   }
   return answer

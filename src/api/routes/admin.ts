@@ -19,13 +19,13 @@ import { getBaseUrl } from '../serverAddress'
 import { waitForJob } from '../waitForJob'
 import { packageFilename } from './transfer'
 
-interface CountedBytes {
+interface FileCount {
   count: number
   bytes: number
 }
 
 export interface DataFileInfo {
-  user: { totalBytes: number; notes: CountedBytes; attachments: CountedBytes; notebookCount: number }
+  user: { totalBytes: number; notes: FileCount; attachments: FileCount; notebookCount: number }
   /** The database file and its side files, in bytes. */
   dbFile: { total: number; main: number; wal: number; shm: number }
   system: { noteCount: number; userCount: number; dataDirBytes?: number }
@@ -45,7 +45,7 @@ export interface OrphanCleanup {
 export type BackupType = 'db-only' | 'full'
 
 export interface BackupEntry {
-  /** Names the backup in every route. */
+  /** Identifies the backup in all routes. */
   filename: string
   size: number
   type: BackupType
@@ -64,7 +64,7 @@ export interface BackupStatus {
   degraded: boolean
   consecutiveFailures: number
   lastFailureReason?: string | null
-  /** Why the last automatic backup did not arrive by mail or at the WebDAV server. */
+  /** Why the last automatic backup wasn't sent by email or WebDAV. */
   notSentReason?: string | null
   /** null: never. */
   hoursSinceLastSuccess: number | null
@@ -92,13 +92,13 @@ export interface BackupRestorePlan {
   tables: { name: string; willClear: number; willInsert: number }[]
   files: { attachments: number; fonts: number; plugins: number }
   schemaVersion: number
-  /** What to know before, such as that everybody has to sign in again. Older servers send none. */
+  /** Consequences to confirm, such as that all users have to sign in again. Absent from older servers. */
   warnings?: string[]
 }
 
 export interface BackupDirCheck {
   ok: boolean
-  /** The absolute path that the server made of it. */
+  /** The resolved absolute path. */
   resolved?: string
   freeBytes?: number
   sameVolume?: boolean
@@ -113,12 +113,12 @@ interface SentBackup extends Partial<SuccessResponse> {
   lastResponse?: string
 }
 
-/** Stands for address, account and password together: which of them a form has read. Empty: none is stored. */
-interface ConnectionMark {
+/** Fingerprint of address, account and password, which detects that another form has changed them. Empty: none is stored. */
+interface ConnectionFingerprint {
   connection: string
 }
 
-export interface SmtpSettings extends ConnectionMark {
+export interface SmtpSettings extends ConnectionFingerprint {
   enabled: boolean
   host: string
   port: number
@@ -143,10 +143,10 @@ export interface WebDavSettings {
   uploadOnAutoBackup: boolean
 }
 
-export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, ConnectionMark {
+export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, ConnectionFingerprint {
   configured: boolean
   passwordSet: boolean
-  /** The folder as the server works it out. */
+  /** The resolved folder. */
   remoteDirectory: string
   status: {
     lastTestAt: string | null
@@ -158,14 +158,14 @@ export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, Connecti
 }
 
 export interface AttachmentStorageStatus {
-  /** "s3": an object storage. Any other: local files. */
+  /** 's3' or a local driver. */
   storage: { driver: string; bucket?: string; endpoint?: string; prefix?: string }
   db: { rows: number; bytes: number }
   local: { files: number; bytes: number; dir: string }
   migrationCommand?: string
 }
 
-export interface AttachmentStorageConfig extends ConnectionMark {
+export interface AttachmentStorageConfig extends ConnectionFingerprint {
   source: 'settings' | 'env' | (string & {})
   enabled: boolean
   endpoint: string
@@ -209,7 +209,7 @@ export interface AttachmentHealthReport {
     noteTitle: string
     filename: string
     size: number
-    /** In how many notes. */
+    /** Number of notes. */
     referencedBy: number
   }[]
   danglingReferences: { attachmentId: string; noteId: string; noteTitle: string }[]
@@ -221,9 +221,9 @@ export interface AttachmentHealthReport {
 export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),
-    /** Saves the whole database file. */
-    downloadExport: (sudoToken: string) => downloadPrivately('/data-file/export', databaseName(), sudoToken),
-    /** Replaces the whole database; the answer names the backup made before. */
+    /** Downloads the whole database. */
+    downloadExport: (sudoToken: string) => downloadWithSudo('/data-file/export', databaseName(), sudoToken),
+    /** Replaces the whole database. The response names the backup that was made before. */
     uploadImport: async (file: File, sudoToken: string) =>
       waitForJob(
         await sendForm<Partial<SuccessResponse> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
@@ -279,7 +279,7 @@ export const adminRoutes = {
       ),
     remove: (filename: string, sudoToken: string) =>
       sendJson<SuccessResponse>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
-    /** A dry run only plans, and needs no token. */
+    /** A dry run only returns the plan and needs no `sudoToken`. */
     restore: async (filename: string, dryRun: boolean, sudoToken?: string) =>
       waitForJob(
         await sendJson<SuccessResponse & { error?: string; dryRun?: BackupRestorePlan }>(
@@ -298,7 +298,7 @@ export const adminRoutes = {
         { path, dryRun },
         dryRun ? undefined : sudoToken,
       ),
-    /** `createNew`: send this very file, or a new backup of that type. */
+    /** `createNew`: 'current' sends this file, other values a new backup of that type. */
     sendEmail: async (
       filename: string,
       to: string,
@@ -309,14 +309,17 @@ export const adminRoutes = {
       waitForJob(
         await postEachTime<SentBackup>(route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
       ),
-    /** A stored backup, to this device: it holds everybody's data, so it never takes the way of staged downloads. */
+    /** Downloads a stored backup. It contains the data of all users, so it is never staged behind a download link. */
     download: (filename: string, sudoToken: string) =>
-      downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
+      downloadWithSudo(route`/backups/${filename}/download`, filename, sudoToken),
     webDav: {
       get: () => getJson<WebDavConfig>('/backups/webdav'),
-      put: (settings: WebDavSettings, base: UpdateMergeBase<WebDavSettings & ConnectionMark>, sudoToken: string) =>
-        sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
-      /** Also of settings that are not stored yet. */
+      put: (
+        settings: WebDavSettings,
+        base: UpdateMergeBase<WebDavSettings & ConnectionFingerprint>,
+        sudoToken: string,
+      ) => sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
+      /** Tests the given settings, also before they are saved. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
         waitForJob(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
       upload: async (filename: string, sudoToken: string) =>
@@ -331,7 +334,7 @@ export const adminRoutes = {
     getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
     putSmtp: (
       settings: SmtpSettingsChange,
-      base: UpdateMergeBase<SmtpSettingsChange & ConnectionMark>,
+      base: UpdateMergeBase<SmtpSettingsChange & ConnectionFingerprint>,
       sudoToken: string,
     ) => sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
@@ -350,10 +353,10 @@ export const adminRoutes = {
     getStorageConfig: () => getJson<AttachmentStorageConfig>('/attachments/_storage/config'),
     putStorageConfig: (
       settings: AttachmentStorageChange,
-      base: UpdateMergeBase<AttachmentStorageChange & ConnectionMark>,
+      base: UpdateMergeBase<AttachmentStorageChange & ConnectionFingerprint>,
       sudoToken: string,
     ) => sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
-    /** Back to the server's own setting, or to local files. */
+    /** Restores the setting from the server's environment, or local files. */
     deleteStorageConfig: (sudoToken: string) =>
       sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),
     testStorageConfig: (sudoToken: string) =>
@@ -368,7 +371,7 @@ export const adminRoutes = {
           withQuery('/attachments/_health/report', { graceHours: always(graceHours) }),
         ),
       ),
-    /** Refused with ANOTHER_FILE when its content isn't what is missing, unless that is forced. */
+    /** Fails with ANOTHER_FILE if the content isn't that of the missing file, unless `force` is set. */
     uploadMissingReplacement: (id: string, file: File, sudoToken: string, options: { force?: boolean } = {}) =>
       sendForm<{ repairedRows: number; size?: number; health: AttachmentHealthReport }>(
         route`/attachments/_repair/missing/${id}/upload`,
@@ -395,8 +398,8 @@ const importFailed = (status: number) => t('api.failed.import', { status })
 
 const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
 
-/** With the password's token, which a plain link could not carry. */
-async function downloadPrivately(
+/** Downloads by a request, since a plain link couldn't carry the `sudoToken`. */
+async function downloadWithSudo(
   path: string,
   fallback: string,
   sudoToken: string,

@@ -22,15 +22,15 @@ export interface AiSettings {
   /** The provider profile that the search index uses; empty: none. */
   ai_embedding_profile_id: string
   ai_embedding_url: string
-  /** Empty: search by keywords only. */
+  /** Empty: full-text search only. */
   ai_embedding_model: string
-  /** The key itself is never answered. */
+  /** The server never returns the key itself. */
   ai_embedding_key_set: boolean
-  /** Stands for profile, address and key together: which of them a form has read. */
+  /** Fingerprint of profile, URL and key, which detects that another form has changed them. */
   connection: string
 }
 
-/** An empty key removes the stored one; without the field, it stays. */
+/** An empty key deletes the stored one. Omit the field to keep it. */
 export type AiSettingsChange = Partial<Omit<AiSettings, 'ai_embedding_key_set' | 'connection'>> & {
   ai_embedding_key?: string
 }
@@ -44,7 +44,6 @@ export interface KnowledgeStats {
 
 type NotebookDiagramType = 'mindmap' | 'flowchart' | 'timeline' | (string & {})
 
-/** A message as the chat history keeps it. */
 export interface StoredChatMessage {
   id: string
   conversationId?: string
@@ -52,15 +51,15 @@ export interface StoredChatMessage {
   content: string
   references?: AiReference[]
   createdAt?: string
-  /** The answer ends before its end. */
+  /** The answer was stopped before it was complete. */
   stopped?: boolean
 }
 
-/** What the sender has read. */
+/** The state of the conversation that the sender has seen. */
 interface ChatBase {
-  /** Of those from `replaceFrom` on. Others that came since stay. */
+  /** Ids of the messages to replace, from `replaceFrom` on. Messages that were added since stay. */
   messages?: readonly string[]
-  /** The words that are changed: the message has to be there still. */
+  /** The content before the edit. The server refuses the edit if the message was deleted. */
   content?: string
 }
 
@@ -95,7 +94,7 @@ export interface NotebookSuggestion {
 export interface BatchCounts {
   success: number
   failed: number
-  /** Why the others failed, in sentences. */
+  /** Why some failed, as text for the user. */
   reason?: string
 }
 
@@ -108,7 +107,7 @@ export const aiRoutes = {
     settings: AiSettingsChange,
     base: UpdateMergeBase<AiSettingsChange & Pick<AiSettings, 'connection'>>,
   ) => sendJson<AiSettings>('PUT', '/ai/settings', changed(settings, base)),
-  /** Models take their time: this and the works below have no limit. */
+  /** No time limit, like all requests below that wait for an AI provider. */
   testAIConnection: () =>
     directJson<SuccessResponse & { message?: string; error?: string }>('/ai/test', {
       method: 'POST',
@@ -137,12 +136,11 @@ export const aiRoutes = {
       withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
     ),
   /**
-   * A message with the id of a stored one takes its place. `replaceFrom`: the named message and all after it give way to
-   * this one, in one step.
+   * Stores a message, or replaces the one with the same id. `replaceFrom`: also deletes the given message and all after it,
+   * in one transaction.
    */
   appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string; base?: ChatBase }) =>
     withOwnMessage<SuccessResponse>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
-  /** Only this message; the rest of the conversation stays as it is. */
   deleteAiChatMessage: (id: string, conversationId?: string) =>
     withOwnMessage<SuccessResponse>(
       'api.failed.saveChat',
@@ -151,7 +149,7 @@ export const aiRoutes = {
         method: 'DELETE',
       },
     ),
-  /** Without a conversation: the chat that belongs to none. */
+  /** Without an id, clears the chat outside all conversations. */
   clearAiChatHistory: (conversationId?: string) =>
     withOwnMessage<SuccessResponse>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
       method: 'DELETE',
@@ -173,11 +171,11 @@ export const aiRoutes = {
   aiPrompts: {
     list: () => getJson<{ items: AiPrompt[] }>('/ai/prompts'),
     create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
-    /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
+    /** `writer`: id of the form, so that text from an unconfirmed request isn't merged twice. */
     update: (id: string, changes: AiPromptText, base: UpdateMergeBase<AiPromptText>, writer: string) =>
       sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changed<object>({ ...changes, writer }, base)),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/ai/prompts/${id}`),
-    /** Counts a use. */
+    /** Increases `usageCount`. */
     touch: (id: string) => sendJson<SuccessResponse>('POST', route`/ai/prompts/${id}/touch`),
   },
 
@@ -217,7 +215,7 @@ export const aiRoutes = {
     ),
 }
 
-/** These members speak for themselves, whatever the server's error says. */
+/** Replaces the server's error message by the given text. */
 async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
   try {
     return await directJson<T>(path, { ...(options as DirectJsonOptions), failure: () => t(key) })

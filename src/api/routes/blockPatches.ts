@@ -7,14 +7,14 @@ import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import '../texts'
 
-/* Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
+/* Saves only the changed blocks of a note, relative to a version that client and server know. */
 
 export interface BlockPatchRequest {
-  /** The version whose text the operations were planned against. */
+  /** The version that the operations apply to. */
   expectedNoteVersion: number
-  /** A request sent again under the same id is applied once. */
+  /** Idempotency key: repeated requests are applied once. */
   operationId: string
-  /** Of Markdown (`src/content/markdownBlocks.ts`) or rich text (`src/content/richTextPatch.ts`). */
+  /** Operations on Markdown (`src/content/markdownBlocks.ts`) or rich text (`src/content/richTextPatch/`). */
   operations: readonly object[]
 }
 
@@ -31,9 +31,10 @@ export interface BlockPatchResult {
 const patchTimeout = 30_000
 const timeoutCode = 'BLOCK_PATCH_TIMEOUT'
 
-/** With these answers the patch can't be applied, but the whole note can still be saved. */
+/** Error codes after which the whole note can still be saved. */
 const fallbackCodes = new Set([
-  // The whole save keeps what can't be written there any more, and both texts when somebody else was faster.
+  // Saving the whole note handles these cases: it keeps a copy of the text if the note is read-only or deleted, or resolves
+  // the conflict.
   'VERSION_CONFLICT',
   'FORBIDDEN',
   'NOT_FOUND',
@@ -56,7 +57,7 @@ const fallbackCodes = new Set([
 
 export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
 
-/** No answer came, or too late: the same request may be sent once more. */
+/** No response or a timeout: the same request can be repeated. */
 export const isRetryableBlockPatchError = (error: unknown) => isBlockPatchTimeout(error) || error instanceof TypeError
 
 export const isBlockPatchTimeout = (error: unknown) => error instanceof BlockPatchError && error.code === timeoutCode
@@ -88,7 +89,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {
       const body = await readRecord(response)
       if (!response.ok) throw errorFrom(response.status, body)
-      // A network that asks for a sign-in of its own answers with a web page.
+      // A captive portal returns a web page.
       if (typeof body.version !== 'number' || typeof body.content !== 'string') {
         throw new TypeError('Not from the server')
       }

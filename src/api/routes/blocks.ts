@@ -9,18 +9,18 @@ export interface NoteBlockSummary {
   blockId: string
   blockType: string
   plainText: string
-  /** Markdown: nothing in the text tells this block yet. `anchorBlock` comes before a link to it. */
+  /** Markdown only: the block has no marker in the text yet. Call `anchorBlock` before linking to it. */
   isUnmarked?: boolean
 }
 
 export interface NoteBlock extends NoteBlockSummary {
-  /** Markdown notes: where the block begins, in UTF-16 units. */
+  /** Markdown only: offset of the block in UTF-16 units. */
   startOffset?: number
 }
 
 export interface NoteLinkResolution {
   note: { id: string; title: string; notebookName?: string; excerpt?: string }
-  /** null when the block is gone. */
+  /** null if the block was deleted. */
   block: NoteBlockSummary | null
   redirect?: { redirected: boolean }
 }
@@ -37,11 +37,11 @@ export const blockRoutes = {
     getJsonWithFolderUnlock<{ blocks: NoteBlockSummary[] }>(
       withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) }),
     ),
-  /** The blocks that links or embeds lead to: they keep their ids when the note is converted. */
+  /** Ids of blocks that are linked or embedded. They must survive a conversion of the note. */
   getLinkedBlocks: (noteId: string) => getJson<{ blockIds: string[] }>(route`/blocks/note/${noteId}/linked`),
   getBlock: (noteId: string, blockId: string) =>
     getJsonWithFolderUnlock<NoteBlock>(route`/blocks/${noteId}/${blockId}`),
-  /** The note with the block's marker in its text. Refused with 404 when the block has changed since it was listed. */
+  /** Adds a marker to the block and returns the note. Fails with 404 if the block has changed since it was listed. */
   anchorBlock: (noteId: string, blockId: string) => sendJson<Note>('POST', route`/blocks/${noteId}/${blockId}/anchor`),
   resolveNoteLink: (link: string) =>
     getJsonWithFolderUnlock<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
@@ -51,15 +51,18 @@ export const blockRoutes = {
     getJsonWithFolderUnlock<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
 }
 
-/** As much of an answer as may be missing, when something else than the server gives it. */
-interface BlockPlace {
+/** All fields are optional, since the response may come from a proxy. */
+interface LinkedBlock {
   note?: { id?: unknown }
   block?: { blockId?: unknown } | null
   redirect?: { redirected?: unknown }
 }
 
-/** Where a link leads now. A click doesn't wait long for it, nor does it sign anybody out: null where the server doesn't say. */
-export function findLinkedBlock(link: string): Promise<BlockPlace | null> {
+/**
+ * Resolves a link when it is clicked: with a short time limit and without a forced sign-out. null if the server doesn't
+ * know.
+ */
+export function findLinkedBlock(link: string): Promise<LinkedBlock | null> {
   const address = getBaseUrl() + withQuery('/blocks/resolve', { link })
   const call = { timeout: resolveTimeout, headers: folderUnlockHeaders() }
   return callServer(address, call, (response) => (response.ok ? response.json() : null))

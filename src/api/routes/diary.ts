@@ -9,8 +9,8 @@ import { uploadTimeout } from '../upload'
 import { nextWriteStamp } from '../writeStamps'
 import type { DayRange } from './habits'
 
-/** Page elements send no token: these addresses open their files without one. */
-interface WithAddresses {
+/** Signed URLs of the files, for elements that send no token. */
+interface WithAccessUrls {
   accessUrls?: Record<string, string>
 }
 
@@ -21,24 +21,24 @@ export interface MomentMedia {
 }
 
 /** A moment: a short dated post. */
-export interface DiaryPost extends WithAddresses {
+export interface DiaryPost extends WithAccessUrls {
   id: string
   /** Markdown. */
   contentText: string
   /** Empty: none. */
   mood: string
   media: MomentMedia[]
-  /** Ids of pictures, counted only while `media` is empty. */
+  /** Ids of images, only used if `media` is empty. */
   images: string[]
   createdAt: string
-  /** In team workspaces. */
+  /** Only in team workspaces. */
   creatorName?: string
   userId?: string
 }
 
 export type DiaryPostBody = Pick<DiaryPost, 'contentText' | 'mood' | 'media' | 'images'> &
   Partial<Pick<DiaryPost, 'createdAt'>> & {
-    /** The same for a repeated attempt, which then makes no second moment. */
+    /** Idempotency key: a repeated request creates no second moment. */
     clientKey?: string
   }
 
@@ -48,11 +48,11 @@ export interface DiaryFilters extends DayRange {
   q?: string
 }
 
-export interface DiaryTimeline extends WithAddresses {
+export interface DiaryTimeline extends WithAccessUrls {
   items: DiaryPost[]
   hasMore: boolean
   nextCursor: string | null
-  /** What the reader may do in a team's space; missing in their own. */
+  /** The user's right in a team workspace. Absent in the personal space. */
   permission?: NotePermission
 }
 
@@ -63,7 +63,7 @@ export interface DiaryStats {
 
 export const diaryRoutes = {
   postDiary: async (moment: DiaryPostBody, workspaceId = getCurrentWorkspace()) =>
-    withMedia(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
+    registeringMedia(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
   getDiaryTimeline: async (
     cursor?: string | null,
     limit?: number,
@@ -71,17 +71,17 @@ export const diaryRoutes = {
     workspaceId = getCurrentWorkspace(),
   ) => {
     const query = { cursor, limit, ...diaryQuery(filters), ...workspaceQuery(workspaceId) }
-    return withMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
+    return registeringMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
   deleteDiary: (id: string) => sendJson<SuccessResponse>('DELETE', route`/diary/${id}`),
-  /** `writer`: the same for all that one form sends, so that words whose answer got lost don't count twice. */
+  /** `writer`: id of the form, so that text from an unconfirmed request isn't merged twice. */
   updateDiary: async (
     id: string,
     changes: Partial<DiaryPostBody>,
     base: UpdateMergeBase<DiaryPostBody>,
     writer: string,
   ) =>
-    withMedia(
+    registeringMedia(
       await sendJson<DiaryPost>(
         'PUT',
         route`/diary/${id}`,
@@ -96,14 +96,14 @@ export const diaryRoutes = {
   },
 
   diaryImages: {
-    /** The file lies on this device until it has arrived. */
+    /** The file stays on this device until the upload is confirmed. */
     upload: async (file: File, workspaceId = getCurrentWorkspace()) => {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
       const failure = (status: number) => t('api.failed.picture', { status })
       const options = { failure, timeout: uploadTimeout(file), isKept: true }
-      return withMedia(await sendForm<MomentMedia & WithAddresses>(path, [['file', file]], options))
+      return registeringMedia(await sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
     },
-    /** Signs what a restored draft or a page left open for days still shows. */
+    /** Renews the signed URLs of images in restored drafts and long-open pages. */
     refreshAddresses: async (ids: readonly string[]) => {
       const { urls } = await getJson<{ urls: Record<string, string> }>(
         withQuery('/diary/attachments/access/urls', { ids: ids.join(',') }),
@@ -125,8 +125,8 @@ function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
   }
 }
 
-/** Learns the addresses that came along. */
-function withMedia<T extends WithAddresses>(answer: T): T {
+/** Registers the signed URLs of a response. */
+function registeringMedia<T extends WithAccessUrls>(answer: T): T {
   registerSignedAttachmentUrls(answer.accessUrls)
   return answer
 }

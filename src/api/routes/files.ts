@@ -19,18 +19,17 @@ import { patientTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
 
-/** A file of the library. */
 export interface LibraryFile extends Attachment {
   thumbnailUrl?: string
   /** SHA-256 of the content. */
   hash?: string
   createdAt: string
   folderId?: string | null
-  /** Whether the reader may rename and delete it. */
+  /** Whether the user may rename and delete it. */
   mayChange?: boolean
-  /** Opens the file for anybody, without an end date; missing where the reader may not download. Relative to the server. */
+  /** Permanent public link, relative to the server. Absent if the user can't download the file. */
   directUrl?: string
-  /** Missing: no note refers to the file. */
+  /** Absent if no note uses the file. */
   primaryNote?: {
     id: string
     title: string
@@ -40,7 +39,7 @@ export interface LibraryFile extends Attachment {
   }
 }
 
-/** A note that refers to a file. */
+/** A note that uses a file. */
 interface AttachmentReference {
   id: string
   title: string
@@ -51,7 +50,7 @@ interface AttachmentReference {
   updatedAt: string
 }
 
-/** A task or moment that shows a file. */
+/** A task or moment that uses a file. */
 interface PlannerUse {
   id: string
   kind: 'task' | 'moment'
@@ -60,11 +59,11 @@ interface PlannerUse {
   createdAt: string
 }
 
-/** The uses are missing offline and in lists. */
+/** Uses are absent offline and in lists. */
 export interface FileDetails extends LibraryFile {
   references?: AttachmentReference[]
   otherUses?: PlannerUse[]
-  /** Something that the user may not read shows the file, too. */
+  /** The file is also used by content that the user can't read. */
   hasHiddenUses?: boolean
 }
 
@@ -83,14 +82,14 @@ export interface FileStats {
   /** Uploaded directly, not through an editor. */
   myUploads?: { total: number; referenced: number; unreferenced: number }
   unreferenced?: { count: number }
-  /** `mode` "object": an object storage; "fallback": the local disk in its place. */
+  /** `mode`: 'object' for object storage, 'fallback' for the local disk while object storage is unavailable. */
   storage?: { mode: string; bucket?: string; prefix?: string }
 }
 
 export interface FileListQuery {
   category?: 'image' | 'file'
   filter?: 'unreferenced' | 'myUploads'
-  /** Counts only with the filter "myUploads". */
+  /** Only with the filter 'myUploads'. */
   myUploadsRef?: 'referenced' | 'unreferenced'
   mime?: string
   notebookId?: string
@@ -124,7 +123,7 @@ export const fileRoutes = {
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachments/${id}`),
-    /** The server fetches a picture from the web; `source` tells who asked. */
+    /** The server downloads an image from the web. `source`: the feature that requested it. */
     importRemoteImage: (noteId: string, url: string, source: string) =>
       registered(sendJson<Attachment>('POST', '/attachments/import-remote-image', { noteId, url, source })),
   },
@@ -154,10 +153,10 @@ export const fileRoutes = {
     get: (id: string) =>
       readNetworkFirst<FileDetails>(
         () => registered(getJsonWithFolderUnlock(route`/files/${id}`)),
-        () => readKeptFile(id),
+        () => readStoredFile(id),
       ),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/files/${id}`),
-    /** What is not in `failed` is gone. */
+    /** Deletes all files but those in `failed`. */
     batchRemove: (ids: readonly string[]) =>
       sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
     rename: (id: string, filename: string) =>
@@ -191,17 +190,17 @@ export const fileRoutes = {
   },
 }
 
-/** Pictures and links of the answer load at once. */
+/** Registers the signed URLs of a response, so that images and links load. */
 async function registered<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
   const answer = await request
   registerAccessUrls(answer)
   return answer
 }
 
-async function readKeptFile(id: string): Promise<FileDetails> {
-  const kept = await apiServices().getOfflineAttachment?.(id)
-  if (!kept) throw new Error(t('offline.store.fileMissing'))
-  const { noteId, filename, mimeType, size } = kept
+async function readStoredFile(id: string): Promise<FileDetails> {
+  const stored = await apiServices().getOfflineAttachment?.(id)
+  if (!stored) throw new Error(t('offline.store.fileMissing'))
+  const { noteId, filename, mimeType, size } = stored
   const category = mimeType.startsWith('image/') ? 'image' : 'file'
   return { id, noteId, filename, mimeType, size, category, url: `/api/attachments/${id}`, createdAt: '' }
 }

@@ -3,11 +3,15 @@ import type { SuccessResponse } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 /*
- * A new field of habits also has a column (`server/data/migrations.ts`), a place in `fields`, POST and PUT of
- * `server/routes/habits.ts`, and one in `buildLocalHabit` (`src/tasks/offline/changes.ts`), for work without the server. Words
- * that people write travel with a step, too (`withSteps` in `src/tasks/offline/members.ts`), which the device's copy leaves out
- * (`withoutMergeMetadata` in `src/tasks/model/fields.ts`), and are shown when they are refused (`listRefused`). `HabitRow.tsx` shows
- * habits; no screen changes one yet, and `habitNoteDrafts.ts` has how words that are typed in a row are kept.
+ * To add a field to habits, also change:
+ *
+ * - `server/data/migrations.ts`: the column
+ * - `server/routes/habits.ts`: `fields`, POST and PUT
+ * - `src/tasks/offline/changes.ts`: `buildLocalHabit`, for changes without the server
+ *
+ * A text that users edit also needs a write stamp (`withSteps` in `src/tasks/offline/members.ts`, `withoutMergeMetadata` in
+ * `src/tasks/model/fields.ts`), and is listed if the server refuses it (`listRefused`). `HabitRow.tsx` shows habits, and
+ * `habitNoteDrafts.ts` is an example for drafts of a text field.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'
@@ -18,22 +22,22 @@ export interface Habit {
   workspaceId?: string | null
   title: string
   color?: string
-  /** Set: archived. */
+  /** null unless archived. */
   archivedAt: string | null
-  /** The check-in of the day that was asked for. */
+  /** The check-in of the requested day. */
   todayStatus?: CheckinStatus | null
   todayNote?: string | null
   todayCheckinDate?: string | null
-  /** Of shared habits. */
+  /** Only for shared habits. */
   creatorName?: string
-  /** Missing: the user may change it. */
+  /** Default: true. */
   canManage?: boolean
   createdAt?: string
   updatedAt?: string
 }
 
 export interface HabitChange extends Partial<Pick<Habit, 'title' | 'color'>> {
-  /** When the title was written (`nextWriteStamp`). */
+  /** Write stamp of the title (`nextWriteStamp`). */
   titleStep?: string
 }
 
@@ -42,16 +46,16 @@ export interface NewCheckin {
   checkinDate: string
   status: CheckinStatus
   note?: string
-  /** When it was chosen (`nextWriteStamp`). */
+  /** Write stamp of the status (`nextWriteStamp`). */
   step?: string
-  /** What was typed of the note, in one go (`server/requests/lastSentMergeBase.ts`). */
+  /** Id of the form in which the note was typed (`server/requests/lastSentMergeBase.ts`). */
   writer?: string
 }
 
 export interface HabitCheckin extends Omit<NewCheckin, 'step' | 'writer'> {
   id: string
   habitId: string
-  /** In the log of all habits. */
+  /** Only in the log of all habits. */
   habitTitle?: string
   createdAt?: string
   updatedAt?: string
@@ -72,10 +76,10 @@ export interface DayRange {
   to?: string
 }
 
-/** The user's tasks as a calendar that other programs subscribe to. */
+/** A calendar of the user's tasks that other programs can subscribe to. */
 export interface CalendarFeed {
   id: string
-  /** The secret end of the subscription link. */
+  /** The secret last part of the subscription URL. */
   token: string
   enabled: boolean
   includeCompleted: boolean
@@ -88,7 +92,7 @@ export type CalendarFeedChange = Partial<
   Pick<CalendarFeed, 'enabled' | 'includeCompleted' | 'includeDescription' | 'defaultAlarmMinutes'>
 >
 
-/** A copy of the feed in an object storage. */
+/** An object storage to which the calendar is exported. */
 export interface CalendarExportTarget {
   id: string
   userId: string
@@ -106,7 +110,7 @@ export interface CalendarExportTarget {
   lastExportAt: string | null
   lastError: string | null
   publicUrl: string | null
-  /** Another one for each storage, account or secret that is stored. */
+  /** Fingerprint of the stored endpoint, account and secret. */
   connection: string
 }
 
@@ -142,7 +146,7 @@ export const habitRoutes = {
         includeArchived: includeArchived === false ? '0' : undefined,
       }),
     ),
-  /** Takes the place of the day's last one. */
+  /** Replaces an earlier check-in of the same day. */
   checkInHabit: (id: string, checkin: NewCheckin, base: UpdateMergeBase<NewCheckin>) =>
     sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, changed(checkin, base)),
   getHabitStats: (includeArchived = false, checkinDate?: string) =>
@@ -153,7 +157,7 @@ export const habitRoutes = {
     create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
     update: (changes: CalendarFeedChange, base: UpdateMergeBase<CalendarFeedChange>) =>
       sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changed(changes, base)),
-    /** The old subscription link stops working. */
+    /** Replaces the token. The old subscription URL stops working. */
     rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
   },
 
@@ -161,7 +165,7 @@ export const habitRoutes = {
     list: () => getJson<{ targets: CalendarExportTarget[] }>('/task-calendar/export-targets'),
     create: (target: NewCalendarExportTarget) =>
       sendJson<{ target: CalendarExportTarget }>('POST', '/task-calendar/export-targets', target),
-    /** Without a secret, the stored one stays. */
+    /** Without `secretAccessKey`, the stored one is kept. */
     update: (
       id: string,
       { secretAccessKey, ...changes }: CalendarExportChange,

@@ -1,11 +1,11 @@
 import { announce } from '@/lib/events'
 import { getJson, route, sendJson, withQuery } from '../routeHelpers'
 
-/** The journal note of a day, as the server answers. */
+/** The journal note of a day. */
 export interface JournalAnswer {
   id: string
   title: string
-  /** The note was there before. */
+  /** false if the note was just created. */
   existed: boolean
   canWrite?: boolean
   workspaceId?: string | null
@@ -66,7 +66,7 @@ export const journalRoutes = {
       getJson<JournalCheck>(withQuery(route`/journals/workspace/${workspaceId}/check`, { date })),
     /** Sorts the journals into folders by year and month. */
     organizeArchive: () => sendJson<OrganizedArchive>('POST', '/journals/organize'),
-    /** The empty folders that a clean-up would remove. */
+    /** Lists the empty folders that a clean-up would remove. */
     previewArchiveCleanup: () => getJson<ArchiveCleanupPreview>('/journals/cleanup-preview'),
     cleanupArchive: (request: { previewToken: string; candidateIds: readonly string[] }) =>
       sendJson<{ cleaned: number; cleanupId: string }>('POST', '/journals/cleanup', request),
@@ -80,7 +80,7 @@ export const journalRoutes = {
   },
 }
 
-/** The knowledge tree shows journals too and reloads on this. */
+/** Lets the tree reload, since it shows journals, too. */
 function announceJournal(reason: string, workspaceId?: string): void {
   if (typeof window === 'undefined') return
   announce('sorna:knowledge-tree-changed', { reason, ...(workspaceId && { workspaceId }) })

@@ -3,13 +3,16 @@ import type { MindMap, MindMapFolder, SuccessResponse } from '../records'
 import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
-  /** When the title was written (`nextWriteStamp`). */
+  /** Write stamp of the title (`nextWriteStamp`). */
   titleStep?: string
-  /** Of the title: the same until the server has it, so that words whose answer got lost don't count twice. */
+  /**
+   * Id of the title's edit, the same until the server confirms it, so that text from an unconfirmed request isn't merged
+   * twice.
+   */
   writer?: string
 }
 
-/** Without `workspaceId` it belongs to the current space; null is the personal one. */
+/** `workspaceId`: the current workspace by default, null for the personal space. */
 interface NewMindMap {
   title: string
   data?: string
@@ -31,7 +34,7 @@ export const mindMapRoutes = {
   updateMindMapFolder: (id: string, changes: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, changed(changes, 'one value')),
   deleteMindMapFolder: (id: string) => sendJson<SuccessResponse>('DELETE', route`/mindmap-folders/${id}`),
-  /** `null` takes the map out of every folder. */
+  /** null removes the map from its folder. */
   moveMindMap: (id: string, folderId: string | null) =>
     sendJson<SuccessResponse>('PATCH', route`/mindmaps/${id}/move`, changed({ folderId }, 'one value')),
 }

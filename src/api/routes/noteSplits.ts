@@ -13,7 +13,7 @@ export class NoteSplitError extends Error {
   constructor(
     message: string,
     readonly code?: string,
-    /** Absent when no answer came in time. */
+    /** undefined after a timeout. */
     readonly status?: number,
     readonly currentVersion?: number,
     readonly blockLinkCount?: number,
@@ -30,11 +30,11 @@ export function undoNoteSplit(noteId: string, operationId: string): Promise<{ so
   return postNoteSplitRequest(route`/notes/${noteId}/split/${operationId}/undo`, {})
 }
 
-/** Never queued: what a split would find later is anybody's guess. */
+/** Never queued: by the time it is sent, the note may have changed. */
 async function postNoteSplitRequest<T>(path: string, body: object): Promise<T> {
   const call = {
     method: 'POST',
-    // The server names chapters without a title.
+    // The server creates titles for sections without one.
     headers: { 'Content-Type': 'application/json', 'Accept-Language': resolvedLanguage() },
     body: JSON.stringify(body),
     timeout: requestTimeout,

@@ -9,7 +9,7 @@ export interface NoteTransferRequest {
   mode: 'copy' | 'move'
   includeAttachments: boolean
   includeTags: boolean
-  /** Those of the preview, for the execution. */
+  /** Required to execute: `sourceVersions` of the preview. */
   expectedVersions?: Record<string, number>
 }
 
@@ -29,15 +29,15 @@ export interface NoteTransferResult {
   copiedNoteCount: number
   copiedAttachmentCount: number
   movedSourceNoteCount: number
-  /** The new ones. */
+  /** The created notes. */
   notes: { id: string }[]
 }
 
 export const noteTransferRoutes = {
   noteTransfers: {
-    /** What a transfer would bring along, and what stands in its way. */
+    /** Returns what a transfer would include, and what prevents it. */
     preview: (request: NoteTransferRequest) => send<NoteTransferPreview>('/note-transfers/preview', request),
-    /** As long as its files take. */
+    /** No time limit, since attachments may be large. */
     execute: (request: NoteTransferRequest) => send<NoteTransferResult>('/note-transfers', request),
   },
 }

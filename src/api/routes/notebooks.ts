@@ -31,16 +31,16 @@ export interface SortPosition {
 }
 
 export interface Reordered extends SuccessResponse {
-  /** Others have moved some of them meanwhile: the order is another one than was sent. */
+  /** The order was merged with changes by others, so it differs from the one that was sent. */
   isJoined?: boolean
 }
 
-/** The last order that was sent, and may have to be sent again: the next one goes out after it. */
+/** The last request that changed an order. The next one waits for it, since it may have to be repeated. */
 let lastOrder: Promise<unknown> = Promise.resolve()
 
 /**
- * All places of a list, and how it had been read: `before`. It may be stored although its answer got lost, and sending it
- * once more does no harm: only then does anybody know.
+ * Saves the order of a list. `before`: the order that the user saw, as merge base. Repeated until the server responds, which
+ * is safe for an order.
  */
 export function sendOrder(
   path: string,

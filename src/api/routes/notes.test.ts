@@ -33,20 +33,20 @@ it.each([
   ['personal', '/notes?tagIds=a%2Cb&tagMode=and', () => tagRoutes.getNotesWithTags(['b', 'a'])],
   ['personal', '/search?q=', () => noteRoutes.search('')],
   ['personal', '/notes/a%2Fb/headings', () => noteRoutes.getNoteHeadings('a/b')],
-])('in the workspace %s it asks for %s', async (workspace, address, call) => {
+])('in the workspace %s, requests %s', async (workspace, address, call) => {
   setCurrentWorkspace(workspace)
   await call()
   expect(sent()).toBe(address)
 })
 
-it('sends the workspace of a new notebook: its own, none for the personal space, or the current one', async () => {
+it('creates notebooks in the given workspace, or in the current one', async () => {
   setCurrentWorkspace('team')
   await notebookRoutes.createNotebook({ name: 'A' })
   await notebookRoutes.createNotebook({ name: 'A', workspaceId: null })
   expect([sentBody(0).workspaceId, sentBody(1).workspaceId]).toEqual(['team', null])
 })
 
-it('gives every new note an id of its own, and keeps one that it has', async () => {
+it('adds an id to new notes without one', async () => {
   for (const id of [undefined, undefined, 'mine']) await noteRoutes.createNote({ notebookId: 'b', id })
   const [first, second, third] = [0, 1, 2].map((call) => sentBody(call).id)
   expect(first).toMatch(/^[\da-f-]{36}$/)
@@ -54,7 +54,7 @@ it('gives every new note an id of its own, and keeps one that it has', async () 
   expect(third).toBe('mine')
 })
 
-it('searches titles for pickers only when there is something to search', async () => {
+it('sends no request for an empty picker search, and returns only the fields that pickers use', async () => {
   await expect(noteRoutes.searchNotes('  ')).resolves.toEqual([])
   expect(server).not.toHaveBeenCalled()
   const hit = { id: 'n', title: 'T', notebookId: 'b', updatedAt: '', snippet: 'x' }
@@ -63,7 +63,7 @@ it('searches titles for pickers only when there is something to search', async (
   await expect(noteRoutes.searchNotes(' a ', 2)).resolves.toEqual([pick, pick])
 })
 
-it('lists the local notes of the workspace, newest first and without text, while the server is away', async () => {
+it('while offline, lists the stored notes of the workspace, newest first and without content', async () => {
   const note = (id: string, own: object) => ({ id, updatedAt: id, content: 'text', __detailCached: true, ...own })
   provideApiServices({
     readWithOfflineFallback: (_network, local) => local(),
@@ -85,7 +85,7 @@ it('lists the local notes of the workspace, newest first and without text, while
   expect(await noteRoutes.getNotes()).toEqual([{ id: '3', updatedAt: '3', workspaceId: 'team' }])
 })
 
-it('opens the page with the usual settings when the server answers with an error', async () => {
+it('uses the default settings if the server responds with an error', async () => {
   server.mockImplementation(async () => json({}, 500))
   await expect(siteRoutes.getSiteSettingsPublic()).resolves.toMatchObject({ site_title: 'sorna-note' })
   await expect(siteRoutes.getLatestRelease()).resolves.toEqual({ available: false, reason: 'HTTP 500' })
@@ -97,7 +97,7 @@ it('opens the page with the usual settings when the server answers with an error
   })
 })
 
-it('asks again for an order whose answer got lost, and only then for the next one', async () => {
+it('repeats a reorder request after a lost response, before it sends the next one', async () => {
   vi.useFakeTimers()
   server.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockImplementation(async () => json({ success: true }))
   const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id }))
@@ -113,7 +113,7 @@ it('asks again for an order whose answer got lost, and only then for the next on
   )
   expect(orders).toEqual(['bac', 'bac', 'cba'])
 
-  // A server that is away is nobody's reason to wait.
+  // While the server is offline, it fails at once.
   isServerOffline.set(true)
   server.mockRejectedValue(new TypeError('Failed to fetch'))
   await expect(noteRoutes.reorderNotes(place('a'), [])).rejects.toThrow('broke before the server answered')

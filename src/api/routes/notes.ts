@@ -23,23 +23,23 @@ import { apiServices, type LocalNote, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { type SortPosition, sendOrder } from './notebooks'
 
-/** Milliseconds for which somebody waits to write. Then the note opens as it does without the server. */
+/** Milliseconds until a new note opens without a response of the server. */
 export const newNoteTimeout = 1000
-/** Characters of a note's text and of the plain one beside it. */
+/** Upper bound for the characters of `content` and `contentText` in one request. */
 const maxTexts = 20_000_000
 
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
-    /** The note whose text this is: of its files, only those come along that it shows itself. */
+    /** The note that this one was copied from. Only the attachments that the new note uses are copied. */
     copyOf?: string
-    /** It comes from elsewhere, which an administrator may have forbidden. */
+    /** The note is an import, which the administrator may have disabled. */
     isImport?: true
   }
 
 export type NoteChange = Partial<Note> & {
   /** Set by collaborative Markdown saves. */
   syncToYjs?: boolean
-  /** Whoever has locked the note since this text was written wants it to stay as it is. */
+  /** Refuse the change if the note was locked since the text was written. */
   unlessLocked?: boolean
 }
 
@@ -76,7 +76,7 @@ export interface SubdocumentManifest {
   sections: { id: string; guid: string; startBlock: number; endBlock: number }[]
 }
 
-/** The whole shared document, and the note that says the same. */
+/** The state of the collaborative document, and the note with the same text. */
 export interface YjsExchange {
   note: Note
   stateBase64: string
@@ -112,21 +112,24 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  /** Its id is known, so it is made once, however often it is sent. `patience`: then the queue takes it. */
+  /** The client chooses the id, so repeated requests create one note. `patience`: milliseconds until the note is queued. */
   createNote: (note: NewNote, patience?: number) =>
     apiRequest<Note>('/notes', {
       method: 'POST',
-      body: JSON.stringify(withoutLongCopy({ ...note, id: note.id || randomUuid() })),
+      body: JSON.stringify(withoutLongPlainText({ ...note, id: note.id || randomUuid() })),
       patience,
     }),
-  /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
+  /** Wrapped by the save chain (`offline/saveChain/install.ts`), which every save has to pass. */
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(
       await sendJson<Note>(
         'PUT',
         route`/notes/${id}`,
-        // Else the server may take a move for what an earlier version of this page believed.
-        changed({ ...withoutLongCopy(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) }, 'version'),
+        // Distinguishes a move from the outdated `notebookId` that older versions of this page send.
+        changed(
+          { ...withoutLongPlainText(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) },
+          'version',
+        ),
       ),
     ),
   deleteNote: (id: string) => sendJson<SuccessResponse>('DELETE', route`/notes/${id}`),
@@ -146,7 +149,7 @@ export const noteRoutes = {
 
   search: (query: string) =>
     getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
-  /** Quick search for pickers: what lies in the same space as the note that one writes in. */
+  /** Quick search for pickers. `noteId`: search in the workspace of this note. */
   searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePick[]> => {
     const q = query.trim()
     if (!q) return []
@@ -170,13 +173,13 @@ export const noteRoutes = {
     }),
 }
 
-/** Of a very long text, the server makes the plain one by itself: together they are more than a request may bring. */
-function withoutLongCopy<T extends Partial<Note>>(note: T): T {
+/** Leaves out `contentText` of very long notes, which would exceed the size of a request. The server derives it. */
+function withoutLongPlainText<T extends Partial<Note>>(note: T): T {
   const length = (note.content?.length ?? 0) + (note.contentText?.length ?? 0)
   return note.content && length > maxTexts ? { ...note, contentText: undefined } : note
 }
 
-/** The local answer knows the newest-first order only; other orders wait for the server. */
+/** Always sorts by date, newest first. Other orders need the server. */
 function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
   return notes
     .filter(

@@ -12,10 +12,10 @@ export type PackageImportStrategy = 'copy' | 'merge' | 'sync'
 export type PackageImportMode = 'new-root' | 'into-target' | 'merge' | 'sync'
 
 export interface PackageConflictEntry {
-  /** "merge-directory", "rename-note", "sync-update-note" …; any other: a root gets another name. */
+  /** 'merge-directory', 'rename-note', 'sync-update-note' … Others: a root folder is renamed. */
   action: string
   originalName?: string
-  /** Differs where the import gives the thing another name. */
+  /** Differs from `originalName` if the import renames it. */
   importedName?: string
   sourceId?: string
 }
@@ -31,17 +31,17 @@ export interface PackagePrincipal {
   displayName?: string | null
   email?: string | null
   workspaceRole?: WorkspaceRole | null
-  /** `absent`: they have an account, but aren't in the workspace, whose other members are. */
+  /** `absent`: the user has an account but isn't a member of the workspace. */
   match?: 'email' | 'username' | 'ambiguous' | 'absent' | 'none'
   suggestedTarget?: { id: string; username: string; displayName?: string | null }
-  /** Names of folders that they could not open. */
+  /** Folders that the user couldn't open. */
   closedFolders?: string[]
 }
 
 export interface PackagePermissionInspection {
-  /** The package carries members and permissions. */
+  /** The package contains members and permissions. */
   included: boolean
-  /** They can be restored here. */
+  /** The permissions can be restored on this server. */
   canApply?: boolean
   reason?: string
   issues?: string[]
@@ -66,14 +66,14 @@ export type PackageCounts = Partial<
   >
 >
 
-/** What an import would do, or has done. */
+/** The plan of an import, or its result. */
 export interface PackageImportPreview {
   success: boolean
   error?: string
-  /** Nothing may be imported while there are any. */
+  /** Errors prevent the import. */
   errors?: string[]
   warnings?: PackageWarning[]
-  /** Of very many only the first; `conflictCount` says how many there are. */
+  /** The first conflicts. `conflictCount` is their total number. */
   conflicts?: PackageConflictEntry[]
   conflictCount?: number
   strategy?: PackageImportStrategy
@@ -89,7 +89,7 @@ export interface PackageImportPreview {
     sync?: { available: boolean; reason?: string; linkedResources?: number }
     permissions?: PackagePermissionInspection
   }
-  /** Only after a real import. */
+  /** Only after an import, not for a plan. */
   importBatch?: { id: string | number }
 }
 
@@ -100,7 +100,7 @@ interface PackageImportOptions {
   workspaceId?: string
   targetNotebookId?: string
   applyPermissions?: boolean
-  /** Source user id → account of this server. */
+  /** Account ids of this server by source user id. */
   permissionMappings?: Record<string, string>
   onProgress?: OnProgress
 }
@@ -117,7 +117,7 @@ export interface ImportBatch {
   completedAt?: string | null
   undoneAt?: string | null
   counts: PackageCounts
-  /** In a batch's details. */
+  /** Only in the details of a batch. */
   undo?: { available: boolean; expiresAt?: string; reason?: string; error?: string }
   result?: PackageReport
   preview?: PackageReport
@@ -132,7 +132,7 @@ export interface PackageReport {
 
 export const packageImportRoutes = {
   packageImports: {
-    /** Sends the package, for a plan or for good. Takes as long as it takes. */
+    /** Uploads a package, to get the plan (`dryRun`) or to import it. No time limit. */
     send: async (file: File, options: PackageImportOptions): Promise<PackageImportPreview> => {
       const { dryRun, workspaceId, targetNotebookId, applyPermissions, permissionMappings, onProgress } = options
       const path = withQuery('/settings/import-batches/package', {
@@ -142,7 +142,7 @@ export const packageImportRoutes = {
         dryRun: dryRun ? '1' : undefined,
       })
       const body = new FormData()
-      // Fields first: the server reads the form as it arrives.
+      // The server reads the form as a stream, so fields come before the file.
       if (!dryRun && applyPermissions) {
         body.append('applyPermissions', 'true')
         body.append('permissionMappings', JSON.stringify(permissionMappings ?? {}))
@@ -153,13 +153,13 @@ export const packageImportRoutes = {
         callServer(getBaseUrl() + path, call, async (response) => {
           const read = (await response.json().catch(() => ({}))) as PackageImportPreview
           if (!response.ok) {
-            throw apiErrorFrom(response.status, { ...read, error: wordsOf(read) }, httpFailure(response.status))
+            throw apiErrorFrom(response.status, { ...read, error: messageOfImport(read) }, httpFailure(response.status))
           }
           return read
         })
       const answer = await (dryRun ? ask() : retryUntilConfirmed(ask))
       const result = await waitForJob<PackageImportPreview>(answer, { onProgress })
-      if (result.success === false) throw new Error(wordsOf(result) ?? httpFailure(200))
+      if (result.success === false) throw new Error(messageOfImport(result) ?? httpFailure(200))
       return result
     },
     list: async (limit: number): Promise<ImportBatch[]> => {
@@ -171,7 +171,7 @@ export const packageImportRoutes = {
     },
     get: (id: string) =>
       directJson<ImportBatch>(route`/settings/import-batches/${id}`, { credentials: 'include', failure: httpFailure }),
-    /** A refusal names in `conflicts` what has changed since the import. */
+    /** The error's `conflicts` lists what has changed since the import. */
     undo: (id: string) =>
       callServer(getBaseUrl() + route`/settings/import-batches/${id}/undo`, { method: 'POST' }, async (response) => {
         const read = (await response.json().catch(() => ({}))) as ImportBatch & { conflicts?: string[] }
@@ -191,4 +191,4 @@ function importModeFor({
   return targetNotebookId ? 'into-target' : 'new-root'
 }
 
-const wordsOf = ({ error, errors }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)
+const messageOfImport = ({ error, errors }: PackageImportPreview) => (errors?.length ? errors.join('；') : error)

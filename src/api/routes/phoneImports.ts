@@ -8,10 +8,10 @@ import { route, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import '../texts'
 
-/** Notes on their way from the cloud, as the server tells it. */
+/** A background import of notes from the phone's cloud. */
 export interface MiCloudImportJob {
   id: string
-  /** The first three: still at work. */
+  /** The first three are active. */
   status: 'queued' | 'running' | 'cancelling' | 'completed' | 'partial' | 'failed' | 'cancelled'
   processed: number
   total: number
@@ -47,7 +47,7 @@ async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object):
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   return callServer(getBaseUrl() + path, { ...call }, async (response) => {
     const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
-    // 409: another one is running already, and counts instead.
+    // 409: another import is running. Return that one.
     if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
     throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${failure}`) + response.status)
   })
@@ -63,7 +63,10 @@ export function retryFailedMiCloudImport(id: string, cookie: string): Promise<Mi
 
 type OnJob = (job: MiCloudImportJob) => void
 
-/** Tells every state of the job until it is over. Whoever can't follow it is told that it goes on all the same. */
+/**
+ * Reports every state of the job until it has ended. If the connection is lost for good, throws an error which says that the
+ * job continues.
+ */
 export async function followMiCloudImportJob(
   first: MiCloudImportJob,
   onJob: OnJob,
@@ -85,7 +88,7 @@ export async function followMiCloudImportJob(
       if (isMiCloudJobFinished(job)) return job
       take(await askForJob(route`/micloud/import-jobs/${job.id}`, 'read'))
     } catch (error) {
-      // A server that was stopped meanwhile doesn't know the job any more.
+      // A restarted server doesn't know the job any more.
       if (signal.aborted || statusOf(error) === 404) throw error
       problem = error
     }

@@ -9,19 +9,22 @@ import { getBaseUrl } from '../serverAddress'
 import type { NotebookMember } from './sharing'
 
 /*
- * Notebooks beyond their members: who holds what in them, their publication, and the public pages that anybody opens. The
- * pages stand outside the application, so nothing here waits in the offline queue or signs anybody out.
+ * Permissions and publication of notebooks, and the public pages. Public pages work without the application, so these
+ * requests are never queued and never sign anyone out.
  */
 
 export type PublicationPermission = 'read' | 'comment' | 'write'
 
-/** Who finds a public notebook: everybody, whoever has its link, or whoever also knows its secret. */
+/**
+ * Who can open a public notebook: everyone (it is listed), users with the link, or users with the link and a code or
+ * password.
+ */
 export type PublicationMode = 'public' | 'link' | 'code' | 'password'
 
 export interface NotebookPermissionSummary {
-  /** The owner among them. */
+  /** Includes the owner. */
   members: NotebookMember[]
-  /** Whoever else may open the notebook: by their workspace, a folder above, or a rule for them alone. */
+  /** Other users with access: by their workspace, a folder above, or an individual rule. */
   admitted: AdmittedUser[]
 }
 
@@ -31,7 +34,7 @@ export interface AdmittedUser extends Omit<NotebookMember, 'role' | 'source'> {
 }
 
 export interface OwnershipTransferResult {
-  /** The notebook is now a root of its new owner's personal space. */
+  /** The notebook was moved to the top level of its new owner's personal space. */
   detachedFromParent: boolean
 }
 
@@ -48,23 +51,23 @@ interface PublicationTerms<T> {
 export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
   token: string
   isActive: Flag | boolean
-  /** The notebook or a folder above has a password: the public page doesn't open until it is removed. */
+  /** The notebook or a folder above has a password. The public page can't be opened until it is removed. */
   isBehindPassword?: boolean
   hasSecret: Flag | boolean
-  /** Another one for each secret. It tells nothing of it. */
+  /** Fingerprint of the secret, which doesn't reveal it. */
   passwordMark?: string
 }
 
-/** Without a `secret`, the stored one stays. */
+/** Without `secret`, the stored one is kept. */
 interface PublicationSettings extends PublicationTerms<boolean> {
   secret?: string
-  /** Which publication the form was about; null: the notebook wasn't public. */
+  /** The publication that the form shows. null: the notebook wasn't public. */
   token: string | null
 }
 
 export type OverridePermission = 'none' | 'read' | 'comment' | 'write' | 'manage'
 
-/** What one user may do in a notebook, whatever they hold otherwise. */
+/** Rights of a single user in a notebook, which override all others. */
 export interface NotebookPermissionOverride {
   userId: string
   displayName: string | null
@@ -72,13 +75,13 @@ export interface NotebookPermissionOverride {
   permission: OverridePermission
   allowDownload: Flag | boolean
   allowReshare: Flag | boolean
-  /** They have left: until they are back, it allows nothing. */
+  /** The user has left the workspace. The rule has no effect until they return. */
   isAway?: Flag
 }
 
 interface PermissionRule extends Record<'allowDownload' | 'allowReshare', boolean> {
   permission: OverridePermission
-  /** Takes the place of none that others have made meanwhile. */
+  /** Fails if another user has added a rule since. */
   isNew?: true
 }
 
@@ -87,7 +90,7 @@ export interface NotebookPermissionOverrides {
   inheritsFromParent: boolean
 }
 
-/** What a guest said about a public note. */
+/** A comment on a public note. */
 export interface PublicationComment {
   id: string
   nickname: string
@@ -96,7 +99,7 @@ export interface PublicationComment {
 }
 
 export interface NewPublicationComment extends Omit<PublicationComment, 'createdAt'> {
-  /** A field that people never see. */
+  /** Honeypot: a hidden field that only bots fill in. */
   _hp: string
 }
 
@@ -119,7 +122,7 @@ export interface PublicNotebookSummary extends PublicHead {
   noteCount: number
 }
 
-/** What anybody may know before the secret is given. */
+/** Visible before the secret is entered. */
 export interface PublicNotebookInfo extends PublicHead {
   accessMode: PublicationMode
   needSecret: boolean
@@ -128,10 +131,10 @@ export interface PublicNotebookInfo extends PublicHead {
 }
 
 export interface PublicNotebookTree {
-  /** In the order of the tree. */
+  /** In tree order. */
   notebooks: { id: string; name: string; icon: string; depth: number }[]
   notes: PublicTreeNote[]
-  /** Some texts are only beginnings, since all together would be too much. The server searches them whole. */
+  /** Some texts are truncated. Use `searchPublic` to search all of them. */
   isShortened?: true
 }
 
@@ -149,7 +152,7 @@ export interface PublicNote extends PublicTreeNote {
   updatedAt: string
   allowDownload: boolean
   allowComment: boolean
-  /** Signed addresses of the files that the text shows. */
+  /** Signed URLs of the attachments. */
   accessUrls?: Record<string, string>
 }
 
@@ -162,7 +165,7 @@ export const notebookPermissionApi = {
     }),
 }
 
-/** The signed-in user asks, and cookies go along. */
+/** Sends a request with the user's token and cookies. */
 function notebookPermissionRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
   return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
 }
@@ -219,7 +222,7 @@ export const publicationApi = {
     base: UpdateMergeBase<PermissionRule>,
   ) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
-  /** What others have forbidden them since, as nobody has seen here, isn't allowed again by it. */
+  /** Removes the rule only if it is still the one shown, so that a stricter rule by another user stays. */
   removePermissionOverride: (
     notebookId: string,
     { userId, permission, allowDownload, allowReshare }: NotebookPermissionOverride,
@@ -237,9 +240,9 @@ export const publicationApi = {
     const tree = await asGuest<PublicNotebookTree>(`${publicPath(token)}/tree`, accessToken)
     return { ...tree, notes: tree.notes.map(toPublicContentFormat) }
   },
-  /** The ids of the notes whose title or text holds these words. */
-  searchPublic: (token: string, words: string, accessToken?: string) =>
-    asGuest<string[]>(`${publicPath(token)}/search?${new URLSearchParams({ q: words })}`, accessToken),
+  /** Returns the ids of matching notes. */
+  searchPublic: (token: string, query: string, accessToken?: string) =>
+    asGuest<string[]>(`${publicPath(token)}/search?${new URLSearchParams({ q: query })}`, accessToken),
   getPublicNote: async (token: string, noteId: string, accessToken?: string): Promise<PublicNote> => {
     const note = await asGuest<PublicNote>(publicPath(token) + route`/notes/${noteId}`, accessToken)
     registerAccessUrls(note)
@@ -247,7 +250,7 @@ export const publicationApi = {
   },
   getComments: (token: string, noteId: string, accessToken?: string) =>
     asGuest<PublicationComment[]>(commentsPath(token, noteId), accessToken),
-  /** `_hp`: a field that people never see. Programs fill it in. */
+  /** `_hp`: honeypot field, empty unless a bot fills it in. */
   addComment: (token: string, noteId: string, comment: NewPublicationComment, accessToken?: string) =>
     asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
   joinPublication: (token: string, accessToken?: string) =>
@@ -257,7 +260,7 @@ export const publicationApi = {
 const asUser = <T>(path: string, ...[method = 'GET', body]: JsonRequestArguments) =>
   request<T>(path, { method, body, failure })
 
-/** Nobody's rights but those that the page got for the notebook's secret. */
+/** Sends a request without the user's token, only with the access token of the public page. */
 function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {
   return request<T>(path, { method, body, token: accessToken || null, failure })
 }

@@ -75,14 +75,14 @@ it.each<[string, string, () => Promise<unknown>]>([
   ],
   ['personal', '/data-file/cleanup-orphans', () => adminRoutes.dataFile.cleanupOrphans()],
   ['personal', '/data-file/cleanup-orphans?graceHours=0', () => adminRoutes.dataFile.cleanupOrphans({ graceHours: 0 })],
-])('in the workspace %s it asks for %s', async (workspace, address, call) => {
+])('in the workspace %s, requests %s', async (workspace, address, call) => {
   setCurrentWorkspace(workspace)
   answer([])
   await call()
   expect(sent()).toBe(address)
 })
 
-it('takes nothing but a list for one: a proxy may answer, too', async () => {
+it('throws if the response isn’t a list, as from a proxy', async () => {
   answer({ message: 'Welcome' })
   for (const ask of [accountRoutes.getWorkspaces, tagRoutes.getTags]) {
     await expect(ask()).rejects.toThrow(TypeError)
@@ -101,7 +101,7 @@ it.each<[object, () => Promise<unknown>]>([
   expect(sentBody()).toEqual(body)
 })
 
-it('sends the re-authentication token with a real restore, never with a rehearsal', async () => {
+it('sends the sudo token to restore a backup, but not for a dry run', async () => {
   await adminRoutes.backup.restore('b.zip', true, 'sudo')
   expect(sent()).toBe('/backups/b.zip/restore?dryRun=1')
   expect(sentInit().headers).not.toHaveProperty('X-Sudo-Token')
@@ -110,7 +110,7 @@ it('sends the re-authentication token with a real restore, never with a rehearsa
   expect(sentInit().headers).toMatchObject({ 'X-Sudo-Token': 'sudo' })
 })
 
-it("never sends the user's own token on behalf of a guest", async () => {
+it('sends no user token with requests of guests', async () => {
   localStorage.setItem('sorna-token', 'mine')
   await sharingRoutes.getSharedContent('share')
   const headers = new Headers(sentInit().headers)
@@ -127,7 +127,7 @@ it("never sends the user's own token on behalf of a guest", async () => {
   await expect(sharingRoutes.getSharedComments('share')).resolves.toEqual([])
 })
 
-it('speaks for itself when the statistics fail', async () => {
+it('replaces the server’s message if the statistics fail', async () => {
   answer({ error: 'internal words' }, 403)
   await expect(aiRoutes.getKnowledgeStats()).rejects.toMatchObject({
     message: 'Failed to load the knowledge base statistics',
@@ -135,7 +135,7 @@ it('speaks for itself when the statistics fail', async () => {
   })
 })
 
-it('tells the knowledge tree about journals, except those that only others write', async () => {
+it('announces created and repaired journals, unless the user can’t write them', async () => {
   const heard = vi.fn()
   const listen = (event: Event) => heard((event as CustomEvent).detail)
   window.addEventListener('sorna:knowledge-tree-changed', listen)
@@ -154,8 +154,8 @@ it('tells the knowledge tree about journals, except those that only others write
 it.each<[string, () => Promise<unknown>]>([
   ['a backup', () => adminRoutes.backup.create('full')],
   ['a backup by e-mail', () => adminRoutes.backup.sendEmail('a.bak', 'ann@home.test', '', '', 'full')],
-  ['the restoration of a version', () => sharingRoutes.restoreNoteVersion('n', 'v')],
-  ['the import of a synced file', () => transferRoutes.folderSync.importFile({ contentText: 'Roses' } as never)],
+  ['restoring a version', () => sharingRoutes.restoreNoteVersion('n', 'v')],
+  ['importing a synchronized file', () => transferRoutes.folderSync.importFile({ contentText: 'Roses' } as never)],
 ])('sends a new idempotency key for each call of %s, even after a lost response', async (_, call) => {
   vi.useFakeTimers()
   server.mockRejectedValue(new TypeError('Failed to fetch'))
@@ -171,7 +171,7 @@ it.each<[string, () => Promise<unknown>]>([
   expect(keys.at(-1)).not.toBe(keys[0])
 })
 
-it('goes on under the new token after a change of the account', async () => {
+it('stores the new token after a password change', async () => {
   localStorage.setItem('sorna-token', 'old')
   await accountRoutes.updateSecurity({ currentPassword: 'p' })
   expect(localStorage.getItem('sorna-token')).toBe('old')
@@ -186,11 +186,11 @@ it.each([
   [null, 'sorna-package.sorna.zip'],
   ["attachment; filename*=UTF-8''%E7%AC%94%E8%AE%B0.zip", '笔记.zip'],
   ['attachment; filename="100% mine.zip"; size=3', '100% mine.zip'],
-])('names the download of %s', (disposition, name) => {
+])('reads the filename of %s', (disposition, name) => {
   expect(packageFilename(disposition)).toBe(name)
 })
 
-it('locks the folders again when the server wants their passwords', async () => {
+it('locks all folders if the server rejects their unlock tokens', async () => {
   const token = `x.${btoa('{"userId":"u"}')}.x`
   localStorage.setItem('sorna-token', token)
   setFolderUnlockToken('f', token)
@@ -200,7 +200,7 @@ it('locks the folders again when the server wants their passwords', async () => 
   expect(getUnlockedFolderIds().size).toBe(0)
 })
 
-it('saves the database file under the name that the server gives', async () => {
+it('saves the database under the filename of the response', async () => {
   const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
   Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL: () => {} })
   server.mockResolvedValueOnce(

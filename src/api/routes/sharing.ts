@@ -26,11 +26,10 @@ export interface NotebookMember {
   username?: string
   email?: string | null
   avatarUrl?: string | null
-  /** How the member came in; any other value: added directly. */
+  /** How the member was added. Other values: directly. */
   source?: 'invite_link' | 'publication' | (string & {})
 }
 
-/** The invitation link of a notebook. */
 export interface NotebookShareLink {
   token: string
   role: NotebookRole
@@ -38,19 +37,19 @@ export interface NotebookShareLink {
   maxUses: number | null
   useCount: number
   expiresAt: string | null
-  /** A folder above has a password: nobody can join until it is removed. */
+  /** A folder above has a password. The link can't be used until it is removed. */
   isBehindPassword?: boolean
 }
 
 type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
 
-/** `token`: which link the form was about. */
+/** `token`: the link that the form shows. */
 type NotebookShareLinkForm = NotebookShareLinkSettings & Pick<NotebookShareLink, 'token'>
 
-/** `rotateToken`: a new link, the old one stops working. `resetUses`: the count starts again. */
+/** `rotateToken`: replaces the link, so that the old one stops working. `resetUses`: sets `useCount` to 0. */
 export type NotebookShareLinkChange = NotebookShareLinkForm | { rotateToken: true } | { resetUses: true }
 
-/** `notebookId` is missing in answers of older servers. */
+/** `notebookId` is absent from older servers. */
 export type JoinedNotebook = SuccessResponse & { notebookId?: string }
 
 /** What an invitation offers. */
@@ -73,17 +72,17 @@ export interface NoteShare {
   permission: SharePermission
   isActive: Flag | boolean
   hasPassword: Flag | boolean
-  /** Another one for each password. It tells nothing of it. */
+  /** Fingerprint of the password, which doesn't reveal it. */
   passwordMark?: string
   viewCount?: number
   maxViews?: number | null
   expiresAt?: string | null
   effectiveStatus?: ShareStatus
-  /** The note lies in a folder with a password: the link doesn't open until it is removed. */
+  /** The note is in a folder with a password. The link can't be opened until it is removed. */
   isBehindPassword?: boolean
 }
 
-/** Without title and token where the note lies in a folder that this tab hasn't unlocked. */
+/** Title and token are absent if the note is in a folder that is locked in this tab. */
 export interface ManagedNoteShare extends NoteShare {
   noteTitle: string
   workspaceName: string
@@ -106,7 +105,7 @@ interface NoteShareSettings {
   maxViews?: number | null
 }
 
-/** No form removes a password; leaving it out keeps it. */
+/** Without `password`, the stored one is kept. It can't be removed. */
 type UpdateNoteShareRequest =
   (NoteShareSettings & { password?: string }) | { isActive: Flag } | { rotateToken: true } | { resetViews: true }
 
@@ -135,22 +134,22 @@ export interface NoteVersion {
   id: string
   version: number
   title: string
-  /** Lists may leave the texts out. */
+  /** May be absent in lists. */
   content?: string
   contentText?: string
   contentFormat?: ContentFormat
   changeType: 'edit' | 'restore' | 'comment' | 'guest_edit'
   changeSummary?: string | null
   createdAt: string
-  /** Signed addresses of the files that its text shows. */
+  /** Signed URLs of the attachments. */
   accessUrls?: Record<string, string>
 }
 
 export interface NoteVersionPage {
   versions: NoteVersion[]
-  /** Of the whole history. */
+  /** Number of all versions. */
   total: number
-  /** Clearing takes more than the right to write. */
+  /** Whether the user may delete the history, which requires more than write access. */
   mayClear?: boolean
 }
 
@@ -162,25 +161,25 @@ export interface NoteComment {
   isGuest?: Flag | boolean
   guestName?: string | null
   content: string
-  /** The top-level comment that this one answers. */
+  /** The top-level comment that this one replies to. */
   parentId: string | null
-  /** Where in the text an inline comment belongs, as JSON text. */
+  /** The text range of an inline comment, as JSON. */
   anchorData: string | null
-  /** The same for the note's text as it is by now; empty: nothing is left of the passage. null: nobody has changed the text since. */
+  /** The range in the current text. Empty if the text was deleted, null if the note hasn't changed since. */
   anchorNow?: string | null
   isResolved: Flag | boolean
   createdAt: string
 }
 
 export interface NewNoteComment {
-  /** The same for a repeated attempt, which then makes no second comment. */
+  /** Idempotency key: a repeated request creates no second comment. */
   id?: string
   content: string
   parentId?: string
   anchorData?: string
 }
 
-/** What a guest may know of a share before giving its password. */
+/** Visible before the password is entered. */
 export interface SharedNoteInfo {
   needPassword: boolean
   permission: SharePermission
@@ -220,7 +219,7 @@ export interface SharedNoteSaveResult {
 export const sharingRoutes = {
   getSharedNotebooks: () => getList<Notebook>('/notebooks/shared-with-me'),
   getNotebookMembers: (id: string) => getList<NotebookMember>(route`/notebooks/${id}/members`),
-  /** Whom others have added meanwhile keeps the role that they have. */
+  /** If another user has added the member meanwhile, the member keeps that role. */
   addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
     sendJson<SuccessResponse>('POST', route`/notebooks/${id}/members`, { ...member, base: { role: null } }),
   updateNotebookMember: (
@@ -229,7 +228,10 @@ export const sharingRoutes = {
     changes: Pick<NotebookMember, 'role'>,
     base: UpdateMergeBase<Pick<NotebookMember, 'role'>>,
   ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
-  /** As they were shown: a folder above may give them more than others have left them here since. */
+  /**
+   * Sends the role that was shown: if another user has restricted it since, removing the member could give them the higher
+   * role of a folder above.
+   */
   removeNotebookMember: (id: string, { userId, role }: Pick<NotebookMember, 'userId' | 'role'>) =>
     sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/members/${userId}`, { base: { role } }),
   getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
@@ -295,7 +297,7 @@ export const sharingRoutes = {
       changed({ isResolved }, 'one value'),
     ),
 
-  // Calls of a share link's guests. `accessToken`: what `verifySharePassword` answered.
+  // Requests of share pages. `accessToken`: from `verifySharePassword`.
   getShareInfo: (token: string) =>
     guestRequest<SharedNoteInfo>(route`/shared/${token}`, { cache: 'no-store', failure: requestFailed }),
   verifySharePassword: (token: string, password: string) =>
@@ -322,7 +324,7 @@ export const sharingRoutes = {
       route`/shared/${token}/poll`,
       {
         accessToken,
-        // Asked every few seconds: those without an answer would soon hold all connections to the server.
+        // Sent every few seconds: without a limit, stuck requests would soon occupy all connections.
         timeout: 10_000,
         cache: 'no-store',
         failure: requestFailed,
@@ -338,7 +340,7 @@ export const sharingRoutes = {
       })
       return comments.map(normalizeSharedCommentName)
     } catch (error) {
-      if (error instanceof ApiError) return [] // the note reads well without them
+      if (error instanceof ApiError) return [] // comments are optional
       throw error
     }
   },

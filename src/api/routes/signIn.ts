@@ -2,18 +2,21 @@ import { callServer, type ServerCall } from '../callServer'
 import type { User } from '../records'
 
 /*
- * What is asked before somebody is signed in, or to find out whether they are. The server may not be the page's own yet, so
- * each of these takes its address. Never queued, never a reason to sign anybody out: the caller judges the answer.
+ * Requests before the user is signed in, or to check the session. They take the server's URL, which may not be stored yet.
+ * They are never queued and never sign anyone out: the caller checks the response.
  */
 
 export interface SignInAnswer {
   ok: boolean
   status: number
-  /** null: no JSON. Something else than the server may have answered, such as the sign-in page of a hotel's network. */
+  /** null if it isn't JSON, such as the page of a captive portal. */
   body: SignInBody | null
 }
 
-/** To a password or a code: `token` and `user`, or the `ticket` for a code. To "who is it?": the user's own fields. */
+/**
+ * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `askWhoIsSignedIn`: the fields of
+ * the user.
+ */
 export interface SignInBody extends Partial<User> {
   token?: string
   user?: User
@@ -25,14 +28,14 @@ export interface SignInBody extends Partial<User> {
   error?: string
 }
 
-/** `deviceId` names the device in the list of sessions. */
+/** `deviceId` identifies the device in the list of sessions. */
 interface Credentials {
   username: string
   password: string
   deviceId: string
 }
 
-/** `server`: '' for the page's own. */
+/** `server`: '' for the page's origin. */
 export function sendPassword(server: string, credentials: Credentials): Promise<SignInAnswer> {
   return post(`${server}/api/auth/login`, credentials)
 }
@@ -47,7 +50,6 @@ export function sendSecondFactor(address: string, { ticket, code, deviceId }: Se
   return post(address, { ticket, code: code.trim(), deviceId })
 }
 
-/** Without a token: nobody is signed in yet. */
 function post(address: string, body: object): Promise<SignInAnswer> {
   const headers = { 'Content-Type': 'application/json' }
   return ask(address, { method: 'POST', token: null, headers, body: JSON.stringify(body) })
@@ -55,7 +57,7 @@ function post(address: string, body: object): Promise<SignInAnswer> {
 
 type SessionCall = Required<Pick<ServerCall, 'token' | 'timeout'>> & Pick<ServerCall, 'cache' | 'signal'>
 
-/** Whose session a token is. */
+/** Returns the user of a token. */
 export const askWhoIsSignedIn = (apiBase: string, call: SessionCall) => ask(`${apiBase}/me`, call)
 
 function ask(address: string, call: ServerCall): Promise<SignInAnswer> {

@@ -12,7 +12,7 @@ import type {
 import { always, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
-/** What a page may know of the site before anybody signs in. */
+/** Settings that are public, also before signing in. */
 type PublicSiteSettings = Pick<
   SiteSettings,
   | 'site_title'
@@ -36,7 +36,7 @@ type SiteSettingsChange = Partial<
 export interface EditorFont {
   id: string
   name: string
-  /** The file's extension. */
+  /** File extension. */
   format: string
 }
 
@@ -47,10 +47,10 @@ interface StoredPreferences extends Partial<UserPreferences> {
 }
 
 interface PreferencesChange extends Partial<UserPreferences> {
-  /** The revision that the change was made on. */
+  /** The revision that the change is based on. */
   _baseRevision?: number
   _migration?: boolean
-  /** Names one edit, however often it is sent. */
+  /** Id of the edit, the same in all its attempts. */
   writer?: string
 }
 
@@ -75,7 +75,7 @@ export const siteRoutes = {
     if (!response.ok) throw new Error(t('api.failed.version', { status: response.status }))
     return response.json()
   },
-  /** Never fails: a missing answer is an answer too. */
+  /** Never throws: without a response, no release is available. */
   getLatestRelease: async (): Promise<LatestReleaseInfo> => {
     try {
       const response = await fetchPublic('/releases/latest')
@@ -106,7 +106,7 @@ export const siteRoutes = {
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
   updateUserPreferences: (preferences: PreferencesChange, base: UpdateMergeBase<PreferencesChange>) =>
     sendJson<StoredPreferences>('PUT', '/user-preferences', changed(preferences, base)),
-  /** Of those of these notes that have one. */
+  /** Returns icons by note id. Notes without one are left out. */
   getNoteIcons: (noteIds: readonly string[]) =>
     getJson<{ icons: Record<string, string> }>(
       withQuery('/user-preferences/note-icons', { ids: always(noteIds.join(',')) }),
@@ -119,7 +119,7 @@ export const siteRoutes = {
     ),
 }
 
-/** An old server without this route is there all the same. */
+/** An old server responds with 404. */
 export async function isServerReachable(): Promise<boolean> {
   try {
     const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })

@@ -8,7 +8,7 @@ import { getCurrentWorkspace, personalWorkspace } from '../session'
 type TagChange = Partial<Pick<Tag, 'name' | 'color'>>
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
-/** What a note can be tagged with: the tags of its own space, wherever its reader stands. */
+/** The tags of the note's workspace, which may not be the open one. */
 export const getTagsFor = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
 
 export const tagRoutes = {
@@ -21,7 +21,7 @@ export const tagRoutes = {
       },
       onSilence,
     ),
-  /** With a `noteId`, the tag belongs to that note's space, and is on the note at once. */
+  /** `noteId`: creates the tag in this note's workspace and adds it to the note. */
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
   updateTag: (id: string, changes: TagChange, base: UpdateMergeBase<TagChange>) =>

@@ -18,7 +18,7 @@ export interface TaskSmartFilter {
   statuses: TaskStatus[]
   due: DueRange
   keyword: string
-  /** null: tasks without a project; missing: any. */
+  /** null: tasks without a project. undefined: all tasks. */
   projectId?: string | null
 }
 
@@ -28,11 +28,11 @@ export interface TaskSavedView {
   filters: TaskSmartFilter
 }
 
-/** Labels belong to everybody in the workspace, views to the account. */
+/** Labels belong to the workspace, views to the user. */
 export interface TaskMetadata {
   workspaceId: string
   labels: TaskLabel[]
-  /** From a task's id to the ids of its labels. */
+  /** Label ids by task id. */
   assignments: Record<string, string[]>
   views: TaskSavedView[]
 }
@@ -49,7 +49,7 @@ export const taskLabelRoutes = {
     updateLabel: (id: string, label: LabelForm, base: UpdateMergeBase<LabelForm>) =>
       sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
-    /** The task's whole new list, and the one that it was made of. */
+    /** Replaces the labels of a task. `base`: the labels that the user saw. */
     setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[]) =>
       sendJson('PUT', at + route`/tasks/${taskId}/labels`, changed({ labelIds }, { labelIds: base })),
     createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>

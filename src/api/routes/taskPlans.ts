@@ -4,28 +4,31 @@ import { getCurrentWorkspace } from '../session'
 import type { Task } from './tasks'
 
 /*
- * Inbox, day plans and hours. The device keeps answers and changes under their paths (`src/tasks/offline/planning.ts`), so
- * what is asked and what is changed are records here, which it sends when it can.
+ * Inbox, day plans and time blocks. The device stores responses and changes by their paths
+ * (`src/tasks/offline/planning.ts`), so requests are plain records here that can be sent later.
  */
 
-/** What somebody means to do on one day, in one space. */
+/** The tasks that a user plans for a day, per workspace. */
 export interface DayPlan {
   date: string
-  /** "personal" or the workspace's id. */
+  /** 'personal' or a workspace id. */
   workspaceId: string
   taskIds: string[]
   focusTaskIds: string[]
-  /** null: not stored yet. */
+  /** null if it isn't on the server yet. */
   updatedAt: string | null
 }
 
 export interface DayPlanChange extends Omit<DayPlan, 'updatedAt'> {
-  /** When it was chosen (`nextWriteStamp`), and what tells it from others that wait (`server/requests/lastSentMergeBase.ts`). */
+  /**
+   * The write stamp (`nextWriteStamp`), and an id that tells it from other unsent changes
+   * (`server/requests/lastSentMergeBase.ts`).
+   */
   step: string
   writer: string
 }
 
-/** An hour given to a task. Both ends are instants, as ISO text in UTC. */
+/** A time block for a task. Start and end are ISO texts in UTC. */
 export interface TimeBlock {
   id: string
   taskId: string
@@ -33,7 +36,7 @@ export interface TimeBlock {
   endAt: string
 }
 
-/** An hour as the server lists it, with what it says of its task. */
+/** A time block with fields of its task. */
 export interface PlannedBlock extends TimeBlock {
   taskTitle: string
   isCompleted: Task['isCompleted']
@@ -64,7 +67,7 @@ export const planChanges = {
     body: { ...changed(plan, base) },
   }),
   capture: (body: Record<string, unknown>): PlanChange => ({ method: 'POST', path: capturePath, body }),
-  /** Out of the inbox; the task itself stays. */
+  /** Removes a task from the inbox, not the task itself. */
   organize: (taskId: string): PlanChange => ({ method: 'DELETE', path: inbox + route`/${taskId}` }),
 }
 

@@ -18,8 +18,8 @@ import type {
 const metadata = '/user-preferences/task-metadata'
 
 /**
- * Tasks of one space at the server itself: not the copy of this device, and the same space to the end, even when another
- * window leaves it.
+ * Requests for the tasks of a given workspace. They bypass the offline copy and don't follow the window to another
+ * workspace.
  */
 export function tasksOnServer(workspaceId: string) {
   const at = (path: string) => withQuery(path, workspaceQuery(workspaceId))
@@ -55,12 +55,15 @@ export function tasksOnServer(workspaceId: string) {
   }
 }
 
-/** Many requests follow one another: none may wait for ever, and a line that is back goes on. Each is done once. */
-const patience = 30_000
+/**
+ * Milliseconds. A transfer sends many requests in sequence; each is repeated after a network failure, which the server runs
+ * once.
+ */
+const requestTimeout = 30_000
 
-const ask = <T>(path: string) => retryUntilConfirmed(() => requestJson<T>(path, { timeout: patience }))
+const ask = <T>(path: string) => retryUntilConfirmed(() => requestJson<T>(path, { timeout: requestTimeout }))
 
 function send<T>(path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
-  const call = { method, timeout: patience, ...(body && { body: JSON.stringify(body) }) }
+  const call = { method, timeout: requestTimeout, ...(body && { body: JSON.stringify(body) }) }
   return retryUntilConfirmed(() => requestJson<T>(path, call))
 }

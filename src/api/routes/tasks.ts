@@ -29,18 +29,18 @@ export interface Task {
   id: string
   userId: string
   workspaceId: string | null
-  /** May hold Markdown pictures and links. */
+  /** May contain Markdown images and links. */
   title: string
   /** Markdown. */
   description: string
   priority: TaskPriority
-  /** Written together with `isCompleted`: "done" with 1, any other with 0. */
+  /** Changes together with `isCompleted`: 'done' if it is 1. */
   status: TaskStatus
   isCompleted: Flag
   completedAt: string | null
   startDate: string | null
   dueDate: string | null
-  /** null: due on a whole day. */
+  /** null: due at any time of the day. */
   dueAt: string | null
   noteId: string | null
   parentId: string | null
@@ -48,22 +48,22 @@ export interface Task {
   sortOrder: number
   repeatRule: TaskRepeatKind
   repeatInterval: number
-  /** The rule as JSON text when `repeatRule` is "custom". */
+  /** The rule as JSON if `repeatRule` is 'custom'. */
   repeatRuleJson: string | null
   repeatEndDate: string | null
   repeatEndCount: number | null
   repeatGroupId: string | null
   repeatGeneratedFromId: string | null
-  /** Its place in the series, deleted ones counted. */
+  /** Position in the series, including deleted tasks. */
   repeatNumber?: number
-  /** The due day with which the series began: "the 31st" comes back after a February. */
+  /** The first due day of the series, so that "the 31st" returns after a shorter month. */
   repeatSeriesDay?: string | null
   activeReminderCount?: number
   estimatedMinutes?: number | null
   captureSourceType?: 'note' | 'diary' | 'selection' | 'global' | 'manual' | null
   captureSourceTitle?: string | null
   creatorName?: string | null
-  /** The key with which this user made it, in lists that were asked for it. */
+  /** The idempotency key of its creation. Only in lists that request it. */
   clientKey?: string
   createdAt: string
   updatedAt: string
@@ -71,21 +71,27 @@ export interface Task {
 
 export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & TaskMergeMetadata
 
-/** Beside title and description. */
+/** Data by which the server merges title and description. */
 export interface TaskMergeMetadata {
-  /** The field that they were typed in, so that words whose answer got lost don't count twice (`server/requests/lastSentMergeBase.ts`). */
+  /**
+   * Id of the edited field, so that text from an unconfirmed request isn't merged twice
+   * (`server/requests/lastSentMergeBase.ts`).
+   */
   writer?: string
-  /** When they were written (`nextWriteStamp`). */
+  /** Write stamps (`nextWriteStamp`). */
   titleStep?: string
   descriptionStep?: string
-  /** What older pages have called base and writer of a description. Some of it still waits on devices. */
+  /**
+   * Names that older versions use for the merge base and writer of a description. Devices may still have unsent changes with
+   * them.
+   */
   descriptionBase?: string
   descriptionWriter?: string
 }
 
 export type NewTask = TaskChange &
   Pick<Task, 'title'> & {
-    /** The task whose words these are: of its files, only those come along that it shows itself. */
+    /** The task that this one was copied from. Only the attachments that the new task uses are copied. */
     copyOf?: string
   }
 
@@ -93,7 +99,7 @@ export type TaskFilter = 'all' | 'today' | 'week' | 'overdue' | 'completed'
 
 export interface TaskUpdateResult {
   task: Task
-  /** The next one of a repeating task that was just completed. */
+  /** The next task of the series, if a repeating task was completed. */
   generatedTask: Task | null
 }
 
@@ -103,7 +109,7 @@ export interface TaskStats {
   pending: number
   today: number
   overdue: number
-  /** Today and the six days after. */
+  /** The next seven days, including today. */
   week: number
 }
 
@@ -134,9 +140,9 @@ export interface TaskTemplateItem {
   title: string
   description: string
   priority: TaskPriority
-  /** Days from the root task's due day. */
+  /** Days after the due day of the root task. */
   relativeDueDays: number | null
-  /** Position of the parent in `items`; null for the root. Parents come first. */
+  /** Index of the parent in `items`, which comes before its children. null for the root. */
   parentIndex: number | null
   sortOrder: number
 }
@@ -172,7 +178,7 @@ export interface ReminderChange {
 
 export interface ReminderNotice {
   reminderId: string
-  /** Missing: a task's reminder. */
+  /** Default: 'task_reminder'. */
   type?: 'task_reminder' | 'dependency_ready' | 'overdue_daily'
   taskTitle: string
 }
@@ -196,7 +202,7 @@ export interface TaskAttachmentUpload {
 type TaskTemplateChange = Partial<Omit<TaskTemplate, 'id'>>
 
 export const taskRoutes = {
-  /** `clientKeys`: the tasks made with these are to be known again. */
+  /** `clientKeys`: return `clientKey` for the tasks that were created with these keys. */
   getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string, clientKeys: readonly string[] = []) =>
     getList<Task>(
       withQuery('/tasks', {
@@ -213,14 +219,14 @@ export const taskRoutes = {
     sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
   reorderTasks: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
     sendOrder('/tasks/reorder/batch', items, before),
-  /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
+  /** `isCompleted`: the new state. Without it, the state is toggled. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(
       'PATCH',
       route`/tasks/${id}/toggle`,
       isCompleted === undefined ? undefined : changed({ isCompleted }, 'one value'),
     ),
-  /** Models take their time, so it has no limit. */
+  /** No time limit, since AI providers are slow. */
   aiBreakdownTask: (id: string, lang: string) =>
     directJson<{ subtasks: SuggestedSubtask[] }>(route`/tasks/${id}/ai-breakdown`, {
       method: 'POST',
@@ -228,11 +234,11 @@ export const taskRoutes = {
       failure: (status) => t('api.failed.request', { status }),
     }),
   /**
-   * Its subtasks go with it. `age`: so many milliseconds ago somebody chose this. Where others have written since, the
-   * task stays, and the answer is `TASK_WRITTEN`.
+   * Deletes a task with its subtasks. `age`: milliseconds since the user chose it. If others have edited the task since, it
+   * stays, and the request fails with `TASK_WRITTEN`.
    */
   deleteTask: (id: string, age?: number) =>
-    // Also from a page that is being closed.
+    // Completes even if the page is closed.
     apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: whenGiven(age) }), {
       method: 'DELETE',
       keepalive: true,
@@ -278,7 +284,7 @@ export const taskRoutes = {
     getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
 
   taskAttachments: {
-    /** Without a task, the picture waits for `bind`. */
+    /** Without `taskId`, the file is assigned later by `bind`. */
     upload: (file: File, taskId?: string, call?: Pick<ServerCall, 'timeout' | 'isKept' | 'signal'>) =>
       sendForm<TaskAttachmentUpload>(
         withQuery('/task-attachments', taskId ? {} : workspaceQuery()),
@@ -291,7 +297,7 @@ export const taskRoutes = {
     bind: (id: string, taskId: string) =>
       sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
-    /** `taskId`: only if that task shows it to everybody. */
+    /** `taskId`: the URL works for everyone who can read that task. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),
   },
 }

@@ -10,18 +10,18 @@ export interface CreatedToken {
   token: string
 }
 
-/** What a new token may be limited to. */
+/** The notebooks that a new token can be limited to. */
 export async function getTokenNotebookOptions(): Promise<TokenNotebookOption[]> {
   const { notebooks } = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
   return notebooks ?? []
 }
 
-/** The answer alone holds the token's text. */
+/** The response is the only place where the token's text appears. */
 export const createAccessToken = (token: NewAccessToken) => accessTokenRequest<CreatedToken>('/tokens', 'POST', token)
 
 type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
 
-/** Answers with what the token may open now. */
+/** Returns the notebooks that the token can access now. */
 export function changeTokenNotebooks(
   id: string,
   notebooks: TokenNotebooks,
@@ -30,7 +30,7 @@ export function changeTokenNotebooks(
   return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', changed(notebooks, base))
 }
 
-/** Nothing here waits for a better moment: a token is made now, or not at all. */
+/** Never queued. */
 function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
   const call = {
     method,
@@ -39,7 +39,7 @@ function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequ
     body: body && JSON.stringify(body),
   }
   return callServer(`${getBaseUrl()}${path}`, call, async (response) => {
-    // A body that is no JSON, from a proxy for example, says nothing.
+    // Ignores bodies that aren't JSON, as from a proxy.
     const answer: unknown = await response.json().catch(() => ({}))
     if (!response.ok) throw apiErrorFrom(response.status, answer, `HTTP ${response.status}`)
     return answer as T

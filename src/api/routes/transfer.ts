@@ -35,7 +35,7 @@ import type { PackageImportPreview } from './packageImports'
 export interface ExportedNote {
   id: string
   title: string
-  /** Older servers leave it out. */
+  /** Absent from older servers. */
   notebookId?: string
   notebookName: string | null
   createdAt: string
@@ -43,17 +43,17 @@ export interface ExportedNote {
   contentFormat?: ContentFormat
   content: string
   contentText: string
-  /** Bytes of the files that the text shows, by their ids. */
+  /** Sizes of the attachments in bytes, by id. */
   attachmentSizes?: Record<string, number>
 }
 
 interface ExportedNotes {
   notes: ExportedNote[]
-  /** Notes left out because they lie in locked folders. Older servers say nothing, and know no folders. */
+  /** Number of notes omitted because their folders are locked. Absent from older servers. */
   lockedCount?: number
 }
 
-/** A note that was already turned into Markdown. */
+/** A note, converted to Markdown. */
 export interface ExportNoteRecord {
   id: string
   title: string
@@ -62,7 +62,7 @@ export interface ExportNoteRecord {
   updatedAt: string
   contentFormat?: ContentFormat
   markdown: string
-  /** Pictures to pack with it, by their path beside the note. */
+  /** Images to include, with paths relative to the note. */
   inlineAssets: { relPath: string; base64: string }[]
 }
 
@@ -75,19 +75,19 @@ interface MarkdownExportOptions {
 
 export interface MarkdownExportJob {
   id: string
-  /** "queued" and "building": running. "error": failed. Any other: finished. */
+  /** 'queued' and 'building' are active, 'error' has failed. Others are finished. */
   state: 'queued' | 'building' | 'error' | (string & {})
   current: number
   total: number
   message?: string
-  /** Set when the file is ready. */
+  /** Present when the file is ready. */
   downloadToken?: string
   filename?: string
   warnings?: number
 }
 
 interface PackageExportOptions {
-  /** Absent: the current one. */
+  /** Default: the current workspace. */
   workspaceId?: string
   notebookId?: string
   includeSubNotebooks?: boolean
@@ -132,11 +132,11 @@ interface ServiceImportAnswer extends SuccessResponse {
 export interface UrlImportAnswer {
   noteId: string
   title: string
-  /** `failed`: pictures that could not be kept. */
+  /** `failed`: images that couldn't be downloaded. */
   images: { downloaded?: number; failed: number }
 }
 
-/** One file of a synchronised folder. */
+/** A file of a synchronized folder. */
 interface FolderSyncSource {
   filename: string
   relativePath: string
@@ -144,7 +144,7 @@ interface FolderSyncSource {
   sourcePathHash: string
   targetNotebookId: string
   existingNoteId?: string
-  /** What becomes of a note that was edited since the last import. */
+  /** What happens to a note that was edited since the last import. */
   conflictPolicy: 'protect' | 'copy' | 'overwrite'
 }
 
@@ -156,15 +156,18 @@ export interface FolderSyncImportResult {
   attachmentId?: string
   conflictCopyNoteId?: string
   extractionError?: string
-  /** Somebody threw the note away: it follows its file there. */
+  /** The note is in the trash and was updated there. */
   isTrashed?: boolean
 }
 
-/** Of one request, in characters. */
+/** Upper bound of a request, in characters. */
 const maxMemosLength = 16 * 2 ** 20
 const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 
-/** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */
+/**
+ * Reads the filename of a `Content-Disposition` header. Names that can't be decoded are used as they are, such as
+ * "100%.zip".
+ */
 export function packageFilename(disposition: string | null, otherwise = 'sorna-package.sorna.zip'): string {
   const header = disposition ?? ''
   const match = /filename\*=(?:UTF-8'')?([^;\r\n]+)/i.exec(header) ?? /filename=([^;\r\n]+)/i.exec(header)
@@ -178,7 +181,7 @@ export function packageFilename(disposition: string | null, otherwise = 'sorna-p
 }
 
 export const transferRoutes = {
-  /** All notes of a space, or of one folder and those below it; as long as it takes. */
+  /** Returns all notes of a workspace, or of a folder with its subfolders. No time limit. */
   getExportNotes: (workspaceId?: string, notebookId?: string): Promise<ExportedNotes> => {
     const path = withQuery('/export/notes', { ...workspaceQuery(workspaceId), notebookId })
     const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
@@ -189,8 +192,8 @@ export const transferRoutes = {
     })
   },
   /**
-   * Only a workspace that is given counts here, never the current one. `notes`: the records, or their JSON texts with
-   * commas between, where they are too many for one text.
+   * Without `workspaceId`, the personal space is used, not the current one. `notes`: records, or a blob of their
+   * comma-separated JSON if they exceed the size of a string.
    */
   createMarkdownExportJob: (
     notes: readonly ExportNoteRecord[] | Blob,
@@ -210,10 +213,10 @@ export const transferRoutes = {
     )
   },
   getMarkdownExportJob: (id: string) => getJson<{ job: MarkdownExportJob }>(route`/export/markdown-package/jobs/${id}`),
-  /** The token in the address is the permission. */
+  /** The download token in the URL grants access. */
   downloadMarkdownExport: async (downloadToken: string, filename?: string): Promise<void> =>
     followDownloadLink(getBaseUrl() + route`/export/download/${downloadToken}`, filename || 'sorna-note.zip'),
-  /** Lends a file made here to the server, so that every platform can download it. */
+  /** Uploads a generated file to the server, so that every platform can download it. */
   stageGeneratedExport: (file: Blob, filename: string) =>
     directRequest<{ downloadToken: string; filename: string }>('/export/download-jobs', {
       method: 'POST',
@@ -226,7 +229,7 @@ export const transferRoutes = {
       failure: httpFailure,
     }),
 
-  /** The whole of a space: "personal" or a team's. Servers of before know only the next one. */
+  /** Downloads a whole workspace. Older servers only support `downloadSornaPackage`. */
   fetchSpacePackage: ({ workspaceId, includePermissions }: { workspaceId: string; includePermissions?: boolean }) =>
     fetchPackage(
       withQuery('/settings/import-batches/package', {
@@ -244,7 +247,7 @@ export const transferRoutes = {
         includeTrashed: options.includeTrashed ? 'true' : undefined,
       }),
     ),
-  /** A package, as servers of before take it: `packageImports` shows a plan first, and can take it back. */
+  /** Imports a package on older servers. `packageImports` adds a plan and undo. */
   importSornaPackage: (
     file: File,
     options: { workspaceId?: string; importMode?: string; targetNotebookId?: string } = {},
@@ -290,8 +293,8 @@ export const transferRoutes = {
   },
 
   /**
-   * Thousands of notes at once, sent in batches one after the other. What was sent before a failure stays. `room`: so many
-   * notes the whole import has, when its others are sent by calls of their own, with a `sortOrder`.
+   * Imports any number of notes in sequential batches. If a batch fails, the earlier ones stay. `room`: the total number of
+   * notes if further calls with `sortOrder` belong to the same import.
    */
   importNotes: async (
     notes: readonly ImportNote[],
@@ -304,7 +307,7 @@ export const transferRoutes = {
     const places = new Map(notes.map((note, index) => [note, index]))
     let first: number | undefined
 
-    /** Each batch would stand above the one before it. */
+    /** Continues the order of the first batch. Otherwise each batch would be placed above the one before. */
     function placed(note: ImportNote): ImportNote {
       return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
     }
@@ -336,12 +339,12 @@ export const transferRoutes = {
   },
 
   folderSync: {
-    /** As long as it takes, and never kept for later: the next run sends what is missing. */
+    /** No time limit, and never queued: the next synchronization sends what is missing. */
     importFile: (file: FolderSyncSource & { contentText: string }) =>
       directJson<FolderSyncImportResult>('/folder-sync/import-file', {
         method: 'POST',
         body: file,
-        // A file may get an earlier text back.
+        // The same content may be sent again after the file was reverted.
         headers: newIdempotencyKey(),
         ...folderSyncCall,
       }),
@@ -367,7 +370,7 @@ export const transferRoutes = {
         body: { sourcePathHash, policy },
         ...folderSyncCall,
       }),
-    /** Which source files were imported before. */
+    /** Returns the files that were imported before. */
     checkDedup: (sourcePathHashes: readonly string[]) =>
       sendJson<{ existing: Record<string, { noteId: string; sha256?: string }> }>('POST', '/folder-sync/check-dedup', {
         sourcePathHashes,
@@ -378,17 +381,17 @@ export const transferRoutes = {
 interface DownloadedPackage {
   blob: Blob
   filename: string
-  /** Files that the server has lost: how many, and the first by name. */
+  /** Attachments that are missing on the server: their number, and the first ones by name. */
   missing?: { failed: number; failures: { src: string; noteTitle?: string }[] }
 }
 
-/** As long as it takes: packing a large space is no reason to give up. */
+/** Downloads a package. No time limit, since large workspaces take long. */
 function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
   const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
   return callServer(getBaseUrl() + path, call, async (response) => {
     if (!response.ok) {
       const error = await readErrorResponse(response, httpFailure)
-      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
+      // The unlock tokens have expired: lock the folders, so that the user is asked for their passwords again.
       if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
       throw error
     }
@@ -402,7 +405,7 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
   })
 }
 
-/** A long list arrives one record a line, so that reading it never holds the page up for long. */
+/** Parses the response line by line, since parsing a long list at once would block the page. */
 async function readRows(response: Response): Promise<ExportedNote[]> {
   const rows: ExportedNote[] = []
   let isWhole = false
@@ -424,12 +427,15 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
     }
   }
   take(line.join(''))
-  // A proxy may end a broken answer as if it were complete.
+  // A proxy may end an incomplete response without an error.
   if (!isWhole) throw new TypeError(t('api.noNetwork'))
   return rows
 }
 
-/** Memos with their photos may be more than a request can hold. What comes last stands above the others. */
+/**
+ * Sends memos in several requests, since their photos can exceed the size of one. The last batch goes first, since later
+ * imports are placed above earlier ones.
+ */
 async function importMemos(
   path: string,
   notes: readonly (OppoCloudNote | ICloudNote)[],

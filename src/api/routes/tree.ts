@@ -11,7 +11,7 @@ export interface NewTreeNode {
   parentId: string | null
   nodeType: 'folder' | 'note' | 'markdown'
   title: string
-  /** By which the page knows it again. A document is then never made twice. */
+  /** Chosen by the client, so that a repeated request creates one document. */
   id?: string
 }
 
@@ -23,7 +23,7 @@ export interface NodeMember {
   username: string
   email: string | null
   avatarUrl: string | null
-  /** `none`: shut out, which no role that people choose says. */
+  /** `none`: no access. It can't be chosen in the interface. */
   rolePreset: NodeRole | 'none'
 }
 
@@ -45,21 +45,21 @@ class TreeRequestError extends Error {
   }
 }
 
-/** The nodes themselves are described where they are drawn, in `src/tree/model.ts`. */
+/** The nodes are described in `src/tree/model.ts`. */
 interface TreeAnswer {
   nodes?: unknown
 }
 
-/** `knowledgeTreeApi` (`src/tree`) adds the order of the views, and what is known of the open space already. */
+/** Plain requests. `knowledgeTreeApi` (`src/tree`) adds sorting and uses the listing of the open workspace. */
 export const treeRequests = {
   list: (workspaceId: string, includeDeleted: boolean) =>
     ask<TreeAnswer>(withQuery('/', { workspaceId: always(workspaceId), includeDeleted: includeDeleted ? 1 : 0 })),
-  /** What others shared with the user: the shared roots and everything below them. */
+  /** The roots that others share with the user, and everything below them. */
   listShared: (workspaceId: string) =>
     ask<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: always(workspaceId) })),
 
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
-    // Only a document in a folder can be made without the server (`src/tree/withoutServer.ts`).
+    // Only documents in folders can be created offline (`src/tree/withoutServer.ts`).
     const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
     const options = isKept ? { isKept, timeout: newNoteTimeout } : {}
     return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), options, 'POST', body)
@@ -69,34 +69,34 @@ export const treeRequests = {
   move: (id: string, body: { parentId: string | null }) =>
     ask<unknown>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
   reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', changed({ items }, 'one value')),
-  /** `promote` takes only the node away; its children move up. */
+  /** `promote` deletes only the node and moves its children up. */
   remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
   restore: (id: string, includeSubtree = true) => ask<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
   history: (id: string) => ask<unknown>(route`/nodes/${id}/history`),
 
   getPermissions: (id: string) =>
     ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
-  /** `before`: the role that a member had, who may be gone by now; null lets somebody in. */
+  /** `before`: the role that the user saw, as merge base. null adds a new member. */
   setPermission: (id: string, subject: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
     ask<unknown>(
       route`/nodes/${id}/permissions`,
       'PUT',
       changed<object>({ subject, rolePreset }, { rolePreset: before }),
     ),
-  /** `before`: as above. Nobody needs it for leaving. */
+  /** `before`: as above. Not needed to leave. */
   clearPermission: (id: string, subject: string, before?: NodeMember['rolePreset']) =>
     ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE', before && { base: { rolePreset: before } }),
 
   unlockFolder: (id: string, password: string) =>
     ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
-  /** `currentPassword` is left out while the folder has none. */
+  /** Omit `currentPassword` if the folder has no password. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
     ask<unknown>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
 
-/** Tree requests are never queued and never repeated: they work now or fail now. */
+/** Tree requests are never queued and never repeated. */
 const ask = <T>(path: string, ...sent: JsonRequestArguments) => send<T>(path, {}, ...sent)
 
 function send<T>(
@@ -113,7 +113,7 @@ function send<T>(
     body: body && JSON.stringify(body),
   }
   return callServer(`${getBaseUrl()}/knowledge-tree${path}`, call, async (response) => {
-    // A body that is no JSON, from a proxy for example, says nothing.
+    // Ignores bodies that aren't JSON, as from a proxy.
     const answer: unknown = await response.json().catch(() => ({}))
     if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
     return answer as T

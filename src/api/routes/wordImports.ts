@@ -5,7 +5,7 @@ import type { NewNote, NoteChange } from './notes'
 
 type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
 
-/** The note of a Word document, straight to the server: an import that can't reach it fails, and never waits in the queue. */
+/** Requests for the import of a Word document. They are never queued: without the server, the import fails. */
 export const importedNoteRequests = {
   create: (note: NewNote, call: Call) => ask<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
   update: (id: string, changes: NoteChange, call: Call) =>
