@@ -169,7 +169,7 @@ export async function storeImportedNotes(
           origin: inheritedFilesFrom(text.content, fileIds),
           parent:
             // Somebody may have deleted it since it came.
-            below && findPlaced(db, noteKey(below))?.gone === 0
+            below && findPlaced(db, noteKey(below))?.isTrashed === 0
               ? noteKey(below)
               : names.reduce(
                   (above, name, at) => folders(above, name, at === names.length - 1 ? folderIcon : ''),

@@ -10,7 +10,10 @@ import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
 import { beginVersion, isCommentNewest } from './versions'
 
-/* Comments on notes, by users and by guests of share links. They are deleted with the note, but stay when the link is deleted. */
+/*
+ * Comments on notes, by users and by guests of share links. They are deleted with the note, but stay when the link is
+ * deleted.
+ */
 
 export const maxCommentLength = 1000
 /** Characters of the JSON with the commented passage and its context. */

@@ -23,8 +23,8 @@ import { findNote, type StoredNote, saveText } from './notes'
 
 /*
  * Collaborative editing of Markdown notes with Yjs. The server creates a note's document from its row when the first page
- * opens it; pages never create one. Pages send updates, which are stored here. The row is updated at pauses, and before it is
- * read (`settle`). A text that is saved without Yjs is merged into the document (`putText`), so that both stay equal.
+ * opens it; pages never create one. Pages send updates, which are stored here. The row is updated at pauses, and before it
+ * is read (`settle`). A text that is saved without Yjs is merged into the document (`putText`), so that both stay equal.
  */
 
 /** A realtime connection. */
@@ -76,8 +76,8 @@ const pauseFactor = 20
 /** Bytes of one update. */
 const maxSize = 2 ** 20
 /**
- * Bytes of data beside the text (`sizeOf`). Above `opened`, a document is rebuilt when it is opened; above `written`, it refuses
- * updates.
+ * Bytes of data beside the text (`sizeOf`). Above `opened`, a document is rebuilt when it is opened; above `written`, it
+ * refuses updates.
  */
 const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
 /** Bytes of open documents, per account and in all. Above that, pages can't open more and save whole texts instead. */

@@ -29,7 +29,7 @@ const split = (note: Note, sectionIndexes: number[], more: Partial<NoteSplitRequ
 const undo = ({ id }: Note, operation = 'one') =>
   ann.ask<{ sourceNote: Note; code?: string }>(`/notes/${id}/split/${operation}/undo`, { method: 'POST', body: {} })
 
-it('cuts a note into chapters with their pictures, once, and brings it back', async () => {
+it('splits a note with its pictures once, and undoes it', async () => {
   const note = await create('')
   const form = new FormData()
   form.append('noteId', note.id)
@@ -64,7 +64,7 @@ const richText = [paragraph('the plan'), heading('Tea'), paragraph('the plan'), 
 it.each([
   ['markdown', 'markdown', 'the plan\n\n# Tea\n\nthe plan\n\n# Rum\n\nthe plan'],
   ['rich text', 'tiptap', JSON.stringify({ type: 'doc', content: richText })],
-] as const)('remarks go along with their sections, and come back with them (%s)', async (_, editor, content) => {
+] as const)('moves comments with their sections, and back (%s)', async (_, editor, content) => {
   const contentFormat = editor === 'markdown' ? 'markdown' : 'tiptap-json'
   const note = await create(content, { contentFormat })
   const text = editor === 'markdown' ? content : 'the planTeathe planRumthe plan'
@@ -112,7 +112,7 @@ it.each([
   ])
 })
 
-it('asks before links to blocks stop working, and takes nothing back that was written on', async () => {
+it('asks before block links break, and refuses to undo a split after further edits', async () => {
   const note = await create('# A\n\ntext ^blk_aaaaaa\n\n# B')
   await create(`[[note:${note.id}#blk:blk_aaaaaa]]`)
   const refused = await split(note, [0, 1])
@@ -146,7 +146,7 @@ it('needs the right to write', async () => {
   expect((await split(note, [0], {}, bob)).status).toBe(404)
 })
 
-it('makes no more notes at once than everybody can wait for', async () => {
+it('creates at most 1000 notes at once', async () => {
   const note = await create('# h\n\nx\n\n'.repeat(1001))
   const all = Array.from({ length: 1001 }, (_, index) => index)
   expect((await split(note, all)).status).toBe(400)

@@ -49,7 +49,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   const { user, say } = reader
   const source = library.note(user, noteId, 'write')
   const operationId = textOf(input, 'operationId') || randomUUID()
-  if (operationId.length > 100) throw invalid('This operation has too long a name.', '操作标识过长')
+  if (operationId.length > 100) throw invalid('The operation id is too long.', '操作标识过长')
   const earlier = findSplit(library, source.id, operationId)
   if (earlier) return { source, created: [], result: resultOf(earlier) }
 
@@ -158,7 +158,7 @@ export function undoSplit(
   })
   if (source.version !== split.noteVersion || remaining.some(({ isChanged }) => isChanged)) {
     throw new Refusal(409, 'NOTE_SPLIT_CHANGED', {
-      en: 'One of these notes has been changed since, so the split can only be undone by hand. The history has the whole text.',
+      en: "One of these notes was changed in the meantime, so the split can't be undone automatically. The full text is in the history.",
       zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
     })
   }
@@ -192,7 +192,7 @@ function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWa
 function requireEditable({ isTrashed, isLocked }: StoredNote): void {
   if (!isTrashed && !isLocked) return
   throw new Refusal(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
-    en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
+    en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'} and can't be changed.`,
     zh: isTrashed ? '笔记在回收站中，无法修改' : '笔记已锁定，无法修改',
   })
 }
@@ -212,7 +212,7 @@ function placeOf(
 
 function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
-    throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
+    throw invalid("Notes in this format can't be split at headings.", '当前笔记格式不支持按标题拆分')
   }
   const { headingLevel } = input
   const sectionIndexes = valuesOf(input, 'sectionIndexes')

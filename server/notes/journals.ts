@@ -161,7 +161,7 @@ export function cleanUp(
   const preview = previewCleanup(db, user)
   const allowed = new Set(preview.candidates.map(({ id }) => id))
   if (preview.previewToken !== previewToken || !ids.every((id) => allowed.has(id))) {
-    throw new Refusal(409, 'STALE_PREVIEW', { en: 'The folders have changed meanwhile.', zh: '目录状态已经变化' })
+    throw new Refusal(409, 'STALE_PREVIEW', { en: 'The folders were changed in the meantime.', zh: '目录状态已经变化' })
   }
   for (const id of ids) db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
   const cleanupId = randomUUID()
@@ -185,7 +185,10 @@ export function undoCleanup(
   if (!stored) throw notFound()
   const folders = parseStoredJson<string[]>(stored).flatMap((id) => findNotebook(db, id) ?? [])
   if (folders.length === 0) {
-    throw new Refusal(410, 'GONE', { en: 'These folders were deleted for good.', zh: '这些目录已被永久删除，无法恢复' })
+    throw new Refusal(410, 'GONE', {
+      en: 'These folders were deleted permanently.',
+      zh: '这些目录已被永久删除，无法恢复',
+    })
   }
   const deleted = folders.filter(({ isDeleted }) => isDeleted)
   for (const { id } of deleted) db.prepare('UPDATE notebooks SET isDeleted = 0 WHERE id = ?').run(id)

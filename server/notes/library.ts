@@ -11,11 +11,11 @@ import { isInSubtree, isSameSpace, listedFolder, splitNodeKey, subtree } from '.
 
 export type Library = ReturnType<typeof createLibrary>
 
-/** What the routes of notes, folders and the tree share: finding with rights, and telling others of a change. */
+/** Shared by the routes of notes, folders and the tree: finds nodes with a permission check, and publishes changes. */
 export function createLibrary({ db, access: everywhere, realtime, transaction, documents }: Services) {
   const access = { ...everywhere, ...everywhere.of('notes') }
 
-  /** With what people are writing in it at this moment. */
+  /** Includes the latest changes of collaborative editing. */
   function find(id: string): StoredNote | undefined {
     documents.settle(id)
     return findNote(db, id)
@@ -29,7 +29,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return found
   }
 
-  /** The notebook or the note behind a node, as long as it is not in the recycle bin. */
+  /** The folder or note of a node key. Throws 404 if it is in the recycle bin. */
   function node(user: SignedInUser, key: string, right: Right): StoredNotebook | StoredNote {
     const { table, id } = splitNodeKey(key) ?? {}
     if (!table || !id) throw notFound()
@@ -40,8 +40,8 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 
   /**
-   * Where something new goes: below a node, or to the root of a space. What others write in a shared folder belongs to
-   * the folder's owner, who would never see it otherwise.
+   * The space and parent of a new node. Nodes that are created in a shared personal folder belong to the folder's owner,
+   * since they are part of that space.
    */
   function placeFor(
     user: SignedInUser,
@@ -54,29 +54,29 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return { userId, workspaceId: space.workspaceId, parent: parent?.node ?? null }
   }
 
-  /** A node may move wherever its user may write, but never out of the branch that was shared with them. */
+  /** Throws if the move isn't allowed. Users can't move a node out of the branch that was shared with them. */
   function checkMove(user: SignedInUser, moved: Resource & { node: NodeKey }, parent: Resource | undefined): void {
     access.require(user, 'maintain', moved)
     if (parent && !isSameSpace(moved, parent)) throw crossWorkspace()
-    if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw belowItself()
+    if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw moveIntoItself()
     const target = parent ?? { ...moved, node: null }
     const root = access.sharedRoot(user, moved)
     const isOutside = root !== null && (root === moved.node || access.sharedRoot(user, target) !== root)
     if (isOutside || (!parent && user.token?.notebooks)) throw forbidden()
     access.require(user, 'write', target)
-    if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && concernsOthers(user, moved.node)) {
+    if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && affectsOthers(user, moved.node)) {
       throw new Refusal(403, 'MOVE_NEEDS_MANAGER', {
-        en: 'You would manage this in its new place. Please ask somebody who manages it now to move it.',
+        en: 'Moving this would make you its manager. Please ask a current manager to move it.',
         zh: '移动后你将成为其管理者，请联系当前的管理者来移动',
       })
     }
   }
 
   /**
-   * Folders can be made public, and closed to single people: others may have something to lose where they have written in
-   * them. A note without members follows wherever it lies.
+   * Whether the move would give the user power over others: there are grants in the branch, or a moved folder contains nodes
+   * of other users. A folder's manager can publish it, or deny single users access.
    */
-  function concernsOthers(user: SignedInUser, moved: NodeKey): boolean {
+  function affectsOthers(user: SignedInUser, moved: NodeKey): boolean {
     const nodes = JSON.stringify(subtree(db, moved))
     if (db.prepare('SELECT 1 FROM node_grants WHERE node IN (SELECT value FROM json_each(?)) LIMIT 1').get(nodes))
       return true
@@ -89,7 +89,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return ofOthers.get({ nodes, user: user.id }) !== undefined
   }
 
-  /** The node and all below it, for what the user may delete in whole. */
+  /** The node and its descendants. Throws 403 unless the user may delete all of them. */
   function wholeBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
     const open = (['notebooks', 'notes'] as const).map((table) => {
@@ -107,14 +107,16 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return nodes
   }
 
-  /** The id that the client has given a new note: sent twice, since an answer got lost, it is made once. */
+  /**
+   * The id that the client has chosen for a new note. Throws 409 if the note exists, so that a retry creates no second one.
+   */
   function newNoteId(input: Input): string | undefined {
     const id = idOf(input, 'id')
     if (!id || !findNote(db, id)) return id
     throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
   }
 
-  /** The note with the reader's right on it, which only those who are alone in their space don't need to be told. */
+  /** The note as the client receives it, with the user's rights. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const held = access.heldOn(user, stored)
     return { ...completeNote(db, stored), ...(held && noteRightsFieldsOf(user, stored, held)) }
@@ -147,7 +149,8 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 }
 
-const belowItself = () => invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
+const moveIntoItself = () =>
+  invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 
 export function crossWorkspace(): Refusal {
   return invalid(

@@ -5,12 +5,12 @@ import { parseStoredJson } from '../requests/json'
 import type { Access, Database, Principal } from '../types'
 import type { IndexedText } from './searchIndex'
 
-/* Links without words of their own say the title that their note has now: to each reader those that are for them. */
+/* Links without a custom text show the current title of their note, if the reader may read that note. */
 
-/** The links of a book are not worth the second that it takes to find them. */
+/** Characters. Longer texts keep their stored titles: finding the links would take a second. */
 const maxRead = 500_000
 
-/** The titles of notes that somebody may read. Others keep the words that stood there, or `otherwise`. */
+/** Returns the titles of notes that the user may read. For others, the stored text of the link, or `otherwise`. */
 export function titlesFor(
   { db, access }: { db: Database; access: Access },
   user: Principal,
@@ -18,23 +18,23 @@ export function titlesFor(
   otherwise: string,
 ): TitleOfNote {
   const find = db.prepare('SELECT title, notebookId FROM notes WHERE id = ? AND isTrashed = 0')
-  const known = new Map<string, string>()
+  const cache = new Map<string, string>()
 
   function read(noteId: string): string {
     const note = find.get(noteId) as { title: string; notebookId: string | null } | undefined
-    const thing = note && access.noteThing(noteId)
-    const isClosed = !thing || (note.notebookId && locked.has(note.notebookId))
-    return (!isClosed && access.of('notes').may(user, 'read', thing) && note.title) || ''
+    const resource = note && access.noteThing(noteId)
+    const isClosed = !resource || (note.notebookId && locked.has(note.notebookId))
+    return (!isClosed && access.of('notes').may(user, 'read', resource) && note.title) || ''
   }
 
-  return (noteId, words) => {
-    const title = known.get(noteId) ?? read(noteId)
-    known.set(noteId, title)
-    return title || words || otherwise
+  return (noteId, storedText) => {
+    const title = cache.get(noteId) ?? read(noteId)
+    cache.set(noteId, title)
+    return title || storedText || otherwise
   }
 }
 
-/** A note's text, in its own format, as that reader sees it. */
+/** The note's content with current link titles, in its own format. */
 export function withLinkTitles(note: Omit<IndexedText, 'contentText'>, titleOf: TitleOfNote): string {
   const { content, contentFormat } = note
   if (content.length > maxRead) return content

@@ -32,7 +32,7 @@ const backlinks = async ({ id }: Note, by = ann, headers = {}) =>
 const graph = async (query = '', by = ann) => (await by.ask<KnowledgeGraph>(`/blocks/graph${query}`)).body
 const titles = (links: { title: string }[]) => links.map(({ title }) => title).sort()
 
-it('lists every link to a note with the words around it, until it goes', async () => {
+it('lists the links to a note with their context, until they are deleted', async () => {
   const target = await create('Target', 'text ^blk_aaaaaa')
   const markdown = await create(
     'Markdown',
@@ -66,7 +66,7 @@ it('lists every link to a note with the words around it, until it goes', async (
   expect((await graph(`?noteId=${target.id}`)).edges).toHaveLength(1)
 })
 
-it('shows links without words of their own as people read them', async () => {
+it('shows the current titles of links without a custom text', async () => {
   const target = await create('Plan 2026')
   const lost = `note:${randomUUID()}`
   await create('Markdown', `See [[note:${target.id}]] and [[${lost}]]`)
@@ -86,7 +86,7 @@ it('shows links without words of their own as people read them', async () => {
   ])
 })
 
-it('offers the blocks of rich text that no editor has opened yet', async () => {
+it('lists the blocks of a rich-text note that no editor has opened yet', async () => {
   const words = { type: 'paragraph', content: [{ type: 'text', text: 'brought along' }] }
   const text = { content: JSON.stringify({ type: 'doc', content: [words] }), contentFormat: 'tiptap-json' }
   const { id } = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Imported', ...text } })).body
@@ -96,7 +96,7 @@ it('offers the blocks of rich text that no editor has opened yet', async () => {
   expect((await ann.ask<{ block: NoteBlock }>(`/blocks/resolve?link=${link}`)).body.block).toEqual(block)
 })
 
-it('marks a block for whoever may write, once, and as no edit', async () => {
+it('adds a block id once, only for users who may write, and without changing the time of the last edit', async () => {
   const note = await create('Marks', 'one\n\ntwo')
   const list = async () => (await ann.ask<{ blocks: NoteBlock[] }>(`/blocks/note/${note.id}`)).body.blocks
   const [, two] = await list()
@@ -113,7 +113,7 @@ it('marks a block for whoever may write, once, and as no edit', async () => {
   ])
 })
 
-it('says nothing of notes that the reader can’t open, that are in the trash or behind a password', async () => {
+it('omits notes that are unreadable, in the recycle bin or locked', async () => {
   const bob = await server.register('bob')
   const workspaceId = randomUUID()
   db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(workspaceId)
@@ -141,7 +141,7 @@ it('says nothing of notes that the reader can’t open, that are in the trash or
   }
 })
 
-it('names the headings of a note', async () => {
+it('lists the headings of a note', async () => {
   const { id } = await create('Long', '# One\n\n```\n# no\n```\n\n### Two ^blk_dddddd')
   expect((await ann.ask<NoteHeading[]>(`/notes/${id}/headings`)).body).toEqual([
     { id: '0', level: 1, text: 'One' },

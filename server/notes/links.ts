@@ -16,26 +16,25 @@ interface LinkedText {
   contentFormat: ContentFormat
 }
 
-/** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
+/** The user for whom links are listed. Notes that they can't read don't appear, not even in counts. */
 export interface Reader {
   user: Principal
-  /** Folders that are closed to them for now. */
+  /** Folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
-  /** What plain text calls a link without words of its own. */
+  /** In plain text, the title of links without one, in the user's language. */
   linkLabel?: string
 }
 
-/** As many as anybody asks for. */
 export const maxBacklinks = 200
 const excerptLength = 200
-/** Characters around a link that are looked at: its paragraph may be as long as a book. */
-const nearby = 2000
-/** More can't be told apart in a drawing. */
+/** Characters before and after a link from which its excerpt is made, since a paragraph can be very long. */
+const contextLength = 2000
+/** A drawing of more notes is illegible. */
 const maxNodes = 300
 
-/** Part of every save, so only what has changed is written. */
+/** Updates the links of a note. Runs with every save, so it writes only the differences. */
 export function recordLinks(db: Database, { id, content, contentFormat }: LinkedText): void {
-  const named = new Map(
+  const targets = new Map(
     listLinkTargets(content, contentFormat).map((target) => [`${target.noteId} ${target.blockId ?? ''}`, target]),
   )
   const known = db.prepare('SELECT targetNoteId, targetBlockId FROM note_links WHERE sourceNoteId = ?').all(id) as {
@@ -43,14 +42,14 @@ export function recordLinks(db: Database, { id, content, contentFormat }: Linked
     targetBlockId: string
   }[]
   for (const { targetNoteId, targetBlockId } of known) {
-    if (named.delete(`${targetNoteId} ${targetBlockId}`)) continue
+    if (targets.delete(`${targetNoteId} ${targetBlockId}`)) continue
     db.prepare('DELETE FROM note_links WHERE sourceNoteId = ? AND targetNoteId = ? AND targetBlockId = ?').run(
       id,
       targetNoteId,
       targetBlockId,
     )
   }
-  for (const { noteId, blockId } of named.values()) {
+  for (const { noteId, blockId } of targets.values()) {
     db.prepare('INSERT INTO note_links (sourceNoteId, targetNoteId, targetBlockId) VALUES (?, ?, ?)').run(
       id,
       noteId,
@@ -59,7 +58,7 @@ export function recordLinks(db: Database, { id, content, contentFormat }: Linked
   }
 }
 
-/** The ids of a note's blocks that links or embeds lead to, also those that it no longer has. */
+/** Ids of the note's blocks that other notes link to or embed, including deleted blocks. */
 export function listLinkedBlocks(db: Database, noteId: string): string[] {
   const linked = db.prepare(
     "SELECT DISTINCT targetBlockId FROM note_links WHERE targetNoteId = ? AND targetBlockId <> ''",
@@ -67,7 +66,7 @@ export function listLinkedBlocks(db: Database, noteId: string): string[] {
   return linked.pluck().all(noteId) as string[]
 }
 
-/** What plain text calls a link that has no text of its own. */
+/** In plain text, the title of links without one. */
 export const linkLabel = (request: FastifyRequest) => localizerFor(request)({ en: 'Linked note', zh: noteLinkLabel })
 
 export function readerOf({ auth, access }: { auth: Auth; access: Access }, request: FastifyRequest) {
@@ -115,7 +114,7 @@ interface LinkingNote extends Resource {
   notebookId: string | null
 }
 
-/** The living notes that link to a note or to one of its blocks, the latest first. */
+/** Readable notes outside the recycle bin that link to the note or block, last changed first. */
 function linkingNotes(db: Database, access: Access, { user, locked }: Reader, target: LinkTarget): LinkingNote[] {
   const notes = db
     .prepare(
@@ -129,11 +128,11 @@ function linkingNotes(db: Database, access: Access, { user, locked }: Reader, ta
   return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
 }
 
-/** A long text is cut before the beginning of a word. */
+/** At most `excerptLength` characters around the link. Starts at the beginning of a word. */
 function excerptAround(context: string, linkText: string): string {
-  const near = Math.max(0, context.indexOf(linkText) - nearby)
+  const contextStart = Math.max(0, context.indexOf(linkText) - contextLength)
   const text = context
-    .slice(near, near + 2 * nearby)
+    .slice(contextStart, contextStart + 2 * contextLength)
     .replace(/\s+/g, ' ')
     .trim()
   if (text.length <= excerptLength) return text
@@ -143,7 +142,7 @@ function excerptAround(context: string, linkText: string): string {
   return `${start > 0 ? '…' : ''}${piece}${start + excerptLength < text.length ? '…' : ''}`
 }
 
-/** How many links of other notes lead to one of these blocks. */
+/** Number of links from other notes to these blocks. */
 export function countBlockLinks(
   db: Database,
   access: Access,
@@ -158,7 +157,7 @@ export function countBlockLinks(
   return links.filter((link) => linking.has(link.sourceNoteId) && blockIds.has(link.targetBlockId)).length
 }
 
-/** The notes around one, or without it those of all readable notes that have most links. */
+/** The notes that are linked with one note, or else the most linked of all readable notes. */
 export function readGraph(db: Database, access: Access, { user, locked }: Reader, noteId?: string): KnowledgeGraph {
   const { where, values } = access.listedEverywhere(user, locked)
   const linked = noteId

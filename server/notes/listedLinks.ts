@@ -4,9 +4,9 @@ import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 import type { IndexedText } from './searchIndex'
 
-/* Which words of the beginnings that lists show are the titles of other notes. */
+/* Links to other notes in the previews that lists show, so that pages can display current titles there. */
 
-/** Part of every save. */
+/** Runs with every save. */
 export function recordListedLinks(db: Database, note: IndexedText & { id: string }): void {
   const links = findListedLinks(note)
   if (links.length === 0) db.prepare('DELETE FROM listed_links WHERE noteId = ?').run(note.id)

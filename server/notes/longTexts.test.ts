@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('stores with a long text, which is read ahead, all that follows from a short one', async () => {
+it('stores the files, links and search terms of a long text, as of a short one', async () => {
   const target = (await admin.ask<Note>('/notes', { method: 'POST', body: { title: 'Target' } })).body
   const form = new FormData()
   form.append('noteId', target.id)
@@ -28,7 +28,7 @@ it('stores with a long text, which is read ahead, all that follows from a short 
   const begun = `${text}\n\n${links} lighthouse ^blk_links0`
   const made = await admin.ask<Note>('/notes', {
     method: 'POST',
-    // Without plain text, as other programs send it.
+    // Without `contentText`, as other clients send it.
     body: { id: randomUUID(), title: 'Long', content: begun, contentFormat: 'markdown' },
   })
   expect(made.body.contentText).toContain('lighthouse')

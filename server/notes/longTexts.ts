@@ -11,7 +11,7 @@ import type { NoteFields, StoredNote } from './notes'
 import { readForIndex } from './searchIndex'
 import { packAhead } from './versions'
 
-/** Characters. */
+/** Characters, or bytes in the database. Longer texts are parsed before the transaction. */
 const maxShort = 2 ** 20
 
 interface Services {
@@ -19,7 +19,7 @@ interface Services {
   turns: Scheduler
 }
 
-/** `find`: the note, once its writer may write in it; a new one has none. */
+/** `find`: returns the note after a permission check. Absent for new notes. */
 interface TextSave<T> {
   input: Input
   id?: string
@@ -27,7 +27,7 @@ interface TextSave<T> {
   save(input: Input): T
 }
 
-/** For a route that stores the text that it is sent: a long one is read ahead. */
+/** For routes that save a text from the request. Long texts are parsed before `save`. */
 export function parseLongTextThenSave<T>(
   services: Services,
   user: Principal,
@@ -41,15 +41,15 @@ export function parseLongTextThenSave<T>(
   return services.turns
     .inTurn(user.id, () => noteFieldsOf(input))
     .then(({ content, contentText, contentFormat }) => {
-      // Other programs send the text alone.
+      // Other clients may omit `contentText`.
       const whole = contentText === undefined ? input : { ...input, contentText }
       return parseThenSave(services, user, before, { content, contentText, contentFormat }, () => save(whole))
     })
 }
 
 /**
- * All that follows from a text is stored in one transaction with it, and takes seconds to read out of a long one: that happens
- * here, in turns, so that others are heard meanwhile. `save` finds it done.
+ * Saving a text also stores its links, files and search terms in the same transaction. For a long text, finding them takes
+ * seconds. This does it beforehand, in scheduled steps between other requests; `save` then uses the results.
  */
 export async function parseThenSave<T>(
   { db, turns }: Services,
@@ -59,33 +59,33 @@ export async function parseThenSave<T>(
   save: () => T,
 ): Promise<T> {
   const inTurn: RunInTimeSlice = (piece) => turns.inTurn(user.id, piece)
-  // It is for whoever has asked, whosever turn was before.
-  const saveInTurn = () => inTurn(AsyncResource.bind(save))
+  // `bind` keeps the async context of this request (`currentClient`).
+  const scheduledSave = () => inTurn(AsyncResource.bind(save))
   const after = {
     id: before?.id ?? '',
     content: text.content ?? before?.content ?? '',
     contentText: text.contentText ?? before?.contentText ?? '',
     contentFormat: text.contentFormat ?? before?.contentFormat ?? 'tiptap-json',
   }
-  if (!fitsNote(after.content, before?.content)) return saveInTurn()
-  const forget: (() => void)[] = []
+  if (!fitsNote(after.content, before?.content)) return scheduledSave()
+  const cleanups: (() => void)[] = []
   try {
-    forget.push(await filesNamedIn.ahead(after.content, inTurn))
-    forget.push(await readForIndex(db, after, inTurn))
-    if (before && before.content !== after.content) forget.push(await filesNamedIn.ahead(before.content, inTurn))
-    if (before) forget.push(await packAhead(db, before, after))
-    const saved = await saveInTurn()
-    // To write out the answer takes a while, too.
+    cleanups.push(await filesNamedIn.ahead(after.content, inTurn))
+    cleanups.push(await readForIndex(db, after, inTurn))
+    if (before && before.content !== after.content) cleanups.push(await filesNamedIn.ahead(before.content, inTurn))
+    if (before) cleanups.push(await packAhead(db, before, after))
+    const saved = await scheduledSave()
+    // Serializing the response takes long, too: other requests go first.
     await nextTurn()
     return saved
   } finally {
-    for (const one of forget) one()
+    for (const cleanUp of cleanups) cleanUp()
   }
 }
 
 const lengthOf = (text: unknown) => (typeof text === 'string' ? text.length : 0)
 
-/** By its bytes, which the database knows without reading the text. */
+/** Compares bytes, which SQLite knows without reading the text. */
 export function isLongNote(db: Database, id: string): boolean {
   const size = db.prepare('SELECT octet_length(content) FROM notes WHERE id = ?').pluck().get(id)
   return ((size as number | undefined) ?? 0) > maxShort

@@ -2,11 +2,11 @@ import { forbidden } from '../refusal'
 import type { Database } from '../types'
 
 /*
- * What a move to another space leaves in the trash takes no more words: nobody would look for them there. Whoever wrote on
- * is refused, and their page makes a note of the text. Back from the trash, it is a note like any other.
+ * Moving a note to another space leaves the original in the recycle bin. It refuses further text, which nobody would find
+ * there; pages with unsent changes save them as a new note. After it is restored, the note is editable again.
  */
 
-/** Inside the transaction that threw it away. */
+/** Call in the transaction that moves the original to the recycle bin. */
 export function markMoved(db: Database, id: string): void {
   db.prepare('INSERT OR REPLACE INTO moved_notes (noteId, trashedAt) SELECT id, trashedAt FROM notes WHERE id = ?').run(
     id,
@@ -23,7 +23,7 @@ export function hasMovedAway(db: Database, id: string): boolean {
   return found !== undefined
 }
 
-/** Inside the transaction that has stored a new text. */
+/** Call in the transaction that stores a new text. */
 export function refuseIfMoved(db: Database, id: string): void {
   if (hasMovedAway(db, id)) throw forbidden()
 }

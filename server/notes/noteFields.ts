@@ -10,10 +10,10 @@ import { parseJson } from '../requests/json'
 import type { NoteFields } from './notes'
 import { serverTimestamp } from './time'
 
-/** Of a request with a note's text, in bytes: Chinese takes three for each character. */
+/** Bytes of a request with a note's text. A Chinese character takes three. */
 export const maxNoteBody = 64 * 2 ** 20
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
-/** No search needs more words of one note, and everybody would wait for their index. */
+/** Characters. Indexing more would block the server. */
 const maxPlainTextLength = 8 * 2 ** 20
 
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
@@ -23,7 +23,7 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   return {
     title: textOf(input, 'title', anyLength),
     content,
-    contentText: shortened(
+    contentText: truncated(
       textOf(input, 'contentText', anyLength) ?? (content === undefined ? undefined : plainTextOf(content)),
     ),
     contentFormat,
@@ -38,7 +38,7 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   }
 }
 
-/** What folders have, too. */
+/** Fields that folders have, too. */
 export function orderFieldsOf(input: Input): Pick<NoteFields, 'sortOrder' | 'createdAt' | 'updatedAt'> {
   return {
     sortOrder: numberOf(input, 'sortOrder'),
@@ -47,11 +47,11 @@ export function orderFieldsOf(input: Input): Pick<NoteFields, 'sortOrder' | 'cre
   }
 }
 
-const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPlainTextLength)
+const truncated = (text: string | undefined) => text && sliceText(text, 0, maxPlainTextLength)
 
-/** Other programs may send the text alone; lists and search need its words, too. */
+/** Derives `contentText`, which lists and search need, for clients that send only `content`. */
 function plainTextOf(content: string): string {
-  // Its marks take some room, too, but never as much as the words of a whole book.
+  // Twice the limit, since markup doesn't count.
   const beginning = sliceText(content, 0, 2 * maxPlainTextLength)
   if (!content.startsWith('{')) return markdownToPlainText(beginning)
   try {
@@ -61,7 +61,7 @@ function plainTextOf(content: string): string {
   }
 }
 
-/** Imports bring times of their own, in whatever zone; what can't be read is left out. */
+/** For times from imports, in any zone. undefined if invalid. */
 function timeOf(input: Input, name: string): string | undefined {
   const value = textOf(input, name)
   if (!value) return undefined

@@ -33,7 +33,7 @@ async function share(isShared: boolean): Promise<void> {
   expect(answer.status).toBe(200)
 }
 
-it('keeps an icon of its own for each reader, and tells only their pages', async () => {
+it('stores note icons per user, and notifies only the pages of that user', async () => {
   expect((await put(reader, '🍎')).status).toBe(404)
   await share(true)
   const [ownerPage, readerPage, secondPage] = await Promise.all([owner.listen(), reader.listen(), reader.listen()])
@@ -50,7 +50,7 @@ it('keeps an icon of its own for each reader, and tells only their pages', async
   expect(await iconsOf(reader)).toEqual({})
 })
 
-it('takes short texts and small pictures', async () => {
+it('accepts short texts and small pictures as icons', async () => {
   const picture = (size: number) => `data:image/png;base64,${'A'.repeat(size)}`
   for (const icon of ['a'.repeat(32), '👩‍👩‍👧‍👦', picture(1000)])
     expect((await put(owner, icon)).body).toEqual({ icon })
@@ -68,14 +68,14 @@ it('takes short texts and small pictures', async () => {
   expect(await iconsOf(owner)).toEqual({})
 })
 
-it('leaves a locked note its icon', async () => {
+it('refuses to change the icon of a locked note', async () => {
   await put(owner, '🔒')
   await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { isLocked: 1 } })
   expect(await put(owner, '🔓')).toMatchObject({ status: 409, body: { code: 'NOTE_LOCKED' } })
   expect(await iconsOf(owner)).toEqual({ [note.id]: '🔒' })
 })
 
-it('folders take imported pictures as icons, and none that would keep others from their list', async () => {
+it('accepts pictures as folder icons within the limits of the icon and the space', async () => {
   const save = (method: string, path: string, icon: string) =>
     owner.ask<Notebook>(path, { method, body: { name: 'Folder', icon } })
   const picture = (size: number) => `data:image/png;base64,${'A'.repeat(size)}`
@@ -83,7 +83,7 @@ it('folders take imported pictures as icons, and none that would keep others fro
   expect(folder.icon).toHaveLength(300_022)
   expect((await save('PUT', `/notebooks/${folder.id}`, picture(500_000))).status).toBe(400)
 
-  // One of before stays, and can be sent again.
+  // An icon from before the limit can be saved again.
   const db = openDatabase(server.dataFolder)
   db.prepare('UPDATE notebooks SET icon = ? WHERE id = ?').run(picture(500_000), folder.id)
   expect((await save('PUT', `/notebooks/${folder.id}`, picture(500_000))).status).toBe(200)
@@ -93,7 +93,7 @@ it('folders take imported pictures as icons, and none that would keep others fro
   expect((await save('POST', '/notebooks', '🍎')).status).toBe(200)
 })
 
-it('takes no long text as the icon of a folder, and no flood of pictures from other people', async () => {
+it('refuses a long text as a folder icon, and omits large icons in long lists of shared folders', async () => {
   const sender = await server.register('sender')
   const make = (icon: string) => sender.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'x', icon } })
   const picture = `data:image/png;base64,${'A'.repeat(390_000)}`

@@ -11,7 +11,7 @@ export interface NoteQuery {
   tagIds?: string[]
   sortBy?: string
   sortOrder?: string
-  /** Changed at this instant or later. */
+  /** Inclusive. */
   changedFrom?: string
   changedBefore?: string
 }
@@ -19,7 +19,7 @@ export interface NoteQuery {
 const previewLength = 300
 const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !== 'contentText')
 
-/** Every matching row that the user may read: a client that pulls deletes what is missing here. */
+/** All matching notes that the user may read. Never truncated, since sync clients delete what is missing here. */
 export function listNotes(
   { db, access, documents }: NoteServices,
   user: Principal,
@@ -30,18 +30,18 @@ export function listNotes(
   const listed = access.listed(user, space, 'read')
   const where = [listed.where, 'notes.isTrashed = ?']
   const values: (string | number)[] = [...listed.values, query.isTrashed === '1' ? 1 : 0]
-  function also(condition: string, ...conditionValues: (string | number)[]): void {
+  function addCondition(condition: string, ...conditionValues: (string | number)[]): void {
     where.push(condition)
     values.push(...conditionValues)
   }
-  if (query.notebookId === spaceValue(space)) also('notes.notebookId IS NULL')
-  else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
-  if (query.isFavorite === '1') also('notes.isFavorite = 1')
-  if (query.changedFrom) also('notes.updatedAt >= ?', query.changedFrom)
-  if (query.changedBefore) also('notes.updatedAt < ?', query.changedBefore)
+  if (query.notebookId === spaceValue(space)) addCondition('notes.notebookId IS NULL')
+  else if (query.notebookId) addCondition('notes.notebookId = ?', query.notebookId)
+  if (query.isFavorite === '1') addCondition('notes.isFavorite = 1')
+  if (query.changedFrom) addCondition('notes.updatedAt >= ?', query.changedFrom)
+  if (query.changedBefore) addCondition('notes.updatedAt < ?', query.changedBefore)
   const tagIds = [...new Set(query.tagIds)]
   if (tagIds.length > 0) {
-    also(
+    addCondition(
       `(SELECT COUNT(*) FROM note_tags WHERE noteId = notes.id AND tagId IN (SELECT value FROM json_each(?)))
          = ${tagIds.length}`,
       JSON.stringify(tagIds),

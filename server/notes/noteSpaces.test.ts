@@ -2,10 +2,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, SearchHit, Tag, User } from '@/api/records'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
-/* What belongs to a note is looked for in the note's space, wherever its reader stands. */
+/* Link search and tags use the space of the open note, not the space that the reader is in. */
 
 let server: TestServer
-/** Owns a private folder, shares one below it with Ben, and has a team with both of the others. */
+/** Owns a private folder, shares one below it with Ben, and is in a workspace with him. */
 let ann: Visitor
 let ben: Visitor
 let team: string
@@ -38,7 +38,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('finds what a note can link: its team’s notes in a team, and of a shared folder what its reader sees there', async () => {
+it('suggests link targets from the note’s workspace or, in a shared folder, the notes that the reader sees there', async () => {
   const foundBeside = async (visitor: Visitor, { id }: Note) =>
     (await visitor.ask<SearchHit[]>(`/search?q=train&noteId=${id}`)).body.map(({ title }) => title).sort()
   expect(await foundBeside(ben, teams)).toEqual(['Train the team'])
@@ -47,7 +47,7 @@ it('finds what a note can link: its team’s notes in a team, and of a shared fo
   expect((await ben.ask(`/search?q=train&noteId=${hidden.id}`)).status).toBe(404)
 })
 
-it('lets whoever writes in a shared note tag it, in its owner’s space, and shows them no other tag from there', async () => {
+it('creates tags on a shared note in its owner’s space, and hides the owner’s other tags', async () => {
   const tags = async (visitor: Visitor, query = '') =>
     (await visitor.ask<Tag[]>(`/tags${query}`)).body.map(({ name }) => name)
   const own = await post<Tag>(ann, '/tags', { name: 'divorce' })

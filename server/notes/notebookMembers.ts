@@ -12,14 +12,14 @@ import { subtree } from './tree'
 
 type Shared = Resource & { node: NodeKey }
 
-interface Gift {
+interface Grant {
   kind: 'member' | 'override'
   right: Right | 'none'
   mayDownload?: 0 | 1
   mayReshare?: 0 | 1
 }
 
-/** How somebody came in by themselves. */
+/** How a user joined without being added by a member. */
 type JoinSource = 'invite_link' | 'publication'
 
 interface Offer {
@@ -31,7 +31,7 @@ interface Offer {
   mayReshare: 0 | 1
 }
 
-/** Those who were let into a folder: each has a grant on it, which says how they came in. */
+/** The members of folders. Each has a grant on the folder, whose `source` says how they joined. */
 export function createNotebookMembers({ auth, db, access, realtime }: Services) {
   const limits = createInvitationLimits({ db, access })
 
@@ -41,13 +41,12 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     return find.get(workspaceId) as string
   }
 
-  /** How others read whose folder this is. */
   function ownerNames(notebook: StoredNotebook) {
     const owner = auth.userRow(ownerOf(notebook))
     return { ownerDisplayName: owner?.displayName ?? null, ownerUsername: owner?.username ?? '' }
   }
 
-  /** The owner first. */
+  /** The owner comes first. */
   function list(reader: SignedInUser, notebook: StoredNotebook): NotebookMember[] {
     const rows = db
       .prepare(
@@ -66,7 +65,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /** Who may open the folder without being one of its members. */
+  /** Users who can open the folder without being members: through the workspace, or a grant on a folder above. */
   function listAdmitted(notebook: StoredNotebook): AdmittedUser[] {
     const rows = db
       .prepare(
@@ -90,19 +89,19 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /** Everybody's rights but one's own and the owner's can be changed. */
+  /** Throws if `subject` is the owner or the user themselves, whose rights can't be changed. */
   function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook): void {
     if (subject === ownerOf(notebook)) {
-      throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
+      throw invalid('The owner already has all permissions.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
     }
     if (subject === user.id) throw notOneself()
   }
 
   /**
-   * Inside a transaction. What is given in person holds from now on, whatever their rights here were before they left.
-   * Links from before bring back nothing that it takes.
+   * Sets a grant. Call inside a transaction. Replaces suspended overrides from before the user left. If they have less
+   * rights than before, old links don't restore them (see `change`).
    */
-  function give(userId: string, shared: Shared, { kind, right, mayDownload = 1, mayReshare = 0 }: Gift): void {
+  function give(userId: string, shared: Shared, { kind, right, mayDownload = 1, mayReshare = 0 }: Grant): void {
     change(userId, shared, () => {
       db.prepare(
         `DELETE FROM node_grants
@@ -114,13 +113,13 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
          ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
            mayReshare = excluded.mayReshare, source = 'direct', isAway = 0`,
       ).run({ kind, right, mayDownload, mayReshare, node: shared.node, userId, now: serverTimestamp() })
-      wakeBelow(userId, shared.node, right, ['override'])
+      reactivateBelow(userId, shared.node, right, ['override'])
     })
   }
 
   /**
-   * Inside a transaction. As `give`, for a role: nobody is told that somebody has one whom a rule for them gives less.
-   * `withFiles`: the role says that they may download.
+   * Adds a member. Call inside a transaction. Throws if an override limits the user to less than the role promises.
+   * `withFiles`: the role includes downloads.
    */
   function letIn(userId: string, shared: Shared, right: Right, withFiles = false): void {
     give(userId, shared, { kind: 'member', right })
@@ -133,17 +132,24 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     throw held ? limitedByRule() : closedByRule()
   }
 
-  /** What was said of somebody further down before they left holds again, as far as it gives no more than they have now. */
-  function wakeBelow(userId: string, node: NodeKey, right: Right | 'none', kinds: readonly Gift['kind'][]): void {
+  /** Reactivates the suspended grants of a returning user below the node, except those that exceed `right`. */
+  function reactivateBelow(
+    userId: string,
+    node: NodeKey,
+    right: Right | 'none',
+    kinds: readonly Grant['kind'][],
+  ): void {
     const find = db.prepare('SELECT node, kind, right FROM node_grants WHERE userId = ? AND isAway = 1')
-    const wake = db.prepare('UPDATE node_grants SET isAway = 0 WHERE userId = ? AND node = ? AND kind = ?')
-    for (const waiting of find.all(userId) as { node: NodeKey; kind: Gift['kind']; right: Right }[]) {
-      const isBelow = kinds.includes(waiting.kind) && access.pathOf(waiting.node).includes(node)
-      if (isBelow && holds(right, waiting.right)) wake.run(userId, waiting.node, waiting.kind)
+    const reactivate = db.prepare('UPDATE node_grants SET isAway = 0 WHERE userId = ? AND node = ? AND kind = ?')
+    for (const suspended of find.all(userId) as { node: NodeKey; kind: Grant['kind']; right: Right }[]) {
+      const isBelow = kinds.includes(suspended.kind) && access.pathOf(suspended.node).includes(node)
+      if (isBelow && holds(right, suspended.right)) reactivate.run(userId, suspended.node, suspended.kind)
     }
   }
 
-  /** Inside a transaction. Out of what others shared, with all below it. What was said there of this user waits for them. */
+  /**
+   * The user leaves a shared branch. Call inside a transaction. Their grants below the node are suspended until they return.
+   */
   function leave(user: SignedInUser, shared: Shared): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
     limits.limitBelow(user.id, shared.node)
@@ -156,51 +162,52 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Inside a transaction. Lets somebody in by a link. Nobody loses by it, what was given in person stays as it was given,
-   * and what was taken since they knew the link stays taken. false: they had as much before.
+   * Adds a user who opened an invitation or publication. Call inside a transaction. Never reduces rights, never replaces a
+   * role that a member assigned, and never restores rights that were withdrawn after the user knew the link. Returns false
+   * if they had the rights already.
    */
   function join(user: SignedInUser, notebook: StoredNotebook, { source, invitation, ...offer }: Offer): boolean {
-    const rule = db
+    const override = db
       .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override' AND isAway = 1")
       .pluck()
       .get(user.id, notebook.node) as Right | 'none' | undefined
-    const left = limits.leftOf(user.id, invitation, offer.right)
-    const right = rule && left !== 'none' && !holds(rule, left) ? rule : left
+    const remaining = limits.leftOf(user.id, invitation, offer.right)
+    const right = override && remaining !== 'none' && !holds(override, remaining) ? override : remaining
     if (holds(access.heldOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
     if (right === 'none' || access.isShutOut(user.id, notebook.node)) throw accessLimited()
     const before = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
       .get(user.id, notebook.node) as NotebookMember['source']
-    const isDecided = before === 'direct' || (before === 'invite_link' && source === 'publication')
-    if (!isDecided) {
+    const isAssigned = before === 'direct' || (before === 'invite_link' && source === 'publication')
+    if (!isAssigned) {
       db.prepare(
         `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, source, createdAt)
          VALUES (@node, @userId, 'member', @right, @mayDownload, @mayReshare, @source, @now)
          ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
            mayReshare = excluded.mayReshare, source = excluded.source, isAway = 0`,
       ).run({ ...offer, right, source, node: notebook.node, userId: user.id, now: serverTimestamp() })
-      // By a link that they knew, they come back as they were.
+      // Through a link that they knew before they left, the user gets their former roles back.
       const isBack = limits.isLimited(user.id, invitation)
-      wakeBelow(user.id, notebook.node, right, isBack ? ['override', 'member'] : ['override'])
+      reactivateBelow(user.id, notebook.node, right, isBack ? ['override', 'member'] : ['override'])
     }
-    // A rule for this very user says otherwise, or a collaborator was given less in person.
+    // An override or an assigned role gives the user less than the link.
     if (holds(access.heldOn(user, notebook)?.right, right)) return before === undefined
     throw accessLimited()
   }
 
   /**
-   * Whoever came only by that link leaves. It says nothing of them: other links are as good for them as for anybody. Gives
-   * who has to be told. Who has been left less here than above stays as they are.
+   * Removes the members who joined through a link that is closed now. Other links still work for them. Keeps grants that
+   * give a user less than the folder above, since removing those would extend their rights. Returns the users to notify.
    */
   function removeJoined(notebook: StoredNotebook, source: JoinSource): string[] {
-    const theirs = "node = @node AND kind = 'member' AND userId = @userId"
-    const setAway = db.prepare(`UPDATE node_grants SET isAway = @isAway WHERE ${theirs}`)
-    const remove = db.prepare(`DELETE FROM node_grants WHERE ${theirs}`)
-    const joined = db
+    const grantFilter = "node = @node AND kind = 'member' AND userId = @userId"
+    const setAway = db.prepare(`UPDATE node_grants SET isAway = @isAway WHERE ${grantFilter}`)
+    const remove = db.prepare(`DELETE FROM node_grants WHERE ${grantFilter}`)
+    const members = db
       .prepare("SELECT userId, isAway FROM node_grants WHERE node = @node AND kind = 'member' AND source = @source")
       .all({ node: notebook.node, source }) as { userId: string; isAway: 0 | 1 }[]
-    return joined.flatMap(({ userId, isAway }) => {
+    return members.flatMap(({ userId, isAway }) => {
       const grant = { node: notebook.node, userId }
       const before = access.heldOn({ id: userId }, notebook)
       setAway.run({ ...grant, isAway: 1 })
@@ -213,7 +220,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /** Inside a transaction. Whoever holds less after it doesn't get the rest back by a link that they know. */
+  /** Runs `work` in a transaction. If the user has less rights afterwards, links that they know won't restore them. */
   function change(userId: string, shared: Shared, work: () => void): void {
     const rightNow = () => access.heldOn({ id: userId }, shared)?.right
     const before = rightNow()
@@ -221,14 +228,14 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     work()
     const now = rightNow()
     if (!before || holds(now, before)) return
-    // They could come under another name: out of the folder, or back into its management.
+    // After losing access or management, the user could return with another account. So the links get new addresses.
     if (!now || (holds(before, 'manage') && !holds(now, 'manage'))) for (const token of known) limits.readdress(token)
     limits.limitBelow(userId, shared.node)
     limits.endOwnLinks(userId)
   }
 
-  /** Inside a transaction. Takes from somebody else what they hold here as a member, or a rule for them alone. */
-  function remove(userId: string, shared: Shared, kind: Gift['kind'] = 'member'): void {
+  /** Deletes the membership or the override of another user. Call inside a transaction. */
+  function remove(userId: string, shared: Shared, kind: Grant['kind'] = 'member'): void {
     change(userId, shared, () => {
       const { changes } = db
         .prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = ?')
@@ -261,21 +268,21 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
 function closedByRule(): Refusal {
   return new Refusal(409, 'CLOSED_BY_RULE', {
-    en: 'A rule closes this folder to them. Please change the rule first.',
+    en: 'A permission rule denies this user access to the folder. Please change the rule first.',
     zh: '该文件夹的权限规则禁止此用户访问，请先修改规则',
   })
 }
 
 function limitedByRule(): Refusal {
   return new Refusal(409, 'LIMITED_BY_RULE', {
-    en: 'A rule for this folder allows them less. Please change the rule first.',
+    en: 'A permission rule limits the access of this user to the folder. Please change the rule first.',
     zh: '该文件夹的权限规则限制了此用户的权限，请先修改规则',
   })
 }
 
 function accessLimited(): Refusal {
   return new Refusal(409, 'ACCESS_LIMITED', {
-    en: 'The owner has set your access to this notebook. Please ask them for more.',
+    en: 'The owner has limited your access to this notebook. Please ask them for more permissions.',
     zh: '你在此笔记本中的权限由所有者单独设置，如需更多权限请联系所有者',
   })
 }

@@ -30,9 +30,9 @@ import {
 } from './tree'
 import { type ChangeType, recordVersion } from './versions'
 
-/** A note as it is stored; tags and rights are added when it is answered. */
+/** A note's row. Responses add its tags and the user's rights (`Library.answer`). */
 export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Resource {
-  /** The nearest folder above; null outside all folders. */
+  /** The nearest folder above. null at the root. */
   notebookId: string | null
   node: NodeKey
   contentFormat: ContentFormat
@@ -40,7 +40,7 @@ export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebook
   treeParent: NodeKey | null
 }
 
-/** What a client may set, at creation as in an update: queued edits are merged into a queued creation. */
+/** Fields that clients can set when they create or update a note: offline, both are merged into one request. */
 export interface NoteFields {
   title?: string
   content?: string
@@ -57,15 +57,15 @@ export interface NoteFields {
   updatedAt?: string
 }
 
-/** What works on notes needs the database, and whoever writes must be asked which files they may read. */
+/** `access`: for the files in a text, which the author must be allowed to read. */
 export interface NoteServices {
   db: Database
   access: Access
-  /** Notes that people write together: whatever saves a text, their document says the same. */
+  /** Collaborative documents, which take over every saved text. */
   documents: { putText(note: StoredNote, isRestored?: boolean): void; settle(noteId?: string): void }
 }
 
-/** Without its text, which may be long. */
+/** Without the text, for queries that don't need it. */
 export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
 
 interface TextSource {
@@ -99,8 +99,8 @@ const headColumns = `${rowColumns.filter((column) => column !== 'contentText').j
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
-/** What follows from a note's text beside the search index, in the transaction that stores it. */
-const followers: readonly ((notes: NoteServices, writer: Principal, note: StoredNote, from: TextSource) => void)[] = [
+/** Store the files and links of a text, in the same transaction. */
+const derivedData: readonly ((notes: NoteServices, writer: Principal, note: StoredNote, from: TextSource) => void)[] = [
   (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
   ({ db }, _, note) => recordListedLinks(db, note),
@@ -130,10 +130,10 @@ export function completeNote(db: Database, stored: StoredNote): Note {
 
 interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   id?: string
-  /** For a text that the writer has not written, such as a copy. */
+  /** For copied texts: the files that come along. */
   origin?: InheritedFiles
   parent: NodeKey | null
-  /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
+  /** For large imports: call `indexRest` after them to update the search index. */
   isIndexedLater?: boolean
 }
 
@@ -165,18 +165,18 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
     sortOrder: note.sortOrder ?? firstOrder(db, note),
     treeParent: note.parent,
   }
-  requireReadable(stored)
+  requireParsable(stored)
   const names = [...rowColumns, 'content', 'treeParent']
   db.prepare(`INSERT INTO notes (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(
     stored,
   )
   if (!note.isIndexedLater) indexNote(db, stored)
-  for (const follow of followers) follow(notes, writer, stored, { before: '', origin: note.origin })
+  for (const store of derivedData) store(notes, writer, stored, { before: '', origin: note.origin })
   return stored
 }
 
-/** What is stored here is read by everybody who asks for the note, its links or its files. `before`: its text so far. */
-function requireReadable({ title, content, contentFormat }: StoredNote, before?: string): void {
+/** Refuses texts that are too long or complex to be parsed later. `before`: the current text, which may exceed the limit. */
+function requireParsable({ title, content, contentFormat }: StoredNote, before?: string): void {
   if (!fitsNote(content, before)) throw textTooLong(title)
   if (contentFormat !== 'tiptap-json' || !holdsTooMuch(content)) return
   throw new Refusal(413, 'TOO_LARGE', {
@@ -185,7 +185,7 @@ function requireReadable({ title, content, contentFormat }: StoredNote, before?:
   })
 }
 
-/** First among all notes of the space, too, not only in its folder. */
+/** A `sortOrder` before all other notes of the space. */
 export function firstOrder(db: Database, space: Space): number {
   const lowest = db
     .prepare(`SELECT MIN(sortOrder) FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 0`)
@@ -197,9 +197,10 @@ export function firstOrder(db: Database, space: Space): number {
 type TextSave = 'unchanged' | 'stale' | 'saved'
 
 /**
- * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it
- * names: it may be the second delivery of one that arrived. The history shows the change under its type and summary;
- * `beginVersion` before it keeps the old text, however small the change is.
+ * Saves title, text and format, and updates everything that depends on them. `version` must be the current one, unless
+ * nothing changes: a retry of a successful save is 'unchanged', not 'stale'. `changeType` and `changeSummary` appear in the
+ * history. Small changes share a history entry with earlier ones; call `beginVersion` before to keep the old text in any
+ * case.
  */
 export function saveText(
   notes: NoteServices,
@@ -216,8 +217,8 @@ export function saveText(
   if (version !== note.version) return 'stale'
   const before = { ...note }
   for (const name of changed) Object.assign(note, { [name]: fields[name] })
-  // What the note has said once may come back.
-  requireReadable(note, changeType === 'restore' ? note.content : before.content)
+  // An earlier version can be restored even if it exceeds the limits.
+  requireParsable(note, changeType === 'restore' ? note.content : before.content)
   recordVersion(notes.db, before, note, changeType, changeSummary)
   note.version += 1
   note.updatedAt = fields.updatedAt ?? serverTimestamp()
@@ -228,7 +229,7 @@ export function saveText(
     )
     .run(note)
   indexNote(notes.db, note)
-  for (const follow of followers) follow(notes, writer, note, { before: before.content, origin })
+  for (const store of derivedData) store(notes, writer, note, { before: before.content, origin })
   followPassages(notes.db, note.id, before, note)
   if (changed.some((name) => name !== 'title')) notes.documents.putText(note, changeType === 'restore')
   return 'saved'
@@ -243,26 +244,26 @@ export function saveFlags(db: Database, note: StoredNote, fields: NoteFields): v
   }
 }
 
-/** Into the recycle bin; what hangs on the note moves up, since nothing living may hang on a trashed node. */
+/** Moves a note to the recycle bin, and its children to the node above. */
 export function trashNote(db: Database, id: string): void {
   promoteChildren(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0').run(serverTimestamp(), id)
 }
 
 /**
- * Back from the recycle bin, to where the note was. A trashed folder on the way comes back too, without its other
- * notes, or the note would be where nobody can see it; a trashed document above it is passed over.
+ * Restores a note from the recycle bin to its old place. Trashed folders above it are restored without their other notes;
+ * trashed notes above it are skipped.
  */
 export function restoreNote(db: Database, id: string): void {
-  const parent = revive(db, noteKey(id))
+  const parent = restoreFoldersAbove(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
   placeNode(db, noteKey(id), parent)
 }
 
-/** The nearest living node above, once the trashed folders on the way to it live again. */
-function revive(db: Database, note: NodeKey): NodeKey | null {
+/** Restores the trashed folders above a note, and returns its new parent. */
+function restoreFoldersAbove(db: Database, note: NodeKey): NodeKey | null {
   const path = pathOf(db, findPlaced(db, note)?.treeParent ?? null)
-  const living = new Set(
+  const outsideTrash = new Set(
     db
       .prepare(
         `SELECT value FROM json_each(?)
@@ -272,29 +273,29 @@ function revive(db: Database, note: NodeKey): NodeKey | null {
       .pluck()
       .all(JSON.stringify(path)) as NodeKey[],
   )
-  const end = path.findIndex((key) => living.has(key))
-  const passed = path.slice(0, end === -1 ? undefined : end)
+  const end = path.findIndex((key) => outsideTrash.has(key))
+  const trashedAbove = path.slice(0, end === -1 ? undefined : end)
   let below = note
-  for (const key of passed) {
+  for (const key of trashedAbove) {
     if (splitNodeKey(key)?.table === 'notebooks') below = key
     else keepRights(db, key, [below])
   }
   let above = path[end] ?? null
   const bringBack = db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?')
-  for (const key of passed.reverse()) {
+  for (const key of trashedAbove.reverse()) {
     const { table, id } = splitNodeKey(key) ?? {}
     if (table === 'notebooks' && bringBack.run(above, notebookAbove(db, above), id).changes > 0) above = key
   }
   return above
 }
 
-/** For good. Files stay: the text may have been copied elsewhere. */
+/** Deletes a note permanently. Its files stay, since copies of the text may show them. */
 export function deleteNote(db: Database, id: string): void {
   promoteChildren(db, noteKey(id))
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
-/** Notes that are locked stay, and so do those in `locked` folders, which nobody can have looked through. */
+/** Keeps locked notes, and those in `locked` folders, which the user hasn't unlocked. */
 export async function emptyTrash(
   services: TextRemoval & { access: Access },
   user: Principal,
@@ -310,31 +311,31 @@ export async function emptyTrash(
        WHERE ${where} AND isTrashed = 1`,
     )
     .all(...values) as { id: string; notebookId: string | null; isLocked: Flag; size: number }[]
-  const doomed = trashed.filter(({ notebookId, isLocked }) => !isLocked && !locked.has(notebookId ?? ''))
+  const deletable = trashed.filter(({ notebookId, isLocked }) => !isLocked && !locked.has(notebookId ?? ''))
   const isTrashed = db.prepare('SELECT 1 FROM notes WHERE id = ? AND isTrashed = 1 AND isLocked = 0')
-  const gone: typeof doomed = []
-  await deleteTexts(services, user, doomed, (portion, isLast) => {
-    // Somebody may have brought one back meanwhile.
-    const going = portion.filter(({ id }) => isTrashed.get(id))
-    for (const note of going) deleteNote(db, note.id)
-    gone.push(...going)
-    if (isLast) forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
+  const deleted: typeof deletable = []
+  await deleteTexts(services, user, deletable, (portion, isLast) => {
+    // Notes may have been restored in the meantime.
+    const stillTrashed = portion.filter(({ id }) => isTrashed.get(id))
+    for (const note of stillTrashed) deleteNote(db, note.id)
+    deleted.push(...stillTrashed)
+    if (isLast) deleteEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
   })
   return {
-    noteIds: gone.map(({ id }) => id),
-    skipped: trashed.length - gone.length,
-    freedBytesEstimate: gone.reduce((sum, note) => sum + note.size, 0),
+    noteIds: deleted.map(({ id }) => id),
+    skipped: trashed.length - deleted.length,
+    freedBytesEstimate: deleted.reduce((sum, note) => sum + note.size, 0),
   }
 }
 
-/** Trashed folders that hold nothing any more: no screen shows them, nothing can bring them back. */
-function forgetEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>): void {
+/** Deletes empty folders from the recycle bin, which no screen shows and nothing can restore. */
+function deleteEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>): void {
   const drop = db.prepare(
     `DELETE FROM notebooks WHERE ${where} AND isDeleted = 1
        AND NOT EXISTS (SELECT 1 FROM notes WHERE notes.notebookId = notebooks.id)
        AND NOT EXISTS (SELECT 1 FROM notebooks AS child WHERE child.treeParent = 'notebook:' || notebooks.id)`,
   )
   while (drop.run(...values).changes > 0) {
-    // parents become empty once their children are gone
+    // repeated, since folders become empty when their subfolders are deleted
   }
 }

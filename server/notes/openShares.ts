@@ -2,7 +2,7 @@ import { type StoredShare, shareColumns } from '../rights/shareLinks'
 import type { Access, Database, Principal } from '../types'
 import { noteKey } from './tree'
 
-/** A link with what is left of its note. */
+/** A share link with its note's place. The fields are null if the note was deleted. */
 export interface ListedShare extends StoredShare {
   noteOwner: string | null
   workspaceId: string | null
@@ -38,18 +38,18 @@ export function isShareOpenTo({ access }: Pick<Shares, 'access'>, user: Principa
   return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
 }
 
-/** All links of all spaces that the user sees. */
+/** The share links of all spaces that the user may manage. */
 export function listShares(shares: Shares, user: Principal): ListedShare[] {
-  const near = `note_shares.userId = @userId OR notes.userId = @userId
+  const candidates = `note_shares.userId = @userId OR notes.userId = @userId
     OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
     OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
-  return findShares(shares, near, { userId: user.id }).filter((row) => isShareOpenTo(shares, user, row))
+  return findShares(shares, candidates, { userId: user.id }).filter((row) => isShareOpenTo(shares, user, row))
 }
 
-/** The notes to which a link of theirs still leads. */
+/** Notes with a valid share link. */
 export function listSharedNoteIds(shares: Shares, user: Principal): string[] {
-  const living = listShares(shares, user).filter(
+  const valid = listShares(shares, user).filter(
     ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
   )
-  return [...new Set(living.map(({ noteId }) => noteId))]
+  return [...new Set(valid.map(({ noteId }) => noteId))]
 }

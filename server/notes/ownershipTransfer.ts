@@ -7,9 +7,9 @@ import { serverTimestamp } from './time'
 import { placeNode, splitNodeKey, subtree } from './tree'
 
 /**
- * Inside a transaction, before these nodes get another owner. Whatever opened them to others ends, since the receiver now
- * answers for it. Nobody but them manages the nodes, or passes them on: who may still open one is named in its list of
- * members, and whoever was shut out stays so.
+ * Call in the transaction that transfers these nodes to another owner. Ends all share links, invitations and publications.
+ * Other users keep access as members, visible in the list of members, but lose the rights to manage and reshare. Denials
+ * stay.
  */
 export function revokeSharesBeforeTransfer(db: Database, nodes: readonly NodeKey[], receiver: string): void {
   const names = {
@@ -21,27 +21,27 @@ export function revokeSharesBeforeTransfer(db: Database, nodes: readonly NodeKey
   const run = (sql: string) => db.prepare(sql).run(names)
   const among = (list: 'notes' | 'notebooks' | 'nodes') => `IN (SELECT value FROM json_each(@${list}))`
 
-  // In a team, others answer for their own links, and are still there.
+  // Links in workspaces stay: their creators are still members.
   run(
     `UPDATE note_shares SET ${endedLink}
      WHERE noteId IN (SELECT id FROM notes WHERE id ${among('notes')} AND workspaceId IS NULL)`,
   )
   run(`UPDATE attachments SET receivers = receivers + 1 WHERE workspaceId IS NULL AND noteId ${among('notes')}`)
   run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
-  // What guests said there hangs on the publication.
+  // Disabled, not deleted: the comments of its guests belong to it.
   run(`UPDATE notebook_publications SET ${endedPublication} WHERE notebookId ${among('notebooks')}`)
 
   run(
     `DELETE FROM node_grants WHERE node ${among('nodes')} AND (userId = @receiver OR (isAway = 1 AND right <> 'none'))`,
   )
-  // A rule for a single user decides over what they hold as a member, which lists don't show.
+  // Where a user has an override and a membership, only the override was in force. It becomes the membership below.
   run(
     `DELETE FROM node_grants WHERE kind = 'member' AND node ${among('nodes')} AND EXISTS (
        SELECT 1 FROM node_grants AS rule
        WHERE rule.userId = node_grants.userId AND rule.node = node_grants.node AND rule.kind = 'override')`,
   )
   run(`UPDATE node_grants SET kind = 'member' WHERE kind = 'override' AND right <> 'none' AND node ${among('nodes')}`)
-  // A workspace's administrators manage all of it in any case.
+  // Except administrators of the workspace, who manage all of it anyway.
   run(
     `UPDATE node_grants SET right = 'maintain' WHERE right = 'manage' AND node ${among('nodes')} AND NOT EXISTS (
        SELECT 1 FROM workspace_members AS own WHERE own.userId = node_grants.userId AND role = 'admin' AND workspaceId IN (
@@ -56,8 +56,8 @@ function idsIn(table: 'notes' | 'notebooks', nodes: readonly NodeKey[]): string 
 }
 
 /**
- * Inside a transaction. The folder and all below it, also what is in the recycle bin, go to another user's personal space
- * with their tags and files. The old owner stays as somebody who may write.
+ * Moves a folder to another user's personal space, with its descendants (also those in the recycle bin), tags and files. The
+ * former owner becomes a member who may write. Call inside a transaction.
  */
 export function transferNotebookOwnership(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId
@@ -83,18 +83,18 @@ export function transferNotebookOwnership(db: Database, notebook: StoredNotebook
      WHERE id = @id`,
   )
   run(`UPDATE attachments SET userId = @receiver, folderId = NULL WHERE userId = @owner AND noteId ${among('notes')}`)
-  // A journal is a day of its owner's own.
+  // The notes are no journals of the new owner.
   run(`DELETE FROM journals WHERE noteId ${among('notes')}`)
   run(`DELETE FROM journal_folders WHERE notebookId ${among('notebooks')}`)
   run(`DELETE FROM journal_old_folders WHERE notebookId ${among('notebooks')}`)
   db.prepare(
     "INSERT OR REPLACE INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)",
   ).run(notebook.node, owner, serverTimestamp())
-  takeTagsAlong(db, receiver, names.notes)
+  replaceTags(db, receiver, names.notes)
 }
 
-/** The notes keep the names of their tags, which are now the receiver's own. */
-function takeTagsAlong(db: Database, receiver: string, notes: string): void {
+/** Replaces the tags of the notes with tags of the same name in the receiver's space. */
+function replaceTags(db: Database, receiver: string, notes: string): void {
   const used = db
     .prepare(
       `SELECT DISTINCT tags.id, tags.name, tags.color FROM note_tags JOIN tags ON tags.id = tagId

@@ -9,8 +9,8 @@ import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 
 /*
- * Where the passages stand that somebody has remarked on. What was stored with the remark stays; beside it stands what
- * has become of the passage, which is written anew with the note's text.
+ * Tracks the passages that comments refer to. `anchorData` is the passage as it was when the comment was written and never
+ * changes; `anchorNow` is updated whenever the note's text is saved.
  */
 
 interface Text {
@@ -20,8 +20,8 @@ interface Text {
 
 type NoteText = Text & { id: string }
 
-/** Counted as anchors are. */
-interface Stretch {
+/** Character offsets, as in `CommentAnchor`. */
+interface TextRange {
   start: number
   end: number
 }
@@ -33,64 +33,64 @@ interface Row {
   anchorPast: string | null
 }
 
-/** Of more than anybody makes in one note, the latest. The rest are looked for by their words. */
+/** Comments per note whose passages are tracked, latest first. Pages search the others by their text. */
 const maxFollowed = 500
-/** Passages that are looked for in all of the text, once each: at most so many with one save. */
+/** Maximum number of full-text searches for lost passages per save. */
 const maxSearched = 50
 
-/** Inside the transaction that stores the text. */
+/** Call in the transaction that stores the text. */
 export function followPassages(db: Database, noteId: string, from: Text, to: Text): void {
   if (from.content === to.content) return
   const rows = listAnchored(db, noteId)
   if (rows.length === 0) return
   const [before, after] = [readAnchored(from), readAnchored(to)]
   if (!before || !after) return
-  const turn = before.kind === after.kind ? diffTexts(before.text, after.text) : null
+  const diff = before.kind === after.kind ? diffTexts(before.text, after.text) : null
   const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = COALESCE(?, anchorPast) WHERE id = ?')
   let searches = 0
   for (const row of rows) {
-    const known = passageOf(row)
-    const isFollowed = row.anchorNow !== null && (!known.now || known.now.editor === before.kind)
-    if (!turn || !isFollowed) searches += 1
+    const passage = passageOf(row)
+    const isFollowed = row.anchorNow !== null && (!passage.now || passage.now.editor === before.kind)
+    if (!diff || !isFollowed) searches += 1
     if (searches > maxSearched) continue
-    const next = turn && isFollowed ? followPassage(known, turn) : search(known, before, after, turn)
+    const next = diff && isFollowed ? followPassage(passage, diff) : search(passage, before, after, diff)
     const now = next.now ? JSON.stringify(next.now) : ''
-    const past = next.past === known.past ? null : JSON.stringify(next.past)
+    const past = next.past === passage.past ? null : JSON.stringify(next.past)
     if (now !== row.anchorNow || past) store.run(now, past, row.id)
   }
 }
 
-/** Somebody may have remarked on words that were not stored yet: they come with the new text. */
-function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, turn: TextDiff | null): Passage {
-  const found = turn && now && find(now, before)
-  if (found) return followPassage({ now: found, past }, turn)
-  const next = now && find(now, after)
+/** The passage may be new text that wasn't saved when the comment was written. */
+function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, diff: TextDiff | null): Passage {
+  const found = diff && now && locate(now, before)
+  if (found) return followPassage({ now: found, past }, diff)
+  const next = now && locate(now, after)
   return { now: next, past: now && !next ? [...past, now] : past }
 }
 
 function listAnchored(db: Database, noteId: string): Row[] {
-  const find = db.prepare(
+  const select = db.prepare(
     `SELECT id, anchorData, anchorNow, anchorPast FROM note_comments
      WHERE noteId = ? AND anchorData IS NOT NULL ORDER BY isResolved, createdAt DESC LIMIT ?`,
   )
-  return find.all(noteId, maxFollowed) as Row[]
+  return select.all(noteId, maxFollowed) as Row[]
 }
 
 /**
- * Inside the transaction that cuts a note, before its text is stored: remarks on a section go along with it, and so does
- * what was answered. One on a heading, which is a title now, has no passage there.
+ * Moves comments, with their replies, to the new notes of a split. Call in its transaction, before the source's text is
+ * saved. Comments on a heading lose their passage, since the heading becomes a title.
  */
 export function movePassages(
   db: Database,
   from: NoteText,
-  sections: readonly { note: NoteText; place: Stretch & { heading: number } }[],
+  sections: readonly { note: NoteText; place: TextRange & { heading: number } }[],
 ): void {
   const rows = listAnchored(db, from.id)
   const before = rows.length > 0 && readAnchored(from)
   if (!before) return
   const found = rows.flatMap((row) => {
     const { now, past } = passageOf(row)
-    const anchor = now && find(now, before)
+    const anchor = now && locate(now, before)
     return anchor ? [{ id: row.id, anchor, past }] : []
   })
   const move = db.prepare('UPDATE note_comments SET noteId = @noteId WHERE id = @id OR parentId = @id')
@@ -98,40 +98,42 @@ export function movePassages(
     const inside = found.filter(({ anchor: { start } }) => start >= place.heading && start < place.end)
     const after = inside.length > 0 && readAnchored(note)
     if (!after) continue
-    const carry = carrier([before.text, place], [after.text, { start: 0, end: after.text.length }])
+    const mapAnchor = anchorMapper([before.text, place], [after.text, { start: 0, end: after.text.length }])
     for (const { id, anchor, past } of inside) {
-      const now = carry(anchor)
+      const now = mapAnchor(anchor)
       move.run({ id, noteId: note.id })
       storePassage(db, id, { now, past: now?.quote === anchor.quote ? past : [...past, anchor] })
     }
   }
 }
 
-/** The way back, once the text is whole again: with all that was said beside the section since. */
-export function bringPassagesBack(db: Database, section: NoteText, to: NoteText, place: Stretch | undefined): void {
+/** Undoes `movePassages` after the source's text was restored. Also moves comments that were added since. */
+export function bringPassagesBack(db: Database, section: NoteText, to: NoteText, place: TextRange | undefined): void {
   const rows = listAnchored(db, section.id)
   db.prepare('UPDATE note_comments SET noteId = ? WHERE noteId = ?').run(to.id, section.id)
   const [before, after] = rows.length > 0 ? [readAnchored(section), readAnchored(to)] : []
   if (!before || !after) return
   const whole = { start: 0, end: before.text.length }
-  const carry = carrier([before.text, whole], [after.text, place ?? { start: 0, end: after.text.length }])
+  const mapAnchor = anchorMapper([before.text, whole], [after.text, place ?? { start: 0, end: after.text.length }])
   for (const row of rows) {
     const { now, past } = passageOf(row)
-    const anchor = now && find(now, before)
+    const anchor = now && locate(now, before)
     const last = past.at(-1)
-    storePassage(db, row.id, { now: anchor ? carry(anchor) : last ? find(last, after) : null, past })
+    storePassage(db, row.id, { now: anchor ? mapAnchor(anchor) : last ? locate(last, after) : null, past })
   }
 }
 
-/** The same words stand in both texts, but for links that lead elsewhere now. */
-function carrier([before, taken]: [string, Stretch], [after, given]: [string, Stretch]) {
-  const words = before.slice(taken.start, taken.end)
-  const turn = diffTexts(words, after.slice(given.start, given.end))
+/**
+ * Returns a function that maps anchors from a range of one text to a range of another. The texts differ only in a few links.
+ */
+function anchorMapper([before, taken]: [string, TextRange], [after, given]: [string, TextRange]) {
+  const section = before.slice(taken.start, taken.end)
+  const diff = diffTexts(section, after.slice(given.start, given.end))
   return (anchor: CommentAnchor): CommentAnchor | null => {
     const start = Math.max(0, anchor.start - taken.start)
     const end = Math.max(start, anchor.start + anchor.quote.length - taken.start)
-    const inside = anchorAt(anchor, words, { start, end })
-    const { now } = followPassage({ now: inside, past: [] }, turn)
+    const inside = anchorAt(anchor, section, { start, end })
+    const { now } = followPassage({ now: inside, past: [] }, diff)
     return now && anchorAt(now, after, { start: given.start + now.start, end: given.start + now.end })
   }
 }
@@ -146,17 +148,17 @@ const passageOf = ({ anchorData, anchorNow, anchorPast }: Row): Passage => ({
   past: parseStoredJson<CommentAnchor[]>(anchorPast ?? '[]'),
 })
 
-function find(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null {
+function locate(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null {
   const match = locateAnchor(note, anchor)
   return match && anchorAt({ ...anchor, editor: note.kind }, note.text, match)
 }
 
-/** As the editors count it. null: nobody marks passages there. */
+/** The text with the same offsets as in the editors. null for formats without comments on passages. */
 function readAnchored({ content, contentFormat }: Text): AnchoredText | null {
   if (contentFormat === 'markdown') return anchoredText('markdown', normalizeLineEndings(content))
   const nodes = parseRichTextTopLevel(content)
-  return nodes && anchoredText('tiptap', nodes.map(wordsOf).join(''))
+  return nodes && anchoredText('tiptap', nodes.map(textOf).join(''))
 }
 
-export const wordsOf = ({ text, content }: RichTextNode): string =>
-  text ?? (Array.isArray(content) ? content.map(wordsOf).join('') : '')
+export const textOf = ({ text, content }: RichTextNode): string =>
+  text ?? (Array.isArray(content) ? content.map(textOf).join('') : '')

@@ -14,7 +14,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('finds signs also in notes that were indexed without them', async () => {
+it('indexes notes again that a migration has marked', async () => {
   const find = async () => (await admin.ask<SearchHit[]>('/search?q=C%23')).body.map(({ title }) => title)
   const body = { title: 'C# at last', content: '', contentFormat: 'markdown' }
   const { id } = (await admin.ask<Note>('/notes', { method: 'POST', body })).body
@@ -29,7 +29,7 @@ it('finds signs also in notes that were indexed without them', async () => {
   db.close()
 })
 
-it('finds the last words of a long note, however many pictures stand before them', async () => {
+it('finds the last word of a long note with very many pictures', async () => {
   const pictures = Array.from({ length: 80_000 }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
   const body = { title: 'Album', content: `${pictures}\n\nlighthouse`, contentFormat: 'markdown' }
   await admin.ask<Note>('/notes', { method: 'POST', body })
@@ -37,14 +37,14 @@ it('finds the last words of a long note, however many pictures stand before them
   expect(hits.map(({ title }) => title)).toEqual(['Album'])
 })
 
-it('a note that is called what was typed comes first, then titles that begin with it, then those that hold it', async () => {
+it('ranks equal titles first, then titles that start with the query, then titles that contain it', async () => {
   const add = (title: string, content: string) =>
     admin.ask<Note>('/notes', { method: 'POST', body: { title, content, contentFormat: 'markdown' } })
   const mentions = Array.from({ length: 230 }, (_, at) => add(`Day ${at}`, 'Garden gate, garden gate'))
   await Promise.all(mentions)
   await add('Links to Garden gate', 'Garden gate, garden gate, garden gate')
   await add('Garden gate and fence', 'Garden gate, garden gate')
-  // By the words alone, so long a text would be the last.
+  // By its text alone, such a long note would rank last.
   await add('Gárden Gate', 'Hinges and a latch. '.repeat(5000))
   await add('花园 手册', '门')
   await add('链接', '花园 手册 花园 手册 花园 手册')

@@ -12,23 +12,23 @@ export interface IndexedText {
   contentFormat: ContentFormat
 }
 
-/** Milliseconds: the next may be a book. */
-const maxAtOnce = 50
+/** Milliseconds of indexing before other requests get a turn. */
+const maxBatchTime = 50
 const maxWords = 1_000_000
 const maxRead = 2 ** 20
-/** Characters: a single word may be longer than any text. */
+/** Characters. Limits texts of very long words, which `maxWords` doesn't. */
 const maxIndexed = 8 * 2 ** 20
-const stretch = 100_000
-/** Longer ones may be cut. */
-const maxWord = 200
-/** Where pictures and links lead: nobody sees it in the text. */
+const chunkSize = 100_000
+/** Characters. Longer words may be split between two chunks. */
+const maxWordLength = 200
+/** File URLs of pictures and links, which aren't searchable. */
 const fileTarget = /(?<=\]\(|=")\/api\/(?:task-)?attachments\/[\da-f-]{36}/gi
 
-/** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
+/** The text to index. Adds the code blocks of Markdown notes, which `contentText` omits. */
 export function searchedText({ content: source, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
   const content = source.length > maxRead ? withoutPictureData(source) : source
-  // To look for code in it would take seconds. As it is written, it has all words, too.
+  // Finding the code blocks would take seconds. The Markdown source contains the same words.
   if (content.length > maxRead) return content
   const code = findCodeRanges(content)
     .filter(({ kind }) => kind === 'block')
@@ -41,7 +41,7 @@ export function searchedText({ content: source, contentText, contentFormat }: In
   return [contentText, ...code].join('\n')
 }
 
-/** A book's text is long: whoever only needs to know the files asks for no more. */
+/** Like `sourceTextOf`, but only the size of the text. */
 export function sourceFilesOf(
   db: Database,
   noteIds: readonly string[],
@@ -55,7 +55,7 @@ export function sourceFilesOf(
   return new Map(rows.map((row) => [row.noteId, row]))
 }
 
-/** What the file says that a note was made of. It is found with the note, whatever becomes of the note's own text. */
+/** The text of the file that a note was created from. Search finds the note by it, even after edits. */
 interface SourceText {
   attachmentId: string
   text: string
@@ -75,7 +75,7 @@ export function indexNote(db: Database, note: IndexedNote): void {
   putIntoIndex(db, note, indexBody(bodyOf(db, note)))
 }
 
-/** For a long text that is about to be stored. */
+/** Prepares a long text for `indexNote` before the transaction. */
 export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, inTurn: RunInTimeSlice) =>
   indexBody.ahead(bodyOf(db, note), inTurn)
 
@@ -84,7 +84,7 @@ function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
   return source ? `${searchedText(note)}\n${source.text}` : searchedText(note)
 }
 
-/** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
+/** `note_search` is a contentless FTS5 table. `note_search_ids` maps its row ids to notes. */
 function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, body: string): void {
   db.prepare('INSERT OR IGNORE INTO note_search_ids (noteId) VALUES (?)').run(note.id)
   const { rowid } = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').get(note.id) as { rowid: number }
@@ -95,16 +95,16 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
   )
 }
 
-/** All of a book, and of larger texts as much as the index takes in within a second: in Chinese, each character is a word. */
+/** The indexed form of a text, truncated to what takes about a second. In Chinese, each character counts as a word. */
 const indexBody = createIncrementalReader<string>(function* (body) {
-  // It comes as it is written: an album's addresses would leave no room for its words.
+  // Long texts come as Markdown source (`searchedText`). File URLs would use up the limits.
   const isAsWritten = body.length > maxRead
   const parts: string[] = []
   let words = 0
   let taken = 0
   for (let at = 0; at < body.length && taken < maxIndexed && words < maxWords; ) {
     if (at > 0) yield
-    const end = endOfStretch(body, at)
+    const end = endOfChunk(body, at)
     const text = body.slice(at, end)
     const read = isAsWritten ? text.replace(fileTarget, '') : text
     const part = indexText(read)
@@ -116,18 +116,19 @@ const indexBody = createIncrementalReader<string>(function* (body) {
   return parts.join('')
 })
 
-/** Before a word, where there is one near: its halves would be found alone, and those of an address be taken for words. */
-function endOfStretch(body: string, from: number): number {
-  const most = from + stretch
-  if (most >= body.length) return body.length
-  const last = /\s\S*$/.exec(body.slice(most - maxWord, most))
-  return last ? most - last[0].length + 1 : most
+/** Ends a chunk between two words, if possible: parts of words and URLs would be indexed as words. */
+function endOfChunk(body: string, from: number): number {
+  const limit = from + chunkSize
+  if (limit >= body.length) return body.length
+  const last = /\s\S*$/.exec(body.slice(limit - maxWordLength, limit))
+  return last ? limit - last[0].length + 1 : limit
 }
 
 /**
- * The notes that match a query, for a FROM. It asks for the expression, and for how many of the best to look at, or -1.
- * These are picked by the index alone: looking at every match takes several times as long. CROSS keeps that order. The
- * newest come first already, so that among thousands of equals none has to make room for the next.
+ * SQL for a FROM clause: the best matches of a query, joined with their notes. Placeholders: the match expression, and the
+ * maximum number of matches (-1: all). The matches are ranked before the join, which would take several times as long for
+ * all; CROSS JOIN keeps SQLite from changing that order. The inner query returns newest first, which makes sorting many
+ * equal ranks fast.
  */
 export function bestMatches(weightOfTitle: number): string {
   return `(
@@ -143,8 +144,8 @@ export function bestMatches(weightOfTitle: number): string {
 }
 
 /**
- * For notes that were stored by the thousand, also those that a stopped server left, and for those that the index knows
- * as it was made before. Other requests go between.
+ * Indexes notes that are missing in the search index after an import or a crash, and those that a migration has marked. Runs
+ * in short transactions between other requests.
  */
 export async function indexRest(db: Database): Promise<void> {
   const missing = db
@@ -157,7 +158,7 @@ export async function indexRest(db: Database): Promise<void> {
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   const isDone = db.prepare('DELETE FROM notes_to_index WHERE noteId = ?')
   const indexSome = db.transaction(() => {
-    const end = performance.now() + maxAtOnce
+    const end = performance.now() + maxBatchTime
     do {
       const id = missing.shift()
       const note = find.get(id) as IndexedNote | undefined

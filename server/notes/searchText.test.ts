@@ -1,24 +1,24 @@
 import { expect, it } from 'vitest'
 import { countMatches, excerpt, matchExpression, queryTerms } from './searchText'
 
-it('asks the index for little, whatever was pasted', () => {
+it('limits the number of words of a query', () => {
   const words = (query: string) =>
     (matchExpression(queryTerms(query)) ?? '').replace(/["*]/g, '').split(/\s+/).filter(Boolean)
   expect(words('meeting Meeting meeting notes')).toEqual(['meeting', 'Meeting', 'notes'])
   for (const unit of ['a.', 'a ', '中', '中 ', 'word ']) {
     const found = words(unit.repeat(3000))
     expect(found.length).toBeLessThan(30)
-    // Signs within a word are words of their own there.
+    // Symbols within a word are indexed as separate words.
     expect(new Set(found.filter((word) => !word.startsWith('ꙮ')))).toEqual(new Set([unit.replace(/\W$/u, '') || '中']))
   }
 })
 
-it('shows the place in a long text, and bears whatever else stands there', () => {
+it('finds matches in long texts, regardless of accents and spaces', () => {
   const line = 'Nothing to see, naïve reader.\n'
   const text = `${line.repeat(9000)}The café opens.\n${line.repeat(9000)}`
   expect(excerpt(text, ['cafe'])).toMatch(/^….*The café opens\. Nothing.*…$/)
   expect(countMatches(text, ['cafe'])).toBe(1)
   expect(countMatches(text, ['naive'])).toBe(10_000)
-  // Once it filled the stack.
+  // This used to overflow the stack.
   expect(countMatches(`汉${' '.repeat(8_000_000)}汉 字`, ['汉字'])).toBe(1)
 })

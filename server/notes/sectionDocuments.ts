@@ -8,12 +8,11 @@ import { isFastToLoad, tryChange } from './documentTrials'
 import type { StoredNote } from './notes'
 
 /*
- * Very long rich-text notes can be written section by section, each with a shared document of its own. They follow the
- * note's text: whenever that was saved in another way, or is cut in other places by now, all of them begin anew under the
- * next generation.
+ * Very long rich-text notes are edited section by section, each with its own Yjs document. If the note's text is saved
+ * without them, or its sections have changed, all documents are created again, with a new generation number.
  */
 
-/** The places of a note's sections, and their generation. */
+/** The sections of a note, with the generation of their documents. */
 export interface SectionSet {
   generation: number
   sections: NoteSection[]
@@ -21,7 +20,7 @@ export interface SectionSet {
 
 type Text = Pick<StoredNote, 'id' | 'content'>
 
-/** Counts how notes are cut into sections: pages with other rules than ours keep to the whole note. */
+/** Version of the rules that divide a note into sections. Pages with another version edit the whole note. */
 const structureVersion = 1
 
 export function createSectionDocuments(db: Database) {
@@ -31,20 +30,20 @@ export function createSectionDocuments(db: Database) {
   const putState = db.prepare('INSERT OR REPLACE INTO note_sections (noteId, sectionId, state) VALUES (?, ?, ?)')
   const dropStates = db.prepare('DELETE FROM note_sections WHERE noteId = ?')
 
-  /** Inside a transaction. null: no rich-text document. */
+  /** Call inside a transaction. null: the note isn't rich text. */
   function open({ id, content }: Text): SectionSet | null {
     const sections = buildSubdocumentSections(id, content)
     if (!sections) return null
     const known = findSet.get(id) as { generation: number; textMark: string } | undefined
-    if (known?.textMark === markOf(content)) return { generation: known.generation, sections }
-    return { generation: beginAnew({ id, content }, known?.generation), sections }
+    if (known?.textMark === fingerprintOf(content)) return { generation: known.generation, sections }
+    return { generation: startGeneration({ id, content }, known?.generation), sections }
   }
 
-  /** Never a number that was used before, even when a backup has brought back an older state. */
-  function beginAnew({ id, content }: Text, last = 0): number {
+  /** Deletes all documents. Generations start at the current time, so that they never repeat after a backup was restored. */
+  function startGeneration({ id, content }: Text, last = 0): number {
     const generation = Math.max(last + 1, Math.floor(Date.now() / 1000))
     dropStates.run(id)
-    putSet.run(id, generation, markOf(content))
+    putSet.run(id, generation, fingerprintOf(content))
     return generation
   }
 
@@ -59,14 +58,16 @@ export function createSectionDocuments(db: Database) {
     return doc
   }
 
-  /** Whether a change fits into its document soon enough, found out beside the server's thread where that isn't sure. */
+  /** Whether the update can be applied fast enough. Tests it in a worker thread if necessary. */
   async function isBearable(noteId: string, sectionId: string, update: Uint8Array): Promise<boolean> {
     const state = findState.get(noteId, sectionId) as Buffer | undefined
     const updates = state ? [state] : []
     return isFastToLoad([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
   }
 
-  /** The whole note with the change in it, and its section's document; null when that would be no note any more. */
+  /**
+   * Returns the content of the whole note after the update, and the section's document. null: the result would be invalid.
+   */
   function change(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
     const doc = read(noteId, section)
     try {
@@ -80,23 +81,23 @@ export function createSectionDocuments(db: Database) {
   }
 
   /**
-   * Once the changed note is stored. One that is cut in other places now begins anew, and so does one whose document would
-   * take long to open.
+   * Stores the section's document after the changed note was saved. Starts a new generation if the sections have changed, or
+   * if the document would be slow to load.
    */
   function keep(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
     const state = Y.encodeStateAsUpdate(doc)
-    if (!isSame || !isFastToLoad([state])) return { generation: beginAnew(note, before.generation), sections }
+    if (!isSame || !isFastToLoad([state])) return { generation: startGeneration(note, before.generation), sections }
     putState.run(note.id, id, state)
-    putSet.run(note.id, before.generation, markOf(note.content))
+    putSet.run(note.id, before.generation, fingerprintOf(note.content))
     return { generation: before.generation, sections }
   }
 
   return { open, read, isBearable, change, keep }
 }
 
-const markOf = (content: string) => createHash('sha256').update(content).digest('base64')
+const fingerprintOf = (content: string) => createHash('sha256').update(content).digest('base64')
 
 export function manifestOf(noteId: string, { generation, sections }: SectionSet): SubdocumentManifest {
   const places = sections.map(({ content: _, ...place }) => place)

@@ -62,14 +62,14 @@ Second ^blk_inside
   expect([result?.retainedSectionCount, [...(result?.movedBlocks ?? [])]]).toEqual([1, [headId]])
 })
 
-it('makes a page of links of a note that is cut whole, and drops its beginning when asked', () => {
+it('leaves a list of links if all sections become notes, and drops the text before them on request', () => {
   const result = split('Intro\n# A\n1\n# B\n2', 'markdown', [0, 1], { preservePreamble: false })
   expect(result?.source).toBe(`- [[note:${idOf(1)}|A]]\n- [[note:${idOf(2)}|B]]`)
   expect(split('# A\n# B', 'markdown', [0, 5])).toBeNull()
   expect(split('# A', 'markdown', [0])).toBeNull()
 })
 
-it('gives each new rich-text note the footnotes it uses, and leaves its blocks their ids', () => {
+it('gives each new rich-text note the footnotes that it uses, and keeps block ids', () => {
   const heading = (text: string) => ({ type: 'heading', attrs: { level: 1 }, content: [{ type: 'text', text }] })
   const reference = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
   const paragraph = (blockId: string, ...content: RichTextNode[]) => ({

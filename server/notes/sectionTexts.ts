@@ -11,23 +11,23 @@ import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import type { StoredNote } from './notes'
-import { wordsOf } from './passages'
+import { textOf } from './passages'
 
-/* What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
+/* Computes the texts of a note and the new notes after a split at its headings. Stores nothing. */
 
 interface SplitChoice {
   level: SectionLevel
-  /** Which sections become notes of their own. */
+  /** The sections that become notes. */
   sectionIndexes: number[]
   preservePreamble: boolean
-  /** Names a section whose heading has no words. */
+  /** The title of a section with an empty heading. */
   untitled(number: number): string
 }
 
-/** Where a section stood in its note, counted as remarks are. */
+/** Character offsets of a section in its note, as in comment anchors. */
 export interface SectionPlace {
   heading: number
-  /** Behind the heading. */
+  /** After the heading. */
   start: number
   end: number
 }
@@ -36,7 +36,7 @@ export interface SplitTexts {
   source: string
   chapters: { id: string; title: string; content: string; place: SectionPlace }[]
   retainedSectionCount: number
-  /** The blocks that leave the note, their headings among them. */
+  /** Ids of the blocks that leave the note, including headings. */
   movedBlocks: ReadonlySet<string>
 }
 
@@ -53,7 +53,7 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
   const isMarkdown = note.contentFormat === 'markdown'
   const cut = isMarkdown ? cutMarkdown : cutRichText
   const { texts, blocks } = cut(note, scan, chapters, choice.preservePreamble)
-  // Links of the note to blocks of its own follow them.
+  // The note's links to its own blocks must lead to the new notes.
   const moved = new Map<string, string>()
   for (const [index, { heading, inside }] of blocks.entries()) {
     const id = chapters[index]?.id ?? ''
@@ -79,9 +79,9 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
 }
 
 interface Cut {
-  /** The source's new text first, then one for each chapter. */
+  /** The new text of the source, followed by those of the chapters. */
   texts: string[]
-  /** The ids in each chapter. */
+  /** Block ids of each chapter. */
   blocks: { heading: string | undefined; inside: string[] }[]
 }
 
@@ -110,9 +110,9 @@ function cutMarkdown(
   function noteOf(position: number): string {
     return chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
   }
-  const anchored = leadAnchorsToNotes(content, texts, [id, ...chapters.map(({ id }) => id)], noteOf)
+  const anchored = replaceHeadingLinks(content, texts, [id, ...chapters.map(({ id }) => id)], noteOf)
   return {
-    texts: shareDefinitions(content, anchored),
+    texts: distributeDefinitions(content, anchored),
     blocks: chapters.map(({ sourceStart, sourceEnd }) => {
       const [heading = '', ...lines] = content.slice(sourceStart, sourceEnd).split('\n')
       return { heading: blockIdsIn(heading)[0], inside: blockIdsIn(lines.join('\n')) }
@@ -132,8 +132,8 @@ function placesInMarkdown(text: string, chapters: readonly Chapter[]): SectionPl
 
 const blockIdsIn = (text: string) => Array.from(text.matchAll(/\^(blk_[\w-]{6,})[ \t\r]*$/gm), ([, id = '']) => id)
 
-/** A table of contents goes on leading to the chapters. */
-function leadAnchorsToNotes(
+/** Replaces heading links (`#heading`), such as those of a table of contents, if the heading is in another note now. */
+function replaceHeadingLinks(
   content: string,
   texts: readonly string[],
   noteIds: readonly string[],
@@ -163,10 +163,10 @@ interface Definition {
 }
 
 /**
- * Footnotes and the addresses of links mostly stand at a note's end: each text gets those it uses, and a new note loses
- * those that only others do.
+ * Distributes footnotes and link definitions, which usually are at the end of a note: each text gets those that it uses. New
+ * notes lose those that only other texts use.
  */
-function shareDefinitions(content: string, texts: readonly string[]): string[] {
+function distributeDefinitions(content: string, texts: readonly string[]): string[] {
   const definitions = listDefinitions(content)
   if (definitions.length === 0) return [...texts]
   const used = texts.map((text) => usedLabels(text, definitions))
@@ -196,15 +196,15 @@ function listDefinitions(content: string): Definition[] {
 
 const labelKey = (label: string) => label.trim().toLowerCase().replace(/\s+/g, ' ')
 
-/** Also what a footnote names that is used itself. */
+/** Includes labels within the definitions that are used. */
 function usedLabels(text: string, definitions: readonly Definition[]): Set<string> {
   const used = new Set<string>()
-  const waiting = labelsIn(definitions.reduce(without, text))
-  for (let label = waiting.pop(); label !== undefined; label = waiting.pop()) {
+  const pending = labelsIn(definitions.reduce(without, text))
+  for (let label = pending.pop(); label !== undefined; label = pending.pop()) {
     const definition = definitions.find((one) => one.label === label)
     if (!definition || used.has(label)) continue
     used.add(label)
-    waiting.push(...labelsIn(definition.text))
+    pending.push(...labelsIn(definition.text))
   }
   return used
 }
@@ -246,7 +246,7 @@ function cutRichText(
     list.content?.push(linkItem(chapter))
   }
   const ofChapters = chapters.map(({ sourceStart, sourceEnd }) => nodes.slice(sourceStart + 1, sourceEnd))
-  const parts = shareFootnotes(nodes, [source, ...ofChapters])
+  const parts = distributeFootnotes(nodes, [source, ...ofChapters])
   return {
     texts: parts.map((part) =>
       JSON.stringify({ type: 'doc', content: part.length > 0 ? part : [{ type: 'paragraph' }] }),
@@ -260,7 +260,7 @@ function cutRichText(
 
 function placesInRichText(text: string, chapters: readonly Chapter[]): SectionPlace[] {
   const starts = [0]
-  for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + wordsOf(node).length)
+  for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + textOf(node).length)
   return chapters.map(({ sourceStart, sourceEnd }) => ({
     heading: starts[sourceStart] ?? 0,
     start: starts[sourceStart + 1] ?? 0,
@@ -268,7 +268,7 @@ function placesInRichText(text: string, chapters: readonly Chapter[]): SectionPl
   }))
 }
 
-/** Its text follows the chapter's title. */
+/** A list item with a link to the chapter, which always shows its current title. */
 function linkItem({ id, title }: Chapter): RichTextNode {
   const attrs = { href: noteLinkHref(id), target: '_blank', rel: noteLinkRel('auto') }
   const text = { type: 'text', text: title, marks: [{ type: 'link', attrs }] }
@@ -281,7 +281,7 @@ function idsOf(node: RichTextNode | undefined): string[] {
   return typeof id === 'string' && id ? [id, ...inside] : inside
 }
 
-function shareFootnotes(nodes: readonly RichTextNode[], parts: readonly RichTextNode[][]): RichTextNode[][] {
+function distributeFootnotes(nodes: readonly RichTextNode[], parts: readonly RichTextNode[][]): RichTextNode[][] {
   const definitions = nodes.filter(({ type }) => type === 'footnoteDefinition')
   if (definitions.length === 0) return [...parts]
   const used = parts.map((part) => new Set(part.flatMap(referencesIn)))

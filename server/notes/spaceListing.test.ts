@@ -16,7 +16,7 @@ afterAll(() => server.close())
 
 const headers = { 'X-Time-Zone': Intl.DateTimeFormat().resolvedOptions().timeZone }
 
-/** A page that is told only what is new to it. */
+/** A page that fetches only changes after the first request. */
 class Reader {
   listing: SpaceListing | undefined
   last: ListingAnswer | undefined
@@ -34,7 +34,7 @@ class Reader {
     return this.listing
   }
 
-  /** It shows what the routes of the lists say. */
+  /** Compares the listing with the responses of the routes for trees and lists. */
   async compare(after: string): Promise<void> {
     const listing = await this.refresh()
     const ask = async <T>(path: string) =>
@@ -65,7 +65,7 @@ class Reader {
   }
 }
 
-it('says which words of a text are the title of another note', async () => {
+it('marks the titles of linked notes in previews', async () => {
   const ann = await server.register('ann')
   const make = async (title: string, text: object[]) => {
     const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: text }] })
@@ -91,7 +91,7 @@ const dice = (seed: number) => () => {
   return seed / 2 ** 31
 }
 
-it('what a page makes of the changes is what the lists say, whatever happens and whoever looks', async () => {
+it('stays equal to trees and lists through random changes, for users with different rights', async () => {
   const [ada, ben, cleo] = await Promise.all([server.register('ada'), server.register('ben'), server.register('cleo')])
   const make = async <T>(who: Visitor, path: string, body: object) =>
     (await who.ask<T & { id: string }>(path, { method: 'POST', body })).body
@@ -172,12 +172,12 @@ it('what a page makes of the changes is what the lists say, whatever happens and
     await steps[kind]?.(space, pick(await nodesIn(space)), step)
     if (step % 3 === 0) for (const reader of readers) await reader.compare(`${step} ${kind}`)
   }
-  // Only what somebody may do has ever brought all of it anew.
+  // Only changed rights require the whole listing.
   const [own] = readers
   expect(own?.last?.isWhole).toBe(false)
 }, 120_000)
 
-it('a device that missed 500 changes gets these and nothing else', async () => {
+it('sends only the changes, even if a device missed 500', async () => {
   const dora = await server.register('dora')
   const reader = new Reader(dora)
   const bring = (count: number) => {
@@ -193,7 +193,7 @@ it('a device that missed 500 changes gets these and nothing else', async () => {
   expect(reader.last?.parts[0]).toMatchObject({ notes: [], folders: [], gone: [] })
 })
 
-it('members who may do the same share one answer', async () => {
+it('sends the same response to members with the same rights', async () => {
   const [ella, fay, gus] = await Promise.all(['ella', 'fay', 'gus'].map((name) => server.register(name)))
   const { body: team } = await ella!.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } })
   const invite = { method: 'POST', body: { role: 'editor', maxUses: 2 } }

@@ -12,26 +12,27 @@ import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
 /*
- * What lists and trees show of every note and folder, in one answer. A new field has a column in the index `notes_listed`, and
- * a place in the rows here and in `src/api/spaceListing.ts`. After the first time, pages are only told what is new.
+ * The fields of all notes and folders of a space that lists and trees show, in one response. Later requests return only the
+ * changes. To add a field, add a column to the index `notes_listed`, and a value to the rows here and in
+ * `src/api/spaceListing.ts`.
  */
 
-/** As the database gives them: who made it in the place of its last two members. */
+/** A row of the database. The author's id is replaced by indexes into `people` and `rights` (`refer`). */
 type Raw = [id: string, ...unknown[], userId: string]
 
-interface Kept {
+interface CachedListing {
   mark: number
   packed: Buffer
 }
 
-/** So many at once are read before others get their turn. */
-const portion = 500
-/** Whoever lacks more than this gets all of it. */
+/** Notes per query. Other requests run between the queries. */
+const pageSize = 500
+/** With more changes, the whole listing is sent. */
 const maxChanges = 2000
 const maxBuilt = 2
-/** Without it, the packer takes every piece for the whole. */
+/** Without a size hint, Brotli assumes that each chunk is the whole input. */
 const largeText = { [constants.BROTLI_PARAM_SIZE_HINT]: 2 ** 23 }
-/** Browsers take the first, which packs half as much again, from this machine and over https alone. */
+/** Brotli compresses better, but browsers accept it only over HTTPS and from localhost. */
 const packers = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 4, ...largeText } }),
   gzip: () => createGzip({ level: 4 }),
@@ -40,7 +41,7 @@ const packers = {
 export type Packing = keyof typeof packers
 const maxKept = 48 * 2 ** 20
 
-/** All of it stands in `notes_listed`. */
+/** All columns are in the covering index `notes_listed`. */
 const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), length(notes.contentText), notes.treeParent,
   CASE WHEN notes.treeParent = 'notebook:' || notes.notebookId THEN 0 ELSE notes.notebookId END,
   notes.contentFormat, notes.version, notes.createdAt, notes.updatedAt,
@@ -53,8 +54,7 @@ const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpand
   updatedAt, userId`
 
 /**
- * What lists and trees show of a space (`src/api/spaceListing.ts`). All of it is built once for everybody with the same
- * rights, and may then be some minutes old: pages ask for what came since.
+ * Whole listings are cached and shared by users with the same rights. They may be outdated: pages then fetch the changes.
  */
 export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access'>) {
   const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
@@ -72,52 +72,55 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   )
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
-  /** Beside the personal space stands what others have shared. */
+  /** The personal listing includes the spaces from which others share nodes with the user. */
   function partsOf(user: Principal, space: Space): Space[] {
     return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
   }
 
-  /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
+  /**
+   * Fingerprint of everything that affects the whole listing: the user's rights, the names of people, and `notes.history`,
+   * which changes when a backup is restored.
+   */
   function rightsText(user: Principal, parts: readonly Space[]): string {
-    const told = parts.map((space) => [
+    const described = parts.map((space) => [
       // Devices keep the place of notes outside all folders with each of them.
       describe(space),
       access.rightsIn(user, space, new Set()),
       space.workspaceId === null ? findName.get(space.userId) : findNames.all(space),
     ])
     return createHash('sha256')
-      .update(JSON.stringify([readSetting(db, 'notes.history'), told]))
+      .update(JSON.stringify([readSetting(db, 'notes.history'), described]))
       .digest('base64url')
       .slice(0, 22)
   }
 
-  /** Gathers what rows of one part refer to. */
-  function referring(user: Principal, space: Space) {
+  /** Collects the people and rights that the rows of one part refer to. */
+  function collectReferences(user: Principal, space: Space) {
     const heldOn = access.heldInTree(user, space)
     const people: ListingPart['people'] = []
-    const places = new Map<string, number>()
+    const indexes = new Map<string, number>()
     const rights: ListedRights[] = []
 
-    function placeOfPerson(id: string): number {
-      let place = places.get(id)
-      if (place === undefined) {
-        place = people.push([id, (findName.get(id) as string | undefined) ?? '']) - 1
-        places.set(id, place)
+    function indexOfPerson(id: string): number {
+      let index = indexes.get(id)
+      if (index === undefined) {
+        index = people.push([id, (findName.get(id) as string | undefined) ?? '']) - 1
+        indexes.set(id, index)
       }
-      return place
+      return index
     }
 
-    function placeOfRights(held: EffectiveRights): number {
+    function indexOfRights(held: EffectiveRights): number {
       const key = JSON.stringify(held)
-      const place = places.get(key) ?? rights.push(listedRights(user, space, held)) - 1
-      places.set(key, place)
-      return place
+      const index = indexes.get(key) ?? rights.push(listedRights(user, space, held)) - 1
+      indexes.set(key, index)
+      return index
     }
 
-    /** undefined: not for this user. */
+    /** undefined: the user may not read the node. */
     function refer(node: NodeKey, raw: Raw): unknown[] | undefined {
       const held = heldOn(node)
-      return held && [...raw.slice(0, -1), placeOfPerson(raw.at(-1) as string), placeOfRights(held)]
+      return held && [...raw.slice(0, -1), indexOfPerson(raw.at(-1) as string), indexOfRights(held)]
     }
 
     return { people, rights, refer }
@@ -144,7 +147,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       .all(spaceValue(space), ...listed.values, ...values) as Raw[]
   }
 
-  /** Those of notes that have some in what a list shows. */
+  /** Adds the links in previews, as the last value of a row. */
   function addLinks(rows: NoteRow[]): NoteRow[] {
     const links = readListedLinks(
       db,
@@ -154,16 +157,16 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return rows
   }
 
-  /** null: too much has happened, or too long ago. */
+  /** null: there are too many changes, or some were already deleted from the log. */
   function changesIn(user: Principal, space: Space, since: number): ListingPart | null {
     const value = spaceValue(space)
     const forgotten = (findForgotten.get(value) as number | undefined) ?? 0
-    const changed = since < forgotten ? null : (findChanges.all(value, since, maxChanges + 1) as string[])
-    if (!changed || changed.length > maxChanges) return null
-    const { people, rights, refer } = referring(user, space)
+    const changedKeys = since < forgotten ? null : (findChanges.all(value, since, maxChanges + 1) as string[])
+    if (!changedKeys || changedKeys.length > maxChanges) return null
+    const { people, rights, refer } = collectReferences(user, space)
     const isFolder = (id: string) => id.startsWith('notebook:')
-    const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
-    const noteIds = changed.filter((id) => !isFolder(id))
+    const folderIds = changedKeys.filter(isFolder).map((key) => key.slice('notebook:'.length))
+    const noteIds = changedKeys.filter((id) => !isFolder(id))
     function rows<T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey): T[] {
       return raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
     }
@@ -182,34 +185,39 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   function changes(user: Principal, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
     const mark = newestMark()
     if (since > mark) return null
-    const changed: ListingPart[] = []
+    const changedParts: ListingPart[] = []
     for (const space of parts) {
       const part = changesIn(user, space, since)
       if (!part) return null
-      changed.push(part)
+      changedParts.push(part)
     }
-    return { mark, isWhole: false, parts: changed }
+    return { mark, isWhole: false, parts: changedParts }
   }
 
-  const kept = new Map<string, Kept>()
+  const cache = new Map<string, CachedListing>()
   const building = new Map<string, Promise<Buffer | null>>()
-  const inTurn = createFairSemaphore(maxBuilt)
+  const limitBuilds = createFairSemaphore(maxBuilt)
 
   /**
-   * Packed. Nobody gets what was taken out of the space since it was built: they may have come later. null: the reader's
-   * rights have changed on the way.
+   * The whole listing, compressed. A cached one isn't used if nodes were removed since: a user who joined later must not see
+   * them. null: the user's rights changed during the build.
    */
-  function whole(user: Principal, parts: readonly Space[], rights: string, packing: Packing): Promise<Buffer | null> {
+  function wholeListing(
+    user: Principal,
+    parts: readonly Space[],
+    rights: string,
+    packing: Packing,
+  ): Promise<Buffer | null> {
     const key = `${packing} ${rights}`
-    const known = kept.get(key)
+    const known = cache.get(key)
     const since = known && changes(user, parts, known.mark)
     if (known && since?.parts.every(({ gone }) => gone?.length === 0)) return Promise.resolve(known.packed)
-    kept.delete(key)
-    const underWay = building.get(key)
-    if (underWay) return underWay
-    const build = inTurn(user.id, async () => {
+    cache.delete(key)
+    const pending = building.get(key)
+    if (pending) return pending
+    const build = limitBuilds(user.id, async () => {
       const built = await buildWhole(user, parts, rights, packing)
-      if (built) keep(key, built)
+      if (built) store(key, built)
       return built?.packed ?? null
     }).finally(() => building.delete(key))
     building.set(key, build)
@@ -221,24 +229,24 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     parts: readonly Space[],
     rights: string,
     packing: Packing,
-  ): Promise<Kept | null> {
+  ): Promise<CachedListing | null> {
     const mark = newestMark()
     const pieces: Buffer[] = []
     const packer = packers[packing]()
     packer.on('data', (piece: Buffer) => pieces.push(piece))
-    const ended = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
+    const finished = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
     async function write(text: string): Promise<void> {
       if (!packer.write(text)) await new Promise((resolve) => packer.once('drain', resolve))
       await nextTurn()
     }
     await write(`{"mark":${mark},"rights":${JSON.stringify(rights)},"isWhole":true,"parts":[`)
     for (const [index, space] of parts.entries()) {
-      const { people, rights: listed, refer } = referring(user, space)
+      const { people, rights: listed, refer } = collectReferences(user, space)
       await write(`${index > 0 ? ',' : ''}{"notes":[`)
       let isFirst = true
       for (let last = '', isMore = true; isMore; ) {
-        const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${portion}`, last)
-        isMore = raws.length === portion
+        const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${pageSize}`, last)
+        isMore = raws.length === pageSize
         last = raws.at(-1)?.[0] ?? last
         const readable = raws.map((raw) => refer(noteKey(raw[0]), raw)).filter((row) => row !== undefined)
         const rows = addLinks(readable as unknown[] as NoteRow[]).map((row) => JSON.stringify(row))
@@ -252,22 +260,22 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       await write(`],${rest.slice(1)}`)
     }
     packer.end(']}')
-    await ended
+    await finished
     const packed = Buffer.concat(pieces)
     if (rightsText(user, partsOf(user, parts[0] as Space)) !== rights) return null
     return { mark, packed }
   }
 
-  function keep(key: string, built: Kept): void {
-    kept.set(key, built)
+  function store(key: string, built: CachedListing): void {
+    cache.set(key, built)
     let size = 0
-    for (const [one, { packed }] of [...kept].reverse()) {
+    for (const [one, { packed }] of [...cache].reverse()) {
       size += packed.length
-      if (size > maxKept) kept.delete(one)
+      if (size > maxKept) cache.delete(one)
     }
   }
 
-  /** Packed, where it is all of the space. */
+  /** Returns the changes since `known.since`, or the whole listing as compressed JSON. */
   async function answer(
     user: SignedInUser,
     space: Space,
@@ -276,12 +284,12 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const parts = partsOf(user, space)
     const rights = rightsText(user, parts)
     const { since, client } = known
-    const told = since !== undefined && known.rights === rights ? changes(user, parts, since) : null
+    const delta = since !== undefined && known.rights === rights ? changes(user, parts, since) : null
     const mark = since ?? newestMark()
     if (client) for (const part of parts) follow.run(user.id, client, spaceValue(part), mark)
-    return told
-      ? { ...told, rights }
-      : ((await whole(user, parts, rights, known.packing)) ?? answer(user, space, known))
+    return delta
+      ? { ...delta, rights }
+      : ((await wholeListing(user, parts, rights, known.packing)) ?? answer(user, space, known))
   }
 
   return { answer }
@@ -289,7 +297,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
 function describe(space: Space) {
   return {
-    // A workspace is asked for in the name of whoever asks. Its members share one answer.
+    // Empty for workspaces, so that all members can share one response.
     userId: space.workspaceId === null ? space.userId : '',
     workspaceId: space.workspaceId,
     // For pages of an earlier version.

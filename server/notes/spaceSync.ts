@@ -18,28 +18,27 @@ import { listTags } from './tags'
 import { spaceValue } from './tree'
 
 /*
- * What devices keep of a space for times without the server: `src/offline/workspaceSync/` brings it there. They hear of each
- * change by the record `note_changes`, which triggers write, whichever road the change took: what a note's answer shows from a
- * table of its own needs one, too (`migrations.ts`).
+ * Serves the offline copies that devices keep of a space (`src/offline/workspaceSync/`). Database triggers log each change
+ * in `note_changes`. If responses show data of another table with a note, that table needs a trigger, too (`migrations.ts`).
  */
 
-/** Whoever keeps a copy of a space on a device, with the folders that are closed to them. */
+/** The user of an offline copy. `locked`: folders that they haven't unlocked. */
 export interface SyncClient {
   user: SignedInUser
   space: Space
   locked: ReadonlySet<string>
 }
 
-/** A page ends with the note that fills it. */
-const maxPage = 4 * 2 ** 20
-/** Devices that have been away for longer begin anew. */
+/** Characters of one response, which ends with the note that exceeds them. */
+const maxPageLength = 4 * 2 ** 20
+/** Devices that didn't sync for longer fetch everything again. */
 const maxAbsence = '-90 days'
-/** Nobody needs longer for the first copy, which is known only when it is whole. */
+/** Time for a device's first copy, which is registered only when it is complete. */
 const maxFirstCopyAge = '-7 days'
 
 /**
- * What a device is sent to keep a space readable without the server: the living notes that its user may read, outside of
- * folders behind a password. Whatever else happened to a note is a deletion there.
+ * A copy contains the readable notes of a space, except those in locked folders and in the recycle bin. Notes that leave
+ * this set are sent as deletions.
  */
 export function createSpaceSync(services: Services) {
   const { db, access } = services
@@ -50,7 +49,7 @@ export function createSpaceSync(services: Services) {
 
   const newestSequence = () => (newest.get() as number | undefined) ?? 0
 
-  /** A workspace may do without notes. */
+  /** false if the workspace has switched off its notes. */
   const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
 
   function visible({ user, space, locked }: SyncClient): { where: string; values: string[] } {
@@ -59,11 +58,11 @@ export function createSpaceSync(services: Services) {
     return { where: `${where} AND notes.isTrashed = 0`, values }
   }
 
-  function plan(copyist: SyncClient, after: number): OfflineSyncPlan {
-    const { user, space, locked } = copyist
-    // What people are writing at this moment is a change, too.
+  function plan(client: SyncClient, after: number): OfflineSyncPlan {
+    const { user, space, locked } = client
+    // Includes the latest changes of collaborative editing.
     services.documents.settle()
-    const { where, values } = visible(copyist)
+    const { where, values } = visible(client)
     const isOpen = hasNotes(user, space)
     const history = readSetting(db, 'notes.history')
     const rights = `${history} ${isOpen} ${access.rightsIn(user, space, locked)}`
@@ -80,7 +79,7 @@ export function createSpaceSync(services: Services) {
     }
   }
 
-  /** Deletions are missing here that the copy hasn't heard of, or it followed another server's record. */
+  /** The copy can't be updated: the log lacks deletions after `after`, or the sequence is from another database. */
   function isOutdated(space: Space, after: number): boolean {
     const forgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
     return after > newestSequence() || (after > 0 && after < forgotten)
@@ -96,21 +95,21 @@ export function createSpaceSync(services: Services) {
     }
   }
 
-  /** All notes in the order of their ids. What changes meanwhile comes with the changes after `snapshotSequence`. */
+  /** All notes, ordered by id. For changes in the meantime, devices then fetch `changes` after `snapshotSequence`. */
   function snapshot(
-    copyist: SyncClient,
+    client: SyncClient,
     { cursor, limit, snapshotSequence }: { cursor: string; limit: number; snapshotSequence: number | undefined },
   ): OfflineSyncSnapshotPage {
-    const { where, values } = visible(copyist)
+    const { where, values } = visible(client)
     const ids = db
-      // Any other index would sort the whole space for each page.
+      // With any other index, SQLite would sort the whole space for each page.
       .prepare(
         `SELECT id FROM notes INDEXED BY notes_listed
          WHERE COALESCE(workspaceId, userId) = ? AND id > ? AND ${where} ORDER BY id LIMIT ?`,
       )
       .pluck()
-      .all(spaceValue(copyist.space), cursor, ...values, limit + 1) as string[]
-    const items = fill(ids.slice(0, limit), (id) => item(copyist.user, id))
+      .all(spaceValue(client.space), cursor, ...values, limit + 1) as string[]
+    const items = fill(ids.slice(0, limit), (id) => item(client.user, id))
     const hasMore = items.length < ids.length
     return {
       items,
@@ -120,10 +119,10 @@ export function createSpaceSync(services: Services) {
     }
   }
 
-  function changes(copyist: SyncClient, after: number, limit: number): OfflineSyncChangePage {
-    const { user, space } = copyist
+  function changes(client: SyncClient, after: number, limit: number): OfflineSyncChangePage {
+    const { user, space } = client
     if (isOutdated(space, after)) return { items: [], nextSequence: after, hasMore: false, resetRequired: true }
-    const { where, values } = visible(copyist)
+    const { where, values } = visible(client)
     const rows = db
       .prepare(
         `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
@@ -137,7 +136,7 @@ export function createSpaceSync(services: Services) {
     return { items, hasMore, nextSequence: rows[items.length - 1]?.sequence ?? after, resetRequired: false }
   }
 
-  /** The device has all up to there. */
+  /** The device has stored all changes up to `sequence`. */
   function acknowledge({ user, space }: SyncClient, clientId: string, sequence: number): void {
     db.prepare(
       `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
@@ -148,9 +147,9 @@ export function createSpaceSync(services: Services) {
   return { plan, snapshot, changes, acknowledge }
 }
 
-/** At the server's start: deletions that every copy of their space knows, also where there is none. */
+/** Deletes log entries about deleted nodes that all offline copies have received. Called when the server starts. */
 export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
-  const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
+  const isObsolete = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
     AND sequence <= COALESCE((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
     AND NOT EXISTS (
       SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)
@@ -160,14 +159,14 @@ export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 't
   transaction(() => {
     db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(maxAbsence)
     db.prepare(
-      `INSERT INTO forgotten_changes SELECT space, MAX(sequence) FROM note_changes WHERE ${known} GROUP BY space
+      `INSERT INTO forgotten_changes SELECT space, MAX(sequence) FROM note_changes WHERE ${isObsolete} GROUP BY space
        ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,
     ).run()
-    db.prepare(`DELETE FROM note_changes WHERE ${known}`).run()
+    db.prepare(`DELETE FROM note_changes WHERE ${isObsolete}`).run()
   })
 }
 
-/** An item for each row, in their order, until the page is full. */
+/** Makes items until the response is full. */
 function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
   rows: readonly Row[],
   make: (row: Row) => Item,
@@ -175,10 +174,10 @@ function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
   const items: Item[] = []
   let size = 0
   for (const row of rows) {
-    if (size >= maxPage) break
-    const made = make(row)
-    if ('note' in made) size += made.note.content.length
-    items.push(made)
+    if (size >= maxPageLength) break
+    const item = make(row)
+    if ('note' in item) size += item.note.content.length
+    items.push(item)
   }
   return items
 }

@@ -7,13 +7,13 @@ import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
 /**
- * The tags of a space, each with the number of living notes that the user sees under it. Those who were let into a part of
- * the space meet the tags that their notes carry. What stands only on notes that are closed to them is told to nobody.
+ * The tags of a space, with the number of readable notes outside the recycle bin. Omits tags that only unreadable notes
+ * have. Users without rights on the whole space see only the tags of the notes that are shared with them.
  */
 export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Principal, space: Space): Tag[] {
   const notes = access.listed(user, space, 'read')
-  const isAtHome = access.heldOn(user, { ...space, node: null }) !== undefined
-  const tags = isAtHome
+  const hasSpaceRights = access.heldOn(user, { ...space, node: null }) !== undefined
+  const tags = hasSpaceRights
     ? access.listed(user, space, 'read', { table: 'tags' })
     : {
         where: `id IN (SELECT tagId FROM note_tags JOIN notes ON notes.id = noteId WHERE isTrashed = 0 AND ${notes.where})`,
@@ -27,11 +27,11 @@ export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: 
        FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
     )
     .all(...notes.values, ...tags.values) as Tag[]
-  const isCarried = db.prepare('SELECT 1 FROM note_tags WHERE tagId = ?').pluck()
-  const isSeen = db
+  const isUsed = db.prepare('SELECT 1 FROM note_tags WHERE tagId = ?').pluck()
+  const isVisible = db
     .prepare(`SELECT 1 FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = ? AND ${notes.where}`)
     .pluck()
-  return rows.filter(({ id, noteCount }) => noteCount || !isCarried.get(id) || isSeen.get(id, ...notes.values))
+  return rows.filter(({ id, noteCount }) => noteCount || !isUsed.get(id) || isVisible.get(id, ...notes.values))
 }
 
 interface NamedTag {
@@ -39,7 +39,7 @@ interface NamedTag {
   color: string
 }
 
-/** Gives a note tags that come from elsewhere. Those of the same name are the space's own. Answers the ids of new ones. */
+/** Adds tags to a note. Reuses the space's tags with the same name, and returns the ids of the others, which it creates. */
 export function addTagsByName(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
   return tags.flatMap((tag) => {
     const { id, isNew } = findOrMakeTag(db, space, tag)
@@ -49,11 +49,11 @@ export function addTagsByName(db: Database, space: Space, noteId: string, tags: 
 }
 
 export function findOrMakeTag(db: Database, space: Space, { name, color }: NamedTag): { id: string; isNew: boolean } {
-  const known = db
+  const existing = db
     .prepare(`SELECT id FROM tags WHERE ${spaceFilter(space)} AND name = ?`)
     .pluck()
     .get(spaceValue(space), shortName(name)) as string | undefined
-  if (known) return { id: known, isNew: false }
+  if (existing) return { id: existing, isNew: false }
   const id = randomUUID()
   db.prepare(
     `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)

@@ -1,2 +1,2 @@
-/** `YYYY-MM-DD HH:MM:SS` in UTC: the one form in which times are stored and sent. */
+/** `YYYY-MM-DD HH:MM:SS` in UTC, the format of all stored and sent times. */
 export const serverTimestamp = (time = new Date()) => time.toISOString().slice(0, 19).replace('T', ' ')

@@ -26,7 +26,7 @@ afterAll(async () => {
 const idOf = (visitor: Visitor) =>
   JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId as string
 
-/** Folders in folders, and notes on notes below them, as they could be made before there was a limit. */
+/** Inserts nested folders, with nested notes in the last one. Deeper than the limit, as in old databases. */
 function growBranch(name: string, depth: number, notes: number): void {
   const insertFolder = db.prepare(
     `INSERT INTO notebooks (id, userId, name, parentId, treeParent, sortOrder, createdAt, updatedAt)
@@ -57,7 +57,7 @@ const change = (visitor: Visitor, method: string, node: string, parentId?: strin
 
 const tooDeep = { status: 400, body: { code: 'TREE_TOO_DEEP' } }
 
-it('bears branches that were made thousands of levels deep: they are read, taken apart, deleted and brought back', async () => {
+it('reads, moves, deletes and restores branches that are thousands of levels deep', async () => {
   growBranch('old', 3000, 500)
   db.prepare(
     "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES ('notebook:old-1', ?, 'member', 'manage', '')",
@@ -81,14 +81,14 @@ it('bears branches that were made thousands of levels deep: they are read, taken
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
 })
 
-it('lets nothing new stand deeper than the limit, wherever it comes from', async () => {
+it('enforces the maximum depth for moved and imported nodes', async () => {
   growBranch('new', maxDepth, 1)
   growBranch('short', 3, 1)
   const [last, note] = [`notebook:new-${maxDepth - 1}`, 'note:new-note-0']
   expect(await change(ann, 'PUT', 'notebook:short-2', last)).toMatchObject(tooDeep)
   expect(await change(ann, 'PUT', 'note:short-note-0', last)).toMatchObject({ status: 200 })
   expect(await change(ann, 'PUT', 'note:short-note-0', note)).toMatchObject(tooDeep)
-  // Deeper paths of an archive are joined into the last name.
+  // Imports join deeper folders into one name.
   const folders = Array.from({ length: maxDepth + 2 }, (_, at) => `F${at}`)
   const notes = [{ title: 'From far below', content: 'Text', contentFormat: 'markdown', notebookPath: folders }]
   const { body } = await ann.ask<{ notes: { id: string }[] }>('/export/import', { method: 'POST', body: { notes } })
@@ -98,7 +98,7 @@ it('lets nothing new stand deeper than the limit, wherever it comes from', async
   expect(name.get(body.notes[0]?.id)).toBe('F499 / F500 / F501')
 })
 
-it('a new folder has the id by which its maker looks for it, unless something has that id already', async () => {
+it('creates a folder with the id that the client has chosen, unless it is taken', async () => {
   const id = randomUUID()
   async function create(visitor: Visitor, title: string): Promise<KnowledgeTreeNode> {
     const body = { id, title, nodeType: 'folder', parentId: null }

@@ -2,14 +2,14 @@ import { invalid, type Refusal } from '../refusal'
 import type { Database, NodeKey, Space } from '../types'
 
 /*
- * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,
- * `notebook:<id>`, `note:<id>` or null at the root; what the flat lists need (a note's notebook, a notebook's
- * parent) follows from it and is written along.
+ * Folders (notebooks) and notes form one tree. `treeParent` is the key of a row's parent: `notebook:<id>`, `note:<id>` or
+ * null at the root. Flat lists use the nearest folder above, which is derived from it: `notebookId` of notes, `parentId` of
+ * notebooks.
  */
 
-/** The highest nodes have 0. Deeper trees of earlier versions stay as they are. */
+/** Nodes at the root have depth 0. Deeper trees of earlier versions stay as they are. */
 export const maxDepth = 500
-/** In queries over notes. */
+/** `listedFolder` in SQL. */
 export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
 
 export const notebookKey = (id: string): NodeKey => `notebook:${id}`
@@ -25,20 +25,19 @@ export function splitNodeKey(key: string): { table: 'notebooks' | 'notes'; id: s
 interface Placed {
   id: string
   treeParent: NodeKey | null
-  /** In the recycle bin. */
-  gone: 0 | 1
+  isTrashed: 0 | 1
 }
 
 export function findPlaced(db: Database, key: string): Placed | undefined {
   const node = splitNodeKey(key)
   if (!node) return undefined
-  const gone = node.table === 'notebooks' ? 'isDeleted' : 'isTrashed'
-  return db.prepare(`SELECT id, treeParent, ${gone} AS gone FROM ${node.table} WHERE id = ?`).get(node.id) as
+  const column = node.table === 'notebooks' ? 'isDeleted' : 'isTrashed'
+  return db.prepare(`SELECT id, treeParent, ${column} AS isTrashed FROM ${node.table} WHERE id = ?`).get(node.id) as
     | Placed
     | undefined
 }
 
-/** The node and everything below it, itself first. */
+/** The node, followed by its descendants. */
 export function subtree(db: Database, key: NodeKey): NodeKey[] {
   return db
     .prepare(
@@ -51,7 +50,7 @@ export function subtree(db: Database, key: NodeKey): NodeKey[] {
     .all(key) as NodeKey[]
 }
 
-/** A node (`@key`) and all above it, nearest first, in one reading. What hangs on itself ends, too. */
+/** Selects a node (`@key`) and its ancestors, nearest first. UNION ends the recursion if a damaged tree has a cycle. */
 export const selectPath = `
   WITH RECURSIVE path(key) AS (
     SELECT @key UNION SELECT IIF(key LIKE 'note:%',
@@ -59,27 +58,27 @@ export const selectPath = `
       (SELECT treeParent FROM notebooks WHERE id = substr(key, 10))) FROM path WHERE key IS NOT NULL
   ) SELECT key FROM path WHERE key IS NOT NULL`
 
-/** The node and all above it, nearest first. */
+/** The node and its ancestors, nearest first. */
 export function pathOf(db: Database, key: NodeKey | null): NodeKey[] {
   return key ? (db.prepare(selectPath).pluck().all({ key }) as NodeKey[]) : []
 }
 
 export const isInSubtree = (db: Database, key: NodeKey, root: NodeKey): boolean => pathOf(db, key).includes(root)
 
-/** The nearest folder; the root has none. */
+/** The nearest folder from `parent` upwards. null at the root. */
 export function notebookAbove(db: Database, parent: NodeKey | null): string | null {
   const isFolder = (key: NodeKey | null | undefined) => key?.startsWith('notebook:')
   const folder = isFolder(parent) ? parent : pathOf(db, parent).find(isFolder)
   return folder?.slice('notebook:'.length) ?? null
 }
 
-/** Before something new hangs on `parent`. Whoever opens a node reads all above it. */
+/** Call before adding a child to `parent`. The depth is limited because every permission check reads the whole path. */
 export function checkTreeDepth(db: Database, parent: NodeKey | null): void {
   if (pathOf(db, parent).length > maxDepth) throw tooDeep()
 }
 
-/** What already stands deeper may go anywhere but deeper still. */
-function requireRoomFor(db: Database, key: NodeKey, parent: NodeKey | null): void {
+/** Throws if the moved branch would exceed the limit. Branches that already do may move upwards. */
+function checkMovedDepth(db: Database, key: NodeKey, parent: NodeKey | null): void {
   const above = pathOf(db, parent).length
   if (above < pathOf(db, key).length) return
   const deepest = db
@@ -103,14 +102,12 @@ function tooDeep(): Refusal {
   )
 }
 
-/** Clients expect a folder of every document. Outside all folders it is the space's own id, which no folder has. */
+/** The folder id of a note as clients receive it. For notes at the root: the id of the space. */
 export function listedFolder({ notebookId, ...space }: Space & { notebookId: string | null }): string {
   return notebookId ?? spaceValue(space)
 }
 
-/**
- * The first open folder. Pages of an earlier version may still take documents outside all folders for its own.
- */
+/** The first top-level folder without a password. Pages of an earlier version may list the notes at the root there. */
 export function firstOpenFolder(db: Database, space: Space): string | undefined {
   return db
     .prepare(
@@ -130,14 +127,14 @@ export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 export const isSameSpace = (a: Space, b: Space) =>
   a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 
-/** Hangs a node on its new parent and writes what follows from that for everything below it. */
+/** Moves a node to a new parent, and updates the derived columns of its descendants. */
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
   if (!splitNodeKey(key)) return
-  requireRoomFor(db, key, parent)
-  hang(db, [key], parent)
+  checkMovedDepth(db, key, parent)
+  attach(db, [key], parent)
 }
 
-/** What hangs on a node moves up to the node's own parent. */
+/** Moves the children of a node to its parent. */
 export function promoteChildren(db: Database, key: NodeKey): void {
   const parent = findPlaced(db, key)?.treeParent ?? null
   const moved = db
@@ -149,17 +146,18 @@ export function promoteChildren(db: Database, key: NodeKey): void {
     .all({ key }) as NodeKey[]
   if (moved.length === 0) return
   keepRights(db, key, moved)
-  hang(db, moved, parent)
+  attach(db, moved, parent)
 }
 
 /**
- * For what comes out of a node, to stand beside it: whoever sees what lies there through a role, or a right further up, may
- * do in it what they could before, and whoever was shut out stays so. Those who had been let into the node alone stay
- * behind. Notes list whomever a right of their own was given or taken from, so there all are members.
+ * Copies grants to nodes that move out of a node to its parent, so that nobody's rights on them change. Denials are copied,
+ * too. Users who had access only through the node itself lose it. On notes, all copied grants become memberships, since
+ * their permission dialog shows no others.
  */
 export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
-  // Whom it concerns is found once, not for each of thousands of nodes, and rows come in the order in which they are stored.
+  // MATERIALIZED: the grants are selected once, not for each of possibly thousands of nodes. Sorted rows are inserted
+  // faster.
   db.prepare(
     `WITH kept AS MATERIALIZED (
        SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt FROM node_grants AS given
@@ -182,15 +180,15 @@ export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]
   ).run({ key, moved: JSON.stringify(moved), above: JSON.stringify(above) })
 }
 
-/** The nearest folder changes for these nodes, and for whatever hangs on them with no folder in between. */
-function hang(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): void {
+/** Sets the parent of these nodes. The nearest folder also changes for descendants without a folder in between. */
+function attach(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): void {
   const followers = `
     WITH RECURSIVE hung(key) AS (SELECT value FROM json_each(@keys)), followers(key) AS (
       SELECT key FROM hung
       UNION SELECT 'note:' || id FROM followers JOIN notes ON treeParent = key WHERE key LIKE 'note:%'
     )`
   const values = { keys: JSON.stringify(keys), parent, above: notebookAbove(db, parent) }
-  // Each row once, however many: lists and copies on devices follow each change of it.
+  // One update per row, because triggers log each update for lists and offline copies.
   db.prepare(`${followers}
     UPDATE notes SET notebookId = @above, treeParent = IIF('note:' || id IN (SELECT key FROM hung), @parent, treeParent)
     WHERE id IN (SELECT substr(key, 6) FROM followers WHERE key LIKE 'note:%')`).run(values)
@@ -207,7 +205,7 @@ function hang(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): v
   if (folders.length > 0) logMovedFolders(db, folders)
 }
 
-/** Other people may now see what the folders hold, or no longer. Nobody else looks into a space without grants. */
+/** Logs the content of moved folders as changed, since other users may have gained or lost access. Skips unshared spaces. */
 function logMovedFolders(db: Database, ids: readonly string[]): void {
   db.prepare(
     `WITH RECURSIVE inside(id) AS (

@@ -51,7 +51,7 @@ const restore = ({ id }: Note, version: NoteVersion | undefined, by = ann) =>
 
 const half = 'A long half that somebody wrote in an afternoon. '.repeat(8)
 
-it('brings back what was deleted an hour ago, and keeps the text of that hour', async () => {
+it('restores a text that was deleted an hour ago, and keeps the text written since', async () => {
   const note = await create({ title: 'Report' })
   await save(note, 'Beginning. ')
   const whole = await save(note, `Beginning. ${half}`)
@@ -92,7 +92,7 @@ it.each<[string, number, (note: Note) => Promise<unknown>]>([
       return save(note, `${half} more`)
     },
   ],
-])('after %s it has %i version(s)', async (_, count, change) => {
+])('after %s, the history has %i version(s)', async (_, count, change) => {
   const note = await create()
   await save(note, half)
   await change(note)
@@ -100,7 +100,7 @@ it.each<[string, number, (note: Note) => Promise<unknown>]>([
   if (count > 1) expect((await texts(note))[1]).toBe(half)
 })
 
-it('keeps what a note held before its first change, unless that was nothing', async () => {
+it('keeps the text that a note had before its first change, unless it was empty', async () => {
   const brought = await create({ content: half, contentText: half, updatedAt: '2015-05-01 08:00:00' })
   expect(await list(brought)).toEqual({ versions: [], total: 0, mayClear: true })
   await save(brought, 'new')
@@ -113,7 +113,7 @@ it('keeps what a note held before its first change, unless that was nothing', as
   expect((await list(blank)).total).toBe(1)
 })
 
-it('notes changes without a new text, and keeps the old one for whoever asks', async () => {
+it('adds versions for comments, and keeps the old text on request', async () => {
   const note = await create()
   await save(note, 'one')
   const begin = (...change: [type: NoteVersion['changeType'], summary?: string]) =>
@@ -133,7 +133,6 @@ it('notes changes without a new text, and keeps the old one for whoever asks', a
     '2 comment',
     '2 edit',
   ])
-  // As the note itself says.
   expect(versions[0]?.version).toBe((await ann.ask<Note>(`/notes/${note.id}`)).body.version)
   expect(await texts(note)).toEqual(['three', 'two', 'one', 'one', 'one'])
   expect(db.prepare('SELECT COUNT(*) FROM note_version_texts WHERE noteId = ?').pluck().get(note.id)).toBe(2)
@@ -144,7 +143,7 @@ it('notes changes without a new text, and keeps the old one for whoever asks', a
   expect((await list(note)).total).toBe(0)
 })
 
-it('shows a picture that was taken out to writers only, and keeps its file', async () => {
+it('shows a picture that was removed from the note only to users who may write, and keeps its file', async () => {
   const note = await create()
   const upload = async () => {
     const form = new FormData()
@@ -188,7 +187,7 @@ it('shows a picture that was taken out to writers only, and keeps its file', asy
   expect(await seen(reader)).toBe(200)
 })
 
-it('leaves locked and trashed notes as they are', async () => {
+it('refuses to restore versions of locked and trashed notes', async () => {
   const note = await create()
   await save(note, half)
   await save(note, 'short')

@@ -12,8 +12,8 @@ import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
 /*
- * What a note said before. A version is a stretch of writing. The newest is still being written: its text is the
- * note's, and it gets one of its own when the next begins.
+ * The history of a note. A version covers several saves. The newest one has no text of its own: it is the note's current
+ * text, which is stored with the version when the next one begins.
  */
 
 export type ChangeType = NoteVersion['changeType']
@@ -35,24 +35,24 @@ const listedRows = `SELECT *, (
     WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
   ) AS lastNoteVersion FROM note_versions`
 
-const maxStretch = 10 * 60_000
-/** Characters. */
+const maxVersionAge = 10 * 60_000
+/** Characters. Longer texts are compressed at the fastest level. */
 const maxWellPacked = 2 ** 20
-const quickly = { level: 1 }
+const fastest = { level: 1 }
 const nameSeparator = ', '
 const maxNames = 5
-/** Whoever removes more at once may want it back. */
+/** Characters. Removing more at once starts a new version, since the user may want it back. */
 const maxRemoved = 200
-/** The same in rich text, whose paragraphs alone take a hundred characters each. */
+/** The same limit for rich-text JSON, in which an empty paragraph takes a hundred characters. */
 const maxRemovedMarkup = 1000
-/** More than an attachment's address takes. */
+/** Characters. Longer than the URL of an attachment. */
 const addressLength = 80
-/** Whole stretches are compared at once: character by character, a long note would take as long as storing it. */
-const stretch = 4096
+/** Characters that are compared at once, which is much faster than one by one. */
+const chunkSize = 4096
 
 /**
- * Before a new text takes the old one's place, in the same transaction. Writing on keeps to its version for ten minutes,
- * unless the change is of another kind, or takes much away.
+ * Call in the transaction that replaces a note's text. Edits belong to the current version for ten minutes, unless they are
+ * of another type or remove much text.
  */
 export function recordVersion(
   db: Database,
@@ -63,71 +63,72 @@ export function recordVersion(
 ): void {
   const newest = findNewest(db, before.id)
   if (newest?.changeType === changeType && isByGuests(changeType)) addName(db, newest, changeSummary ?? '')
-  if (goesOn(newest, before, after, changeType, changeSummary)) return
-  begin(db, before, newest, changeType, changeSummary)
+  if (continuesVersion(newest, before, after, changeType, changeSummary)) return
+  startVersion(db, before, newest, changeType, changeSummary)
 }
 
-/** Whether a change belongs to the version that is being written. */
-function goesOn(
+/** Whether a change belongs to the newest version. */
+function continuesVersion(
   newest: StoredVersion | undefined,
   before: VersionedNote,
   after: NoteText,
   changeType: ChangeType,
   changeSummary: string | null,
 ): boolean {
-  // Guests are who they say: another name is no reason to keep the whole text once more.
+  // Guests can change their name at will, which shouldn't store the whole text again each time.
   const isSameKind =
     newest?.changeType === changeType && (isByGuests(changeType) || newest.changeSummary === changeSummary)
   if (!isSameKind) return false
-  // The text before it is kept already.
+  // The version began at this save, so the text before it is already stored.
   if (newest.noteVersion === before.version) return true
   return before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after)
 }
 
 const isByGuests = (changeType: ChangeType) => changeType === 'guest_edit'
 
-/** A text as the history keeps it. */
+/** A text in its stored form. `pack` compresses it. */
 interface PackedText {
   hash: string
   pack(): Buffer
 }
 
-const packAside = promisify(deflate)
-/** One long text after the other: passwords are checked on the same threads. */
-const inTurns = createFairSemaphore(1)
-const packedAhead = new Map<string, PackedText & { contentText: string }>()
+const deflateAsync = promisify(deflate)
+/** Compresses one long text at a time: password hashing needs the same thread pool. */
+const limitPacking = createFairSemaphore(1)
+const packedTexts = new Map<string, PackedText & { contentText: string }>()
 
 /**
- * For a long text whose place another one is about to take: should the history keep it, it is packed beside the server's own
- * thread. Gives what forgets it again.
+ * Compresses a long text in the thread pool before the transaction that replaces it, if the history will store it. Returns a
+ * function that drops the result.
  */
 export async function packAhead(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
   const { content, contentText } = before
-  if (goesOn(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
+  if (continuesVersion(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
   const text = Buffer.from(JSON.stringify([content, contentText]))
-  const packed = await inTurns(currentClient.getStore() ?? '', async () => {
+  const packed = await limitPacking(currentClient.getStore() ?? '', async () => {
     const hash = Buffer.from(await webcrypto.subtle.digest('SHA-256', text)).toString('base64')
-    const bytes = await packAside(text, quickly)
+    const bytes = await deflateAsync(text, fastest)
     return { hash, pack: () => bytes, contentText }
   })
-  packedAhead.set(content, packed)
+  packedTexts.set(content, packed)
   return () => {
-    if (packedAhead.get(content) === packed) packedAhead.delete(content)
+    if (packedTexts.get(content) === packed) packedTexts.delete(content)
   }
 }
 
 function packedText({ content, contentText }: VersionedNote): PackedText {
-  const ahead = packedAhead.get(content)
-  if (ahead?.contentText === contentText) return ahead
+  const prepared = packedTexts.get(content)
+  if (prepared?.contentText === contentText) return prepared
   const text = JSON.stringify([content, contentText])
   const hash = createHash('sha256').update(text).digest('base64')
-  // Everybody waits while it is packed.
-  return { hash, pack: () => deflateSync(text, text.length > maxWellPacked ? quickly : {}) }
+  // Synchronous: this blocks all other requests.
+  return { hash, pack: () => deflateSync(text, text.length > maxWellPacked ? fastest : {}) }
 }
 
 /**
- * Inside a transaction. For changes that bring no new text, such as a comment; and before one that must not lose the old
- * text, however small it is: what `saveText` then stores with the same type and summary belongs to this version.
+ * Starts a new version and stores the text so far. Call inside a transaction. For events without a new text, such as a
+ * comment, and before edits whose old text must be kept: a `saveText` with the same type and summary then belongs to this
+ * version.
  */
 export function beginVersion(
   { db }: { db: Database },
@@ -136,12 +137,12 @@ export function beginVersion(
   changeSummary: string | null = null,
 ): void {
   const newest = findNewest(db, note.id)
-  const isBegun = newest?.changeType === 'edit' && newest.noteVersion === note.version
-  if (isBegun && changeType === 'edit' && newest.changeSummary === changeSummary) return
-  begin(db, note, newest, changeType, changeSummary)
+  const isCurrent = newest?.changeType === 'edit' && newest.noteVersion === note.version
+  if (isCurrent && changeType === 'edit' && newest.changeSummary === changeSummary) return
+  startVersion(db, note, newest, changeType, changeSummary)
 }
 
-/** Nothing has changed in the note since somebody's comment. */
+/** Whether the newest version is a comment, with no edits since. */
 export const isCommentNewest = (db: Database, noteId: string) => findNewest(db, noteId)?.changeType === 'comment'
 
 interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
@@ -151,7 +152,7 @@ interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
   textHash: string | null
 }
 
-/** With the note's own version when the next one began, which is how far this one went. */
+/** `lastNoteVersion`: the note's version when the next history entry began. null for the newest. */
 type ListedVersion = StoredVersion & { lastNoteVersion: number | null }
 
 export function listVersions(
@@ -164,17 +165,17 @@ export function listVersions(
     .prepare(`${listedRows} WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?`)
     .all(note.id, limit, offset) as ListedVersion[]
   const total = db.prepare('SELECT COUNT(*) FROM note_versions WHERE noteId = ?').pluck().get(note.id) as number
-  return { versions: rows.map((row) => shown(row, note)), total }
+  return { versions: rows.map((row) => toNoteVersion(row, note)), total }
 }
 
 export function readVersion(db: Database, note: VersionedNote, id: string) {
   const row = db.prepare(`${listedRows} WHERE noteId = ? AND id = ?`).get(note.id, id) as ListedVersion | undefined
   if (!row) return undefined
   const { content, contentText } = row.textHash === null ? note : readText(db, note.id, row.textHash)
-  return { ...shown(row, note), content, contentText }
+  return { ...toNoteVersion(row, note), content, contentText }
 }
 
-/** The files that a text of this note showed, and may show again. */
+/** The files in an old text that the note may show again. */
 export function filesOfVersion(db: Database, noteId: string, content: string): string[] {
   const known = db
     .prepare(
@@ -198,13 +199,13 @@ function findNewest(db: Database, noteId: string): StoredVersion | undefined {
   return db.prepare(newest).get(noteId) as StoredVersion | undefined
 }
 
-/** One that begins in the future was made by a clock that was ahead: it counts as long ago. */
+/** false if the version begins in the future, after the server's clock was set back. */
 function isRecent({ createdAt }: StoredVersion): boolean {
   const age = Date.now() - parseServerTimestamp(createdAt)
-  return age >= 0 && age < maxStretch
+  return age >= 0 && age < maxVersionAge
 }
 
-function begin(
+function startVersion(
   db: Database,
   note: VersionedNote,
   newest: StoredVersion | undefined,
@@ -212,10 +213,10 @@ function begin(
   changeSummary: string | null,
 ): void {
   let number = newest?.version ?? 0
-  if (newest) keepText(db, newest, note)
+  if (newest) storeText(db, newest, note)
   else if (!isEmpty(note)) {
     number += 1
-    keepText(db, insertVersion(db, note, { version: number, changeType: 'edit', createdAt: note.updatedAt }), note)
+    storeText(db, insertVersion(db, note, { version: number, changeType: 'edit', createdAt: note.updatedAt }), note)
   }
   insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
 }
@@ -241,11 +242,11 @@ function insertVersion(
   return row
 }
 
-/** A version's time is that of its last word. */
-function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
+/** Stores the text of a version, with its files. Its time becomes that of the last edit. */
+function storeText(db: Database, row: StoredVersion, note: VersionedNote): void {
   const { hash: textHash, pack } = packedText(note)
-  const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
-  if (!isKept) {
+  const isStored = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
+  if (!isStored) {
     db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(note.id, textHash, pack())
   }
   db.prepare(
@@ -259,13 +260,16 @@ function keepText(db: Database, row: StoredVersion, note: VersionedNote): void {
 }
 
 function readText(db: Database, noteId: string, hash: string): Pick<VersionedNote, 'content' | 'contentText'> {
-  const kept = db.prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?').pluck().get(noteId, hash)
-  const [content, contentText] = parseStoredJson<[string, string]>(inflateSync(kept as Buffer).toString())
+  const packed = db
+    .prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?')
+    .pluck()
+    .get(noteId, hash)
+  const [content, contentText] = parseStoredJson<[string, string]>(inflateSync(packed as Buffer).toString())
   return { content, contentText }
 }
 
-/** People read one count of versions, the note's. */
-function shown({ textHash, lastNoteVersion, ...row }: ListedVersion, note: VersionedNote): NoteVersion {
+/** The version as clients receive it. Its number is the note's own version at its end. */
+function toNoteVersion({ textHash, lastNoteVersion, ...row }: ListedVersion, note: VersionedNote): NoteVersion {
   const { id, changeType, changeSummary, createdAt } = row
   const { title, contentFormat } = textHash === null ? note : row
   const isNewer = textHash === null && note.updatedAt > createdAt
@@ -280,35 +284,36 @@ function shown({ textHash, lastNoteVersion, ...row }: ListedVersion, note: Versi
   }
 }
 
-/** Nobody misses what a note held before its first word. */
+/** Whether the note has no text and no other content, such as a picture. */
 function isEmpty({ content, contentText }: VersionedNote): boolean {
   if (contentText.trim() || !content.trim()) return !contentText.trim()
   return content.startsWith('{"type":"doc"') && !/"type":"(?!doc"|paragraph")/.test(content)
 }
 
 function removesMuch(before: NoteText, after: NoteText): boolean {
-  const most = before.contentFormat === 'markdown' ? maxRemoved : maxRemovedMarkup
+  const limit = before.contentFormat === 'markdown' ? maxRemoved : maxRemovedMarkup
   const [from, to] = replacedPart(before.content, after.content)
-  if (to - from > most) return true
+  if (to - from > limit) return true
   const [textFrom, textTo] = replacedPart(before.contentText, after.contentText)
   if (textTo - textFrom > maxRemoved) return true
   const around = before.content.slice(Math.max(0, from - addressLength), to + addressLength)
   return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
 }
 
-/** Where the old text differs from the new one, from the first to the last difference. */
+/** The range of `before` from the first to the last difference. */
 function replacedPart(before: string, after: string): [from: number, to: number] {
   if (before === after) return [0, 0]
   const shorter = Math.min(before.length, after.length)
   let from = 0
-  while (from + stretch <= shorter && before.slice(from, from + stretch) === after.slice(from, from + stretch)) {
-    from += stretch
+  while (from + chunkSize <= shorter && before.slice(from, from + chunkSize) === after.slice(from, from + chunkSize)) {
+    from += chunkSize
   }
   while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1
   let end = 0
-  const most = shorter - from
-  const fromEnd = (text: string) => text.slice(text.length - end - stretch, text.length - end)
-  while (end + stretch <= most && fromEnd(before) === fromEnd(after)) end += stretch
-  while (end < most && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end += 1
+  const limit = shorter - from
+  const fromEnd = (text: string) => text.slice(text.length - end - chunkSize, text.length - end)
+  while (end + chunkSize <= limit && fromEnd(before) === fromEnd(after)) end += chunkSize
+  while (end < limit && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end))
+    end += 1
   return [from, before.length - end]
 }

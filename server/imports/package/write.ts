@@ -188,7 +188,7 @@ function begin(
     const { node, action, key, parent } = step
     if (action === 'update') return update(step)
     // Whoever has thrown away a folder in the middle doesn't want the rest of it elsewhere.
-    if (parent && (findPlaced(db, parent)?.gone ?? 1)) throw changedMeanwhile()
+    if (parent && (findPlaced(db, parent)?.isTrashed ?? 1)) throw changedMeanwhile()
     const note = node.kind === 'note' ? opened.readNote(node.record.id) : undefined
     const after = node.kind === 'notebook' ? createFolder(node.record, step) : note && createNote(note, step)
     if (!after) throw changedMeanwhile()
