@@ -164,7 +164,7 @@ it('undoes no stricter choice from an old dialog, and shows it instead', async (
   }
   const shows = (field: string, option: string) =>
     page.getByRole('combobox', { name: field, exact: true }).filter({ hasText: option }).waitFor()
-  const told = page.getByText('Somebody else has changed the access here meanwhile')
+  const told = page.getByText('Someone else changed these access settings in the meantime')
 
   await put(rule, { permission: 'none' })
   await choose('Permission of mei', 'Can comment')

@@ -13,10 +13,12 @@ const roles = ['owner', 'admin', 'editor', 'commenter', 'viewer'] as const
 const rights: readonly Right[] = ['read', 'comment', 'write', 'maintain', 'manage']
 let db: Database
 let access: Access
-/** Every node with its space. */
-let things: (Resource & { node: NodeKey })[]
+/** All nodes of both spaces. */
+let resources: (Resource & { node: NodeKey })[]
 
-/** The same tree each time: four folders, one below the other, a note in each, and a note below that. */
+/**
+ * Creates the same tree in a workspace and a personal space: four nested folders, each with a note that has a child note.
+ */
 beforeEach(() => {
   db?.close()
   rmSync(join(folder, 'sorna-note.db'), { force: true })
@@ -26,7 +28,7 @@ beforeEach(() => {
   for (const id of [...roles, 'stranger']) addUser.run(id, id)
   db.exec("INSERT INTO workspaces (id, name, createdAt) VALUES ('team', 'Team', '')")
   for (const role of roles) db.prepare("INSERT INTO workspace_members VALUES ('team', ?, ?, '')").run(role, role)
-  things = ['team', null].flatMap((workspaceId) => {
+  resources = ['team', null].flatMap((workspaceId) => {
     const name = (index: number) => `${workspaceId ?? 'own'}${index}`
     return [1, 2, 3, 4].flatMap((index) => {
       const above = index > 1 ? name(index - 1) : null
@@ -60,9 +62,9 @@ function grant(userId: string, node: string, right: Right | 'none', kind: 'membe
 }
 
 const rightOn = (user: string, node: string) =>
-  access.heldOn({ id: user }, things.find((thing) => thing.node === node)!)?.right
+  access.heldOn({ id: user }, resources.find((resource) => resource.node === node)!)?.right
 
-it('asks the owner first, then the nearest grant, then the role', () => {
+it('applies ownership first, then the nearest grant, then the role', () => {
   grant('owner', 'notebook:team1', 'none', 'override')
   grant('viewer', 'notebook:team2', 'maintain')
   grant('viewer', 'notebook:team3', 'none', 'override')
@@ -87,7 +89,7 @@ it('asks the owner first, then the nearest grant, then the role', () => {
   for (const [user, node, right] of cases) expect([user, node, rightOn(user, node)]).toEqual([user, node, right])
 })
 
-it('lets an access token into the folders it names, as far as its user may go, and behind no password', () => {
+it('limits access tokens to their folders and the rights of their user, and excludes locked folders', () => {
   db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id = 'team4'")
   const notebooks: TokenLimits['notebooks'] = new Map([
     ['team1', { permission: 'read', includeDescendants: true }],
@@ -104,37 +106,37 @@ it('lets an access token into the folders it names, as far as its user may go, a
     ['admin', null, 'note:team4', undefined],
   ]
   for (const [id, limits, node, right] of cases) {
-    const asker = { id, token: { id: 'token', scopes: [], notebooks: limits } }
-    const thing = things.find((one) => one.node === node)!
-    expect([id, node, access.heldOn(asker, thing)?.right]).toEqual([id, node, right])
+    const principal = { id, token: { id: 'token', scopes: [], notebooks: limits } }
+    const resource = resources.find((other) => other.node === node)!
+    expect([id, node, access.heldOn(principal, resource)?.right]).toEqual([id, node, right])
   }
 })
 
-it('leaves closed what no unlock token of the user opens, and all below it', () => {
+it('excludes folders without a valid unlock token of the user, and their descendants', () => {
   db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id IN ('own2', 'team3')")
   const exp = Date.now() / 1000 + 60
   const token = (userId: string, name: string) =>
     createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}`, lock: lockOf('x') })
-  const closed = (...tokens: string[]) => {
+  const lockedFolders = (...tokens: string[]) => {
     const request = { headers: { 'x-folder-unlock-tokens': tokens.join(',') } } as unknown as FastifyRequest
     return [...access.lockedFor(request, { id: 'owner' })].sort()
   }
-  expect(closed()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
-  expect(closed(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
-  // A new password closes it again.
+  expect(lockedFolders()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
+  expect(lockedFolders(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
+  // A new password invalidates the token.
   db.exec("UPDATE notebooks SET passwordHash = 'y' WHERE id = 'team3'")
-  expect(closed(token('owner', 'team3'))).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
+  expect(lockedFolders(token('owner', 'team3'))).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
   const space = { userId: 'owner', workspaceId: null }
   const { where, values } = access.listed({ id: 'owner' }, space, 'read', { locked: new Set(['own2', 'own3', 'own4']) })
   db.exec("UPDATE notes SET notebookId = NULL, treeParent = NULL WHERE id = 'own4'")
-  const left = db
+  const unlocked = db
     .prepare(`SELECT id FROM notes WHERE ${where} ORDER BY id`)
     .pluck()
     .all(...values)
-  expect(left).toEqual(['own1', 'own1-below', 'own4'])
+  expect(unlocked).toEqual(['own1', 'own1-below', 'own4'])
 })
 
-it('says the same of lists, whole trees and single things, whatever was granted and closed', () => {
+it('gives the same result for lists, trees and single resources with random grants and passwords', () => {
   let seed = 7
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647
@@ -144,7 +146,12 @@ it('says the same of lists, whole trees and single things, whatever was granted 
   const users = [...roles, 'stranger']
   for (let round = 0; round < 40; round += 1) {
     for (let count = random(4); count > 0; count -= 1) {
-      grant(pick(users), pick(things).node, pick([...rights, 'none'] as const), pick(['member', 'override'] as const))
+      grant(
+        pick(users),
+        pick(resources).node,
+        pick([...rights, 'none'] as const),
+        pick(['member', 'override'] as const),
+      )
     }
     db.prepare('UPDATE node_grants SET isAway = ? WHERE userId = ?').run(random(2), pick(users))
     db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(pick(['x', null]), pick(['team', 'own']) + 3)
@@ -155,30 +162,30 @@ it('says the same of lists, whole trees and single things, whatever was granted 
       ]),
     )
     const token: TokenLimits = { id: 'token', scopes: [], notebooks: pick([notebooks, null]) }
-    const asker: Principal = { id: pick(users), ...(random(2) && { token }) }
+    const principal: Principal = { id: pick(users), ...(random(2) && { token }) }
 
     for (const workspaceId of ['team', null]) {
       const space = { userId: 'owner', workspaceId }
-      const inSpace = things.filter((thing) => thing.workspaceId === workspaceId)
-      const heldInTree = access.heldInTree(asker, space)
+      const inSpace = resources.filter((resource) => resource.workspaceId === workspaceId)
+      const heldInTree = access.heldInTree(principal, space)
       for (const right of rights) {
         const listed = (['notebooks', 'notes'] as const).flatMap((table) => {
-          const { where, values } = access.listed(asker, space, right, { table })
+          const { where, values } = access.listed(principal, space, right, { table })
           const ids = db
             .prepare(`SELECT id FROM ${table} WHERE ${where}`)
             .pluck()
             .all(...values) as string[]
           return ids.map((id) => `${table.slice(0, -1)}:${id}`)
         })
-        const single = inSpace.filter((thing) => access.may(asker, right, thing)).map(({ node }) => node)
+        const single = inSpace.filter((resource) => access.may(principal, right, resource)).map(({ node }) => node)
         expect(listed.sort()).toEqual([...single].sort())
       }
-      // Access tokens never get to see the tree.
-      if (asker.token) continue
-      for (const thing of inSpace) {
-        const held = access.heldOn(asker, thing)
-        expect(heldInTree(thing.node)).toEqual(held)
-        expect(access.readersOf(thing)(asker.id)).toBe(held !== undefined)
+      // The tree isn't available to access tokens.
+      if (principal.token) continue
+      for (const resource of inSpace) {
+        const held = access.heldOn(principal, resource)
+        expect(heldInTree(resource.node)).toEqual(held)
+        expect(access.readersOf(resource)(principal.id)).toBe(held !== undefined)
       }
     }
   }

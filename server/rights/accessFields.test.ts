@@ -7,8 +7,8 @@ import { listRoutes } from '../tests/testRoutes'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 
 /*
- * Two people change the same permission: the second is told, and decides. Each route that gives or takes a right has to be
- * listed here, or say why an old page can't open anything by it.
+ * If two users change the same permission, the second save is refused. Each route that changes rights must be listed here,
+ * with a test or the reason why an outdated page can't extend rights with it.
  */
 
 let server: TestServer
@@ -30,11 +30,11 @@ afterAll(() => server.close())
 
 interface Form {
   path: string
-  /** What both forms were filled with. */
+  /** The values that both forms had loaded. */
   base: object
   theirs: object
   mine: object
-  /** Where it can be read, and what of `theirs` stands there. */
+  /** The path from which the result is read, and the expected part of `theirs`. */
   at: string
   stands: object
 }
@@ -57,7 +57,7 @@ async function noteLink(): Promise<Pick<Form, 'path' | 'at' | 'base'>> {
   return { path: `/shares/${id}`, at: `/shares/${id}`, base: { ...base, passwordMark } }
 }
 
-/** By route, and what both change. */
+/** Key: the route, and what both users change. */
 const forms: Record<string, () => Promise<Form>> = {
   'PUT /notebooks/:id/permission-overrides/:userId: who is shut out': async () => {
     const rules = `${await folderPath()}/permission-overrides`
@@ -153,7 +153,7 @@ const forms: Record<string, () => Promise<Form>> = {
   },
 }
 
-it.each(Object.entries(forms))('never changes back unseen: %s', async (name, open) => {
+it.each(Object.entries(forms))('refuses to overwrite an unseen change: %s', async (name, open) => {
   const [method = ''] = name.split(' ')
   const { path, base, theirs, mine, at, stands } = await open()
   const save = async (change: object) => {
@@ -163,10 +163,10 @@ it.each(Object.entries(forms))('never changes back unseen: %s', async (name, ope
   expect(await save(theirs)).toBe(200)
   expect(await save(mine)).toBe('ACCESS_CHANGED')
   expect((await ann.ask(at)).body).toMatchObject(stands)
-  // The first answer was lost.
+  // A retry after a lost response succeeds.
   expect(await save(theirs)).toBe(200)
   expect((await ann.ask(at)).body).toMatchObject(stands)
-  // Whoever has seen theirs decides.
+  // After loading the new values, the second user can overwrite them.
   const seen = { ...base, ...theirs, passwordMark: (await ann.ask<NoteShare>(at)).body.passwordMark }
   expect(
     (await send(method, path, { ...seen, ...mine, base: { ...seen, secret: undefined, password: undefined } })).status,
@@ -176,7 +176,7 @@ it.each(Object.entries(forms))('never changes back unseen: %s', async (name, ope
 type Rule = Record<string, string | boolean>
 
 interface Removing {
-  /** Gives somebody a role or a rule, where it has to be taken away again. */
+  /** The request that creates the grant. DELETE on the same path removes it. */
   give: (folder: string) => [method: string, path: string]
   seen: Rule
   stricter: Rule
@@ -226,7 +226,7 @@ async function folderInFolder() {
   return { above: above.id, below: below.id, heldNow }
 }
 
-it.each(Object.entries(removals))('gives nobody more by an old page: %s', async (_, { give, seen, stricter }) => {
+it.each(Object.entries(removals))('refuses removals that extend rights: %s', async (_, { give, seen, stricter }) => {
   const { above, below, heldNow } = await folderInFolder()
   const say = (folder: string, role: Rule) => send(...give(folder), { userId: benId, subject: benId, ...role })
   const remove = async (folder: string, base: Rule) => {
@@ -243,12 +243,12 @@ it.each(Object.entries(removals))('gives nobody more by an old page: %s', async 
   expect(await heldNow()).toEqual(before)
   expect(await remove(below, stricter)).toBe(200)
   expect(await heldNow()).toEqual(most)
-  // Whoever loses by it is removed, also after others have given them more.
+  // A removal that reduces rights succeeds, even if the grant has changed.
   expect(await remove(above, stricter)).toBe(200)
   expect((await heldNow()).permission).toBe(undefined)
 })
 
-it('leaves those who may do less here than above as they are, when the link by which they came is closed', async () => {
+it('keeps members with less rights than in the folder above when their invitation link is closed', async () => {
   const { above, below, heldNow } = await folderInFolder()
   const { token } = await post<NotebookShareLink>(`/notebooks/${below}/share-link`, { role: 'editor' })
   await ben.ask(`/notebooks/share/${token}/join`, { method: 'POST', body: {} })
@@ -261,7 +261,7 @@ it('leaves those who may do less here than above as they are, when the link by w
 it.each([
   ['an invitation', 'maxUses', 'resetUses'],
   ['a note’s link', 'maxViews', 'resetViews'],
-])('lets in no more by counting again, after others have limited %s', async (_, limit, reset) => {
+])('refuses to reset the counter after others have limited %s', async (_, limit, reset) => {
   const isNote = limit === 'maxViews'
   const path = isNote ? (await noteLink()).path : `${await folderPath()}/share-link`
   if (!isNote) await post(path, {})
@@ -273,18 +273,18 @@ it.each([
   expect(await again(1)).toBe(undefined)
 })
 
-it('opens what is new to both as the first has opened it', async () => {
+it('refuses the second of two users who publish the same folder with different settings', async () => {
   const path = `${await folderPath()}/publication`
   const form = { accessMode: 'link', permission: 'read', expiresAt: null, allowDownload: true, token: null }
   await send('PUT', path, { ...form, base: form })
   const mine = { ...form, permission: 'write', allowEdit: true }
   expect((await send('PUT', path, { ...mine, base: form })).body.code).toBe('ACCESS_CHANGED')
-  // The first answer was lost.
+  // A retry after a lost response succeeds.
   expect((await send('PUT', path, { ...form, base: form })).status).toBe(200)
   expect((await ann.ask(path)).body).toMatchObject({ permission: 'read' })
 })
 
-it('lets a password stand that was set in the same moment, or before a folder is dissolved', async () => {
+it('keeps the first of two passwords that are set at once, and refuses to dissolve a locked folder', async () => {
   const key = (await folderPath()).replace('/notebooks/', 'notebook:')
   const path = `/knowledge-tree/nodes/${key}`
   const set = (newPassword: string) => send('PUT', `${path}/password`, { newPassword })
@@ -293,14 +293,14 @@ it('lets a password stand that was set in the same moment, or before a folder is
   expect((await send('DELETE', `${path}?mode=promote`, {})).body.code).toBe('FOLDER_LOCKED')
 })
 
-it('hands a folder over to nobody whom a rule shuts out by now', async () => {
+it('refuses to transfer a folder to a user who was denied access in the meantime', async () => {
   const folder = await folderPath()
   await send('POST', `${folder}/members`, { userId: benId, role: 'editor' })
   await send('PUT', `${folder}/permission-overrides/${benId}`, { permission: 'none' })
   expect((await send('POST', `${folder}/transfer-owner`, { targetUserId: benId })).body.code).toBe('CLOSED_BY_RULE')
 })
 
-it('opens to a token nothing that others have taken from it', async () => {
+it('refuses to give a token rights that were removed in the meantime', async () => {
   const above = await post<Notebook>('/notebooks', { name: 'Home' })
   const below = await post<Notebook>('/notebooks', { name: 'Letters', parentId: above.id })
   const entry = ({ id }: Notebook, includeDescendants = false) => {
@@ -326,16 +326,16 @@ it('opens to a token nothing that others have taken from it', async () => {
   await saveBoth({ ...limits(), resourceMode: 'unrestricted' }, limits(entry(above)), limits(entry(below)))
 })
 
-/** Why an old page opens nothing by them. */
+/** Routes without a test, by the reason why an outdated page can't extend rights with them. */
 const others: Record<string, readonly string[]> = {
-  'makes a new way in, beside what others have closed': [
+  'creates a new link or account, and changes no existing one': [
     'POST /shares',
     'POST /tokens',
     'POST /users',
     'POST /workspaces/:id/invites',
     'POST /notebooks/:id/share-link',
   ],
-  'only takes something': [
+  'only removes rights': [
     'DELETE /shares/:id',
     'DELETE /tokens/:id',
     'DELETE /users/:id',
@@ -344,7 +344,7 @@ const others: Record<string, readonly string[]> = {
     'DELETE /notebooks/:id/publication',
     'DELETE /notebooks/:id/share-link',
   ],
-  'one of two values, and its sender has just chosen the other one': [
+  'switches between two values, so the sender has seen the other one': [
     'PATCH /notebooks/:id/members/:userId',
     'PATCH /users/:id',
     'PUT /auth/register/config',
@@ -352,7 +352,7 @@ const others: Record<string, readonly string[]> = {
     'POST /task-calendar/feed',
     'PATCH /task-calendar/feed',
   ],
-  'asks for the password that holds now': [
+  'requires the current password': [
     'PUT /knowledge-tree/nodes/:id/password',
     'DELETE /knowledge-tree/nodes/:id/password',
     'POST /knowledge-tree/nodes/:id/unlock',
@@ -363,16 +363,16 @@ const others: Record<string, readonly string[]> = {
     'POST /auth/change-password',
     'POST /auth/factory-reset',
   ],
-  'gives what the one who asks may have now': [
+  'gives only the rights that the sender may have now': [
     'POST /auth/register',
     'POST /workspaces/join',
     'POST /workspaces/:id/leave',
     'POST /notebooks/share/:token/join',
     'POST /shared/notebook-public/:token/join',
   ],
-  'names its one receiver': ['POST /notebooks/:id/transfer-owner', 'POST /users/:id/reset-password'],
-  'changes a secret, and whatever was closed stays closed': ['POST /task-calendar/feed/rotate-token'],
-  'is about words, not about rights': [
+  'concerns a single named user': ['POST /notebooks/:id/transfer-owner', 'POST /users/:id/reset-password'],
+  'replaces a secret, and enables nothing': ['POST /task-calendar/feed/rotate-token'],
+  'changes content, not rights': [
     'DELETE /shares/note/:id/versions',
     'POST /shares/note/:id/versions/:versionId/restore',
     'POST /shares/note/:id/comments',
@@ -387,7 +387,7 @@ const others: Record<string, readonly string[]> = {
   ],
 }
 
-it('names every route that gives or takes a right', () => {
+it('lists every route that changes rights', () => {
   const tried = [...Object.keys(forms), ...Object.keys(removals)].map((name) => name.split(': ')[0])
   const known = new Set([...tried, ...Object.values(others).flat()])
   const about =

@@ -7,49 +7,52 @@ import { connectionFingerprint } from './connections'
 import { isResourcePasswordCorrect } from './passwords'
 
 /*
- * Who may do what, and how one gets in. Where two people have changed the same of it, the second doesn't undo the first
- * unseen: they are told, see how it stands now, and decide.
+ * Conflict detection for permissions, links and passwords. These are never merged: if another user has changed the same
+ * setting in the meantime, the save is refused, and the page shows the current state.
  */
 
-interface Decided {
-  /** What the sender saw when they chose. Without one, nothing is refused. */
+interface StoredAccess {
+  /** The values that the form had loaded. Without them, there are no conflicts. */
   base: unknown
   now: object
-  /** Those that are chosen together stand in one group. */
+  /** Names of the fields, grouped if they depend on each other. */
   fields: readonly (readonly string[])[]
 }
 
-/** `change`: what its sender has chosen (`mergeChange`). What stands there already may come once more. */
-export function hasAccessConflict(change: Input, { base, now, fields }: Decided): boolean {
+/** `change`: the changed fields (`mergeChange`). Saving the current value again is no conflict. */
+export function hasAccessConflict(change: Input, { base, now, fields }: StoredAccess): boolean {
   if (typeof base !== 'object' || base === null) return false
   const stored = now as Input
-  const differs = (some: Input, names: readonly string[]) =>
-    names.some((name) => name in some && !isEqual(asShown(some[name]), asShown(stored[name])))
+  const differs = (values: Input, names: readonly string[]) =>
+    names.some((name) => name in values && !isEqual(normalized(values[name]), normalized(stored[name])))
   return fields.some((names) => differs(change, names) && differs(base as Input, names))
 }
 
-export function refuseAccessConflict(change: Input, decided: Decided): void {
-  if (!hasAccessConflict(change, decided)) return
+export function refuseAccessConflict(change: Input, access: StoredAccess): void {
+  if (!hasAccessConflict(change, access)) return
   throw new Refusal(409, 'ACCESS_CHANGED', {
-    en: 'Somebody else has changed the access here meanwhile, and theirs stands. If yours should, please choose again.',
+    en: 'Someone else changed these access settings in the meantime. Their settings apply. To use yours, please choose them again.',
     zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',
   })
 }
 
-/** Who counts from the beginning again lets in as many as the link says: they have to have seen how many. */
+/** Resetting a link's counter admits up to the limit again, so it conflicts with a changed limit. */
 export const countingAgain = (isReset: unknown, limit: 'maxUses' | 'maxViews') =>
   isReset === true ? { [limit]: 'again' } : {}
 
 interface Removal {
   remove(): void
-  /** What they may do here, whoever has said so. */
+  /** The effective rights of the affected user. */
   heldNow(): EffectiveRights | undefined
-  /** What was said of them alone, by the name that it has in `base`. */
+  /** The stored values of the grant, named as in `base`. */
   now: Readonly<Record<string, unknown>>
   base: unknown
 }
 
-/** Inside a transaction. What is above may give somebody more than others have left them here meanwhile. */
+/**
+ * Removes a grant. Call inside a transaction. Throws if that would extend the user's rights, because a folder above gives
+ * more, and the grant has changed since the page was loaded.
+ */
 export function removeDecided({ remove, heldNow, now, base }: Removal): void {
   const before = heldNow()
   remove()
@@ -58,31 +61,31 @@ export function removeDecided({ remove, heldNow, now, base }: Removal): void {
   refuseAccessConflict(Object.fromEntries(names.map((name) => [name, null])), { base, now, fields: [names] })
 }
 
-/** Whether somebody may do anything that they couldn't before. */
+/** Whether `after` allows anything that `before` doesn't. */
 export function isMorePermissive(after: EffectiveRights | undefined, before: EffectiveRights | undefined): boolean {
   if (!after || !before) return after !== undefined
-  const gains = (name: 'mayDownload' | 'mayReshare') => after[name] && !before[name]
-  return !holds(before.right, after.right) || gains('mayDownload') || gains('mayReshare')
+  const isGained = (name: 'mayDownload' | 'mayReshare') => after[name] && !before[name]
+  return !holds(before.right, after.right) || isGained('mayDownload') || isGained('mayReshare')
 }
 
-/** Switches are stored as numbers, and forms show an end to the minute. */
-function asShown(value: unknown): unknown {
+/** Normalizes values for a comparison: booleans are stored as numbers, and forms show times without seconds. */
+function normalized(value: unknown): unknown {
   if (typeof value === 'boolean') return Number(value)
   return typeof value === 'string' ? (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.exec(value)?.[0] ?? value) : value
 }
 
-/** Forms never learn a password, so they name the one that they have read of by its mark. */
+/** Identifies the stored password in `base`, since forms never receive it. '' without a password. */
 export const passwordFingerprint = (hash: string | null | undefined) => (hash ? connectionFingerprint([], hash) : '')
 
-interface Typed {
+interface TypedPassword {
   password: string | undefined
   base: unknown
   hash: string | null | undefined
   userId: string
 }
 
-/** Whether a form sends the stored password once more, since the first answer was lost. */
-export async function isSentAgain({ password, base, hash, userId }: Typed): Promise<boolean> {
+/** Whether a form sends the stored password again, after the first response was lost. */
+export async function isSentAgain({ password, base, hash, userId }: TypedPassword): Promise<boolean> {
   if (!password || !hash || !base || inputOf(base).passwordMark === passwordFingerprint(hash)) return false
   return isResourcePasswordCorrect(password, hash, userId)
 }

@@ -23,7 +23,7 @@ afterAll(async () => {
   await server.close()
 })
 
-async function handOut(
+async function createToken(
   id: string,
   scopes: string[],
   ending: { expiresAt?: string; revokedAt?: string; resourceMode?: 'restricted' } = {},
@@ -46,8 +46,8 @@ async function handOut(
   return server.visitor(token)
 }
 
-it('opens what its scopes name to another program, and counts its calls', async () => {
-  const program = await handOut('reader', ['notes:read'])
+it('admits requests within the scopes of a token, and counts them', async () => {
+  const program = await createToken('reader', ['notes:read'])
   const missing = { status: 403, body: { code: 'TOKEN_SCOPE_MISSING' } }
   expect((await program.ask('/notes')).status).toBe(200)
   expect((await program.ask('/notes?isFavorite=1')).status).toBe(200)
@@ -59,11 +59,11 @@ it('opens what its scopes name to another program, and counts its calls', async 
   await expect.poll(() => count.get(), { timeout: 10_000 }).toBe(2)
 })
 
-it('is worth nothing once it is over, revoked, or its user disabled', async () => {
+it('refuses expired and revoked tokens, and those of disabled users', async () => {
   const scopes = ['notebooks:read']
-  const over = await handOut('over', scopes, { expiresAt: '2020-01-01 00:00:00' })
-  const revoked = await handOut('revoked', scopes, { revokedAt: '2020-01-01 00:00:00' })
-  const good = await handOut('good', scopes)
+  const over = await createToken('over', scopes, { expiresAt: '2020-01-01 00:00:00' })
+  const revoked = await createToken('revoked', scopes, { revokedAt: '2020-01-01 00:00:00' })
+  const good = await createToken('good', scopes)
   expect([(await over.ask('/notebooks')).status, (await revoked.ask('/notebooks')).status]).toEqual([401, 401])
   expect((await good.ask<Notebook[]>('/notebooks')).body).toHaveLength(1)
   db.exec('UPDATE users SET isDisabled = 1')
@@ -71,7 +71,7 @@ it('is worth nothing once it is over, revoked, or its user disabled', async () =
   db.exec('UPDATE users SET isDisabled = 0')
 })
 
-it('reaches nothing beside the folders that it is for', async () => {
+it('gives no access outside the folders of the token', async () => {
   const make = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
   const form = new FormData()
   form.append('file', new File(['x'], 'photo.png', { type: 'image/png' }))
@@ -82,7 +82,7 @@ it('reaches nothing beside the folders that it is for', async () => {
   const note = await make<Note>('/notes', { notebookId: inside.id, title: 'Beds' })
   await make(`/tags/note/${note.id}/tag/${tag.id}`, {})
 
-  const program = await handOut('gardener', [...tokenScopes], { resourceMode: 'restricted' })
+  const program = await createToken('gardener', [...tokenScopes], { resourceMode: 'restricted' })
   db.prepare("INSERT INTO access_token_notebooks VALUES ('gardener', ?, '', 'write', 1)").run(inside.id)
   const statusOf = async (path: string, method = 'GET') => (await program.fetch(`/api${path}`, { method })).status
   expect([await statusOf(`/notes/${note.id}`), await statusOf('/tasks')]).toEqual([200, 403])
@@ -91,13 +91,13 @@ it('reaches nothing beside the folders that it is for', async () => {
     403, 403,
   ])
 
-  // A picture of the library, then of a task.
+  // The picture belongs to no resource at first, then to a task.
   expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([404, 404])
   await make('/tasks', { title: `Water ![](/api/task-attachments/${id})` })
   expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([404, 404])
 })
 
-it('takes and brings no members, and learns of nothing beside its folders', async () => {
+it('exports and imports no members with a token, and exports only its folders', async () => {
   const make = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
   const outsider = (await (await server.register('outsider')).ask<{ id: string }>('/me')).body.id
   const { id: workspaceId } = await make<{ id: string }>('/workspaces', { name: 'Team' })
@@ -116,11 +116,11 @@ it('takes and brings no members, and learns of nothing beside its folders', asyn
     body: { password: 'a-good-one', newPassword: 'a-good-one' },
   })
 
-  const forFolder = await handOut('packer', [...tokenScopes], { resourceMode: 'restricted' })
+  const forFolder = await createToken('packer', [...tokenScopes], { resourceMode: 'restricted' })
   db.prepare("INSERT INTO access_token_notebooks VALUES ('packer', ?, '', 'write', 1)").run(garden.id)
-  const forAll = await handOut('archivist', [...tokenScopes])
+  const forAll = await createToken('archivist', [...tokenScopes])
   const mappings = { [(await user.ask<{ id: string }>('/me')).body.id]: outsider }
-  const bring = async (program: Visitor, target: string, form = new FormData()) => {
+  const importPackage = async (program: Visitor, target: string, form = new FormData()) => {
     form.append('file', file, 'team.sorna.zip')
     const path = `/api/export/import/sorna-package?workspaceId=${workspaceId}&${target}`
     return program.fetch(path, { method: 'POST', body: form })
@@ -130,14 +130,14 @@ it('takes and brings no members, and learns of nothing beside its folders', asyn
     const form = new FormData()
     form.append('applyPermissions', 'true')
     form.append('permissionMappings', JSON.stringify(mappings))
-    expect((await bring(program, `targetNotebookId=${garden.id}`, form)).status).toBe(403)
-    const plan = await bring(program, `targetNotebookId=${garden.id}&dryRun=1`)
+    expect((await importPackage(program, `targetNotebookId=${garden.id}`, form)).status).toBe(403)
+    const plan = await importPackage(program, `targetNotebookId=${garden.id}&dryRun=1`)
     expect(await plan.json()).toMatchObject({
       package: { permissions: { canApply: false, principals: [{ username: 'admin', match: 'none' }] } },
     })
   }
   expect((await user.ask<object[]>(`/workspaces/${workspaceId}/members`)).body).toHaveLength(1)
-  expect((await bring(forFolder, 'dryRun=1')).status).toBe(403)
+  expect((await importPackage(forFolder, 'dryRun=1')).status).toBe(403)
 
   const path = `/api/settings/import-batches/package?workspaceId=${workspaceId}`
   expect(await (await forAll.fetch(path)).text()).not.toContain('Salaries')

@@ -40,7 +40,7 @@ export function createAccessTokens(db: Database) {
   const findNotebooks = db.prepare(
     'SELECT notebookId, permission, includeDescendants FROM access_token_notebooks WHERE tokenId = ?',
   )
-  const offered = new Set<TokenScope>()
+  const acceptedScopes = new Set<TokenScope>()
   const calls = new Map<string, { tokenId: string; day: string; count: number; at: string; ip: string }>()
   let timer: NodeJS.Timeout | undefined
 
@@ -48,7 +48,7 @@ export function createAccessTokens(db: Database) {
     return read(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
   }
 
-  /** For what was signed for a token, and ends with it. */
+  /** For signed URLs, which are valid as long as their token. */
   function findById(id: string): FoundToken | undefined {
     return read(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
   }
@@ -70,12 +70,12 @@ export function createAccessTokens(db: Database) {
     }
   }
 
-  /** Only what some route asks for can be chosen. */
+  /** Called for the scope of each route. Users can only choose scopes that some route accepts. */
   function offer(scope: TokenScope): void {
-    offered.add(scope)
+    acceptedScopes.add(scope)
   }
 
-  /** A call is counted at once and stored a little later, or each read would be a write. */
+  /** Counts in memory and stores the counts after a delay, so that not every request writes to the database. */
   function count(tokenId: string, ip: string): void {
     const at = serverTimestamp()
     const day = at.slice(0, 10)
@@ -84,7 +84,7 @@ export function createAccessTokens(db: Database) {
     timer ??= setTimeout(storeCalls, storeDelay).unref()
   }
 
-  /** To be called before the counts are read, and on closing. */
+  /** Call before reading the counts, and when the server stops. */
   function storeCalls(): void {
     clearTimeout(timer)
     timer = undefined
@@ -92,11 +92,11 @@ export function createAccessTokens(db: Database) {
     calls.clear()
     const store = db.transaction(() => {
       for (const call of counted) {
-        // The token may be gone by now.
-        const seen = db
+        // The token may have been deleted in the meantime.
+        const updated = db
           .prepare('UPDATE access_tokens SET lastUsedAt = @at, lastUsedIp = @ip WHERE id = @tokenId')
           .run({ tokenId: call.tokenId, at: call.at, ip: call.ip })
-        if (seen.changes === 0) continue
+        if (updated.changes === 0) continue
         db.prepare(
           `INSERT INTO access_token_calls (tokenId, day, count) VALUES (?, ?, ?)
            ON CONFLICT DO UPDATE SET count = count + excluded.count`,
@@ -106,7 +106,7 @@ export function createAccessTokens(db: Database) {
     try {
       store()
     } catch (error) {
-      // Nobody waits for these, and an error that nobody catches would end the server.
+      // Called by a timer, where an uncaught error would end the process.
       console.error('Counting the calls of access tokens:', error)
     }
   }
@@ -117,6 +117,6 @@ export function createAccessTokens(db: Database) {
     count,
     storeCalls,
     offer,
-    availableScopes: () => tokenScopes.filter((scope) => offered.has(scope)),
+    availableScopes: () => tokenScopes.filter((scope) => acceptedScopes.has(scope)),
   }
 }

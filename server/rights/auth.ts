@@ -24,11 +24,11 @@ export interface UserRow {
   isDisabled: 0 | 1
   personalExportEnabled: 0 | 1
   personalImportEnabled: 0 | 1
-  /** Somebody has signed in, or chose the first password. */
+  /** The account was used to sign in, or its first password was chosen. */
   isClaimed: 0 | 1
-  /** Sealed; null: no second factor. */
+  /** Encrypted. null: no second factor. */
   twoFactorSecret: string | null
-  /** The last time step whose code was used: no code counts twice. */
+  /** The time step of the last used code, so that no code is valid twice. */
   twoFactorStep: number
   twoFactorSince: string | null
   createdAt: string
@@ -39,9 +39,9 @@ export type Session = SignedInUser & { sessionId: string }
 
 declare module 'fastify' {
   interface FastifyContextConfig {
-    /** Visitors without a session get an answer, too. All other routes refuse them before reading a body. */
+    /** Admits visitors without a session. Other routes refuse them before reading the body. */
     open?: true
-    /** What an access token must be good for. Without it the route is closed to them. */
+    /** Admits access tokens with this scope. Without it, the route refuses all of them. */
     scope?: TokenScope
   }
 }
@@ -50,7 +50,7 @@ export type Auth = ReturnType<typeof createAuth>
 
 const sessionDays = 90
 const sudoSeconds = 5 * 60
-const seenEvery = 5 * 60_000
+const seenInterval = 5 * 60_000
 const guestCookie = 'sorna-shared-edit'
 
 export function createAuth(db: Database, secrets: Secrets) {
@@ -58,10 +58,10 @@ export function createAuth(db: Database, secrets: Secrets) {
   const findSession = db
     .prepare('SELECT lastSeenAt FROM sessions WHERE id = ? AND userId = ? AND expiresAt > ?')
     .pluck()
-  const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
-  const keepPlace = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
-  const knownPlaces = createLruCache<true>(10_000)
-  const lastingSudo = createLruCache<number>(10_000)
+  const updateLastSeen = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
+  const insertNetwork = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
+  const knownNetworks = createLruCache<true>(10_000)
+  const sudoUntil = createLruCache<number>(10_000)
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
 
@@ -69,7 +69,7 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   const userRow = (id: string) => findUser.get(id) as UserRow | undefined
 
-  /** The session behind a bearer token; undefined when it is over, for whatever reason. */
+  /** The user of a session token. undefined if it is invalid, expired or revoked. */
   function findByToken(
     token: string,
     use: 'session' | 'shared-edit' = 'session',
@@ -80,13 +80,13 @@ export function createAuth(db: Database, secrets: Secrets) {
     const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
     const user = seenAt && userRow(claims.userId)
     if (!user || user.isDisabled) return undefined
-    if (now.getTime() - parseServerTimestamp(seenAt) > seenEvery) {
-      unlessFull(() => see.run(serverTimestamp(now), claims.sessionId))
+    if (now.getTime() - parseServerTimestamp(seenAt) > seenInterval) {
+      ignoreFullDisk(() => updateLastSeen.run(serverTimestamp(now), claims.sessionId))
     }
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
   }
 
-  /** The user behind an access token, as far as the route lets such tokens in. */
+  /** The user of an access token. Throws 403 if it lacks the scope of the route. */
   function findByAccessToken(text: string, request: FastifyRequest): Omit<SignedInUser, 'connectionId'> | undefined {
     const token = accessTokens.find(text)
     const user = token && userRow(token.userId)
@@ -97,12 +97,12 @@ export function createAuth(db: Database, secrets: Secrets) {
     }
     if (open) return undefined
     throw new Refusal(403, 'TOKEN_SCOPE_MISSING', {
-      en: 'This access token is not good for this request.',
+      en: "This access token doesn't allow this request.",
       zh: '该访问令牌没有执行此操作的权限',
     })
   }
 
-  /** For routes that also answer visitors. */
+  /** For routes that are open to visitors. undefined without a valid session. */
   function findRequestUser(request: FastifyRequest): SignedInUser | undefined {
     const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
     const user = token && (isAccessToken(token) ? findByAccessToken(token, request) : findByToken(token))
@@ -110,33 +110,35 @@ export function createAuth(db: Database, secrets: Secrets) {
     return user ? { ...user, connectionId: typeof connectionId === 'string' ? connectionId : null } : undefined
   }
 
-  /** Where somebody is signed in, they can sign in again, however many guess at their password elsewhere. */
-  function rememberPlace(userId: string, network: string): void {
-    const place = `${userId} ${network}`
-    if (knownPlaces.get(place)) return
-    unlessFull(() => keepPlace.run(userId, network))
-    knownPlaces.set(place, true)
+  /**
+   * Records networks from which the account is used. Sign-ins from there aren't blocked by wrong passwords from elsewhere.
+   */
+  function recordNetwork(userId: string, network: string): void {
+    const key = `${userId} ${network}`
+    if (knownNetworks.get(key)) return
+    ignoreFullDisk(() => insertNetwork.run(userId, network))
+    knownNetworks.set(key, true)
   }
 
-  /** Before anything of a request is read: lets in whom its route lets in. */
+  /** Runs before the body is read. Throws unless the route admits the sender. */
   function admit(request: FastifyRequest): SignedInUser | undefined {
     const { open } = request.routeOptions.config
     const user = open ? findRequestUser(request) : requireUser(request)
     if (user?.token) accessTokens.count(user.token.id, request.ip)
-    if (user?.sessionId) rememberPlace(user.id, networkOf(request.ip))
+    if (user?.sessionId) recordNetwork(user.id, networkOf(request.ip))
     return user
   }
 
   function requireUser(request: FastifyRequest): SignedInUser {
     const user = findRequestUser(request)
     if (user) return user
-    const said = { en: 'Your sign-in has ended. Please sign in again.', zh: '登录已失效，请重新登录' }
-    throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', said)
+    const message = { en: 'Your sign-in has ended. Please sign in again.', zh: '登录已失效，请重新登录' }
+    throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', message)
   }
 
   /**
-   * The pages of share links never send a session's token. This cookie tells there who is signed in, is good for nothing
-   * else, and ends with the session.
+   * The pages of share links don't send the session token. This cookie identifies a signed-in user there. It is valid only
+   * for routes of shared notes, and ends with the session.
    */
   function setGuestCookie(reply: FastifyReply, { id: userId, sessionId }: Session): void {
     const exp = Math.floor(Date.now() / 1000) + sessionDays * 86_400
@@ -150,11 +152,11 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   function findGuestUser(request: FastifyRequest): Pick<SignedInUser, 'id' | 'username'> | undefined {
     const token = request.cookies[guestCookie]
-    // To browsers, another port of this machine is the same site.
+    // SameSite ignores the port, so browsers also send the cookie for pages of other local servers.
     return token && !isForeignPage(request) ? findByToken(token, 'shared-edit') : undefined
   }
 
-  /** For what belongs to somebody's own sign-in, and is nothing for other programs. */
+  /** Refuses access tokens. For routes about the account itself. */
   function requireSession(request: FastifyRequest): Session {
     const user = requireUser(request)
     if (user.sessionId === null) throw forbidden()
@@ -167,7 +169,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     return user
   }
 
-  /** A new session, and the token that stands for it. */
+  /** Creates a session and returns its token. */
   function startSession(user: UserRow, request: FastifyRequest): string {
     const id = randomUUID()
     const now = new Date()
@@ -186,7 +188,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     return sessionToken(user, id, expires)
   }
 
-  /** After a change of account data: a new token under which the same session goes on. */
+  /** Returns a new token for the session, after the account data in the old one have changed. */
   function renewToken(user: UserRow, sessionId: string): string {
     const expires = new Date(Date.now() + sessionDays * 86_400_000)
     db.prepare('UPDATE sessions SET expiresAt = ? WHERE id = ?').run(serverTimestamp(expires), sessionId)
@@ -198,7 +200,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     return secrets.signToken('session', { userId: id, username, exp }, sessionId)
   }
 
-  /** Checks a password of somebody who is signed in. A wrong one is no reason to sign anybody out, so never 401. */
+  /** Checks the password of a signed-in user. Throws 403 if it is wrong, because clients sign out at 401. */
   async function confirmPassword(user: Session, password: string): Promise<UserRow> {
     passwordAttempts.attempt(user.id)
     const row = userRow(user.id)
@@ -214,27 +216,28 @@ export function createAuth(db: Database, secrets: Secrets) {
     return secrets.signToken('sudo', { userId: user.id, exp }, user.sessionId)
   }
 
-  /** Work that takes longer than a confirmation lasts would be refused its next step: meanwhile, none grows old. */
+  /** Keeps the session's password confirmation valid during long work that consists of several requests. */
   async function whileSudo<T>({ sessionId }: Session, work: () => Promise<T>): Promise<T> {
-    lastingSudo.set(sessionId, Number.POSITIVE_INFINITY)
+    sudoUntil.set(sessionId, Number.POSITIVE_INFINITY)
     try {
       return await work()
     } finally {
-      lastingSudo.set(sessionId, Date.now() + sudoSeconds * 1000)
+      sudoUntil.set(sessionId, Date.now() + sudoSeconds * 1000)
     }
   }
 
-  /** For what only the password's owner may do. */
+  /** Requires a recent confirmation with the password. */
   function requireSudo(request: FastifyRequest, user: SignedInUser): void {
     const token = request.headers['x-sudo-token']
-    const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
-    if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)
-    const isLasting = (lastingSudo.get(user.sessionId ?? '') ?? 0) > Date.now()
-    const granted = secrets.readToken('sudo', token, { mayBeOver: isLasting })
-    if (user.sessionId === null || granted?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
+    const message = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
+    if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', message)
+    const isExtended = (sudoUntil.get(user.sessionId ?? '') ?? 0) > Date.now()
+    const confirmation = secrets.readToken('sudo', token, { mayBeOver: isExtended })
+    if (user.sessionId === null || confirmation?.sessionId !== user.sessionId)
+      throw new Refusal(403, 'SUDO_INVALID', message)
   }
 
-  /** For what only an administrator may do who has just given their password. */
+  /** Requires an administrator with a recent password confirmation. */
   function requireSudoAdmin(request: FastifyRequest): Session {
     const user = requireAdmin(request)
     requireSudo(request, user)
@@ -262,8 +265,8 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 }
 
-/** Reading goes on while the disk is full. */
-function unlessFull(write: () => void): void {
+/** For bookkeeping that must not fail requests while the disk is full. */
+function ignoreFullDisk(write: () => void): void {
   try {
     write()
   } catch (error) {

@@ -4,8 +4,8 @@ import { Refusal } from '../refusal'
 import { createThrottle } from './throttle'
 
 /**
- * How much people without an account may say at a place. Guests are who they say, and a class or an office may write from
- * one address: each name has a pace of its own, and so have all of them together.
+ * Rate limit for comments by guests. A class or an office may share one IP address, so each name has its own limit, and all
+ * names of a network share a higher one.
  */
 export function createCommentPace() {
   const perGuest = createThrottle(10, 60, tooManyComments)
@@ -20,7 +20,7 @@ export function createCommentPace() {
 
 function tooManyComments(): Refusal {
   return new Refusal(429, 'TOO_MANY_COMMENTS', {
-    en: 'That was a lot at once. Please go on in a minute.',
+    en: 'Too many comments at once. Please continue in a minute.',
     zh: '评论过于频繁，请一分钟后再继续',
   })
 }

@@ -4,11 +4,12 @@ import { Refusal } from '../refusal'
 import { type Input, inputOf } from '../requests/input'
 
 /*
- * Address, account and password of a connection count as one field: half of one and half of another lead nowhere, or hand a
- * password to strangers. Forms never learn the password, so they name the connection that they have read by its mark.
+ * Merges settings of connections to other services. Address, account and password count as one field: a mix of two users'
+ * changes wouldn't work, or would send a password to the wrong server. Forms never receive the password; `connection` in
+ * their `base` is a fingerprint of the connection that they had loaded.
  */
 
-/** Another one for each address, account or password that is stored. It tells nothing of them. */
+/** Changes with each stored address, account or password, and reveals none of them. */
 export function connectionFingerprint(fields: readonly unknown[], sealedSecret: string): string {
   return createHash('sha256')
     .update(JSON.stringify([fields, sealedSecret]))
@@ -16,34 +17,34 @@ export function connectionFingerprint(fields: readonly unknown[], sealedSecret: 
 }
 
 interface Connection {
-  /** What leads there, but for the secret. */
+  /** The fields of the connection, except the secret. */
   names: readonly string[]
   secret: string
-  /** As forms read it; its `connection` is the mark, empty where none is stored. */
+  /** The stored settings as forms receive them. `connection`: the fingerprint, '' if no connection is stored. */
   now: object & { connection: string }
   storedSecret(): string
 }
 
-/** What is left of a save (`mergeChange`). Whoever would replace a connection that others have changed is told. */
+/** Returns the changed fields (`mergeChange`). Throws 409 if they would replace a connection that others have changed. */
 export function mergeConnection(body: Input, { names, secret, now, storedSecret }: Connection): Input {
   const change = mergeChange(body)
   if (typeof body.base !== 'object' || body.base === null) return change
-  const before = inputOf(body.base)
+  const loaded = inputOf(body.base)
   const stored = now as unknown as Input
   const isSame = (fields: Input) => names.every((name) => isEqual(fields[name], stored[name]))
-  const isKnown = 'connection' in before ? before.connection === now.connection : isSame(before)
-  const isRemoved = !!before.connection && !now.connection
-  const isMeant = !!change[secret] || names.some((name) => name in change)
-  if (isKnown || !(isMeant || isRemoved)) return change
-  // The same once more, since the first answer was lost.
-  const isThere = !isRemoved && isSame({ ...stored, ...body }) && (!body[secret] || body[secret] === storedSecret())
-  if (!isThere) throw changedElsewhere()
+  const isKnown = 'connection' in loaded ? loaded.connection === now.connection : isSame(loaded)
+  const isRemoved = !!loaded.connection && !now.connection
+  const isChanged = !!change[secret] || names.some((name) => name in change)
+  if (isKnown || !(isChanged || isRemoved)) return change
+  // A retry after a lost response sends the values that are already stored.
+  const isRetry = !isRemoved && isSame({ ...stored, ...body }) && (!body[secret] || body[secret] === storedSecret())
+  if (!isRetry) throw connectionChanged()
   return Object.fromEntries(Object.entries(change).filter(([name]) => name !== secret && !names.includes(name)))
 }
 
-function changedElsewhere(): Refusal {
+function connectionChanged(): Refusal {
   return new Refusal(409, 'CONNECTION_CHANGED', {
-    en: 'Somebody else has changed the address, account or password here meanwhile, and theirs stand. If yours should, please enter them again.',
+    en: 'Someone else changed the address, account or password in the meantime. Their settings apply. To use yours, please enter them again.',
     zh: '其他人已在此期间修改了这里的地址、账号或密码，目前以对方的为准。如需使用你的设置，请重新填写',
   })
 }

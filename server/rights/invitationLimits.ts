@@ -18,15 +18,16 @@ const folderLinks = `
   SELECT token, notebookId FROM notebook_invitations UNION ALL SELECT token, notebookId FROM notebook_publications`
 
 /**
- * When somebody leaves, is removed or gets less, the links and codes that they know go on for others. To them, each gives
- * from then on no more than they held at that moment; one made since knows no such limit.
+ * Prevents users from restoring withdrawn rights through invitations that they know. When a user leaves, is removed or
+ * demoted, their remaining right is recorded for each link and code. From then on, these give that user no more; for others
+ * they stay valid. New invitations aren't limited.
  */
 export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'access'>) {
-  const keep = db.prepare(
+  const insertLimit = db.prepare(
     `INSERT INTO invitation_limits (userId, invitation, right) VALUES (?, ?, ?)
      ON CONFLICT DO UPDATE SET right = excluded.right`,
   )
-  const find = db.prepare('SELECT right FROM invitation_limits WHERE userId = ? AND invitation = ?').pluck()
+  const findLimit = db.prepare('SELECT right FROM invitation_limits WHERE userId = ? AND invitation = ?').pluck()
 
   const findLinked = db.prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1').pluck()
   const endLinks = db.prepare(`UPDATE note_shares SET ${endedLink} WHERE userId = @receiver AND noteId = @noteId`)
@@ -63,13 +64,13 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     const links = db.prepare(`SELECT token, notebookId FROM (${folderLinks}) WHERE notebookId IN (${folders})`)
     for (const { token, notebookId } of links.all(value) as { token: string; notebookId: string }[]) {
       const notebook = findNotebook(db, notebookId)
-      keep.run(userId, token, (notebook && access.heldOn({ id: userId }, notebook)?.right) ?? 'none')
+      insertLimit.run(userId, token, (notebook && access.heldOn({ id: userId }, notebook)?.right) ?? 'none')
     }
   }
 
   /**
-   * Once somebody is out. Their links and publications, which live by their rights, end for good: an address that is still
-   * known must not wake up when they are let in again.
+   * Ends the user's share links and publications of notes and folders that they can't read any more. Otherwise these would
+   * work again when the user gets access again.
    */
   function endOwnLinks(userId: string): void {
     for (const noteId of findLinked.all(userId) as string[]) {
@@ -82,7 +83,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     }
   }
 
-  /** Inside a transaction, as are all that limit something. */
+  /** Limits the links of all folders in a branch. Call inside a transaction, like all functions here that write. */
   function limitBelow(userId: string, node: NodeKey): void {
     limitLinks(
       userId,
@@ -91,29 +92,30 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     )
   }
 
-  /** The codes of a workspace, and the links to its folders. */
+  /** Limits the codes of a workspace, and the links to its folders. */
   function limitInWorkspace(userId: string, workspaceId: string): void {
-    const held = access.heldOn({ id: userId }, { userId: '', workspaceId, node: null })?.right ?? 'none'
+    const right = access.heldOn({ id: userId }, { userId: '', workspaceId, node: null })?.right ?? 'none'
     const codes = db.prepare('SELECT code FROM workspace_invites WHERE workspaceId = ?').pluck().all(workspaceId)
-    for (const code of codes) keep.run(userId, code, held)
+    for (const code of codes) insertLimit.run(userId, code, right)
     limitLinks(userId, 'SELECT id FROM notebooks WHERE workspaceId = ?', workspaceId)
   }
 
   /**
-   * What somebody could bring along who registers anew: of a team that they manage, every code; of others, which show them
-   * no list, those that people came in by before them. Without a workspace, of all that they belong to.
+   * Invitations that the user may know, and could use with a new account: all codes of workspaces that they manage; in
+   * others, which show them no list, the codes that were in use when they joined. `workspaceId` null: in all their
+   * workspaces.
    */
   function knownTo(userId: string, workspaceId: string | null = null) {
     const codes = findCodes.all({ userId, workspaceId, now: serverTimestamp() }) as string[]
     const links = (findLinks.all({ userId, workspaceId }) as KnownLink[]).flatMap(({ token, notebookId, isSeen }) => {
       const notebook = findNotebook(db, notebookId)
-      const held = notebook && access.heldOn({ id: userId }, notebook)?.right
-      return held && (isSeen || holds(held, 'manage')) ? { token, notebook } : []
+      const right = notebook && access.heldOn({ id: userId }, notebook)?.right
+      return right && (isSeen || holds(right, 'manage')) ? { token, notebook } : []
     })
     return { codes, links }
   }
 
-  /** For the question before it. Links to their own folders are no loss to others. */
+  /** The numbers that `endKnown` would end, for its confirmation dialog. Excludes links to the user's own folders. */
   function countKnown(userId: string, workspaceId?: string): KnownInvitations {
     const { codes, links } = knownTo(userId, workspaceId)
     const ofOthers = links.filter(({ notebook }) => !access.isOwner({ id: userId }, notebook))
@@ -121,8 +123,8 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   }
 
   /**
-   * Inside a transaction, before an administrator puts somebody out: limits hold for an account alone, and they may come
-   * with another. Folders keep their links, at addresses that nobody knows yet.
+   * Ends the invitations that a user may know. Call inside a transaction before an administrator removes them, since limits
+   * don't apply to another account. Codes are deleted; links to folders get a new address.
    */
   function endKnown(userId: string, workspaceId?: string): void {
     const { codes, links } = knownTo(userId, workspaceId)
@@ -130,7 +132,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     for (const { token } of links) readdress(token)
   }
 
-  /** Whoever managed the team knows its codes: one that gives more than they hold now would bring them back. */
+  /** Deletes codes that give more than `right`. Call when a manager is demoted, who knows all codes. */
   function endCodesAbove(workspaceId: string, right: Right): void {
     const codes = db.prepare('SELECT code, role FROM workspace_invites WHERE workspaceId = ?').all(workspaceId)
     for (const { code, role } of codes as { code: string; role: WorkspaceRole }[]) {
@@ -138,26 +140,27 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     }
   }
 
-  /** Links to a folder and to those below it, for `readdress` once somebody else has put them out. */
+  /** Links to folders of a branch that the user may know. For `readdress` after others have removed the user. */
   function linksKnownBelow(userId: string, node: NodeKey): string[] {
     const below = new Set(subtree(db, node))
     return knownTo(userId).links.flatMap(({ token, notebook }) => (below.has(notebook.node) ? token : []))
   }
 
+  /** Gives a link a new address. */
   function readdress(token: string): void {
-    const moved = { token, next: newShareToken() }
-    moveLink.run(moved)
-    moveLimits.run(moved)
+    const tokens = { token, next: newShareToken() }
+    moveLink.run(tokens)
+    moveLimits.run(tokens)
   }
 
-  /** What is left to somebody of what a link or code offers. */
+  /** The right that an invitation gives this user. */
   function leftOf(userId: string, invitation: string, offered: Right): Right | 'none' {
-    const most = find.get(userId, invitation) as Right | 'none' | undefined
-    return most === undefined || holds(most, offered) ? offered : most
+    const maxRight = findLimit.get(userId, invitation) as Right | 'none' | undefined
+    return maxRight === undefined || holds(maxRight, offered) ? offered : maxRight
   }
 
-  /** Whether they knew it when they left, or got less. */
-  const isLimited = (userId: string, invitation: string): boolean => find.get(userId, invitation) !== undefined
+  /** Whether the invitation existed when the user left or was demoted. */
+  const isLimited = (userId: string, invitation: string): boolean => findLimit.get(userId, invitation) !== undefined
 
   return {
     countKnown,

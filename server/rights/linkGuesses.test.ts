@@ -3,11 +3,11 @@ import { expect, it } from 'vitest'
 import { createLinkGuesses } from './linkGuesses'
 import { hashPassword } from './passwords'
 
-it('stops many addresses that guess at one link, but nobody who got in before, and no other link', async () => {
+it('blocks guesses at a link from many addresses, except for earlier visitors and other links', async () => {
   const isRight = createLinkGuesses()
   const from = (ip: string) => ({ ip }) as FastifyRequest
   const hash = await hashPassword('rain')
-  // Nobody has to wait for these: what is stored says how much work it is.
+  // A stored hash with the lowest cost, so that the test is fast.
   const cheap = `scrypt$2$1$1$c2FsdA$${Buffer.alloc(32).toString('base64url')}`
   expect(await isRight(from('203.0.113.7'), 'link', 'rain', hash)).toBe(true)
   for (let guess = 0; guess < 100; guess += 1) {

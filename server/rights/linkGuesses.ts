@@ -5,24 +5,24 @@ import { isResourcePasswordCorrect } from './passwords'
 import { createThrottle } from './throttle'
 
 /**
- * What guests type at links that ask for something. Many addresses that guess together are stopped, too; where somebody
- * has got in, the link stays open for them.
+ * Checks passwords of links, with a limit per visitor and one per link, against guessing from many addresses. Networks that
+ * have entered the right password are exempt from the latter.
  */
 export function createLinkGuesses() {
   const perVisitor = createThrottle(10, 10 * 60)
   const perLink = createThrottle(100, 60 * 60)
-  const welcome = createLruCache<true>(10_000)
+  const knownVisitors = createLruCache<true>(10_000)
 
-  return async (request: FastifyRequest, linkId: string, typed: string, hash: string): Promise<boolean> => {
+  return async (request: FastifyRequest, linkId: string, password: string, hash: string): Promise<boolean> => {
     const network = networkOf(request.ip)
     const visitor = `${linkId} ${network}`
-    const isStranger = !welcome.get(visitor)
+    const isNew = !knownVisitors.get(visitor)
     perVisitor.attempt(visitor)
-    if (isStranger) perLink.attempt(linkId)
-    if (!(await isResourcePasswordCorrect(typed, hash, network))) return false
+    if (isNew) perLink.attempt(linkId)
+    if (!(await isResourcePasswordCorrect(password, hash, network))) return false
     perVisitor.succeeded(visitor)
-    if (isStranger) perLink.succeeded(linkId)
-    welcome.set(visitor, true)
+    if (isNew) perLink.succeeded(linkId)
+    knownVisitors.set(visitor, true)
     return true
   }
 }

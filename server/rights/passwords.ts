@@ -5,26 +5,28 @@ import { createThrottle } from './throttle'
 const cost = { N: 2 ** 15, r: 8, p: 3 }
 const newPasswords = createThrottle(60, 10 * 60)
 const forAccounts = createFairSemaphore(2)
-const forDoors = createFairSemaphore(2)
+const forResources = createFairSemaphore(2)
 
-/** Of accounts. `who` waits for it: an account, or the network of somebody without one. */
-export const hashPassword = (password: string, who = '') => forAccounts(who, () => hash(password))
+/** For passwords of accounts. `client`: the account or network that waits, for a fair order. */
+export const hashPassword = (password: string, client = '') => forAccounts(client, () => hash(password))
 
-export function isPasswordCorrect(password: string, stored: string, who = ''): Promise<boolean> {
-  return forAccounts(who, () => matches(password, stored))
+export function isPasswordCorrect(password: string, stored: string, client = ''): Promise<boolean> {
+  return forAccounts(client, () => matches(password, stored))
 }
 
-/** Of links and folders, which anybody may make by the hundred: no sign-in waits for them. */
+/**
+ * For passwords of links and folders. They have their own queue: users can create hundreds, which must not delay sign-ins.
+ */
 export function hashResourcePassword(password: string, userId: string): Promise<string> {
   newPasswords.attempt(userId)
-  return forDoors(userId, () => hash(password))
+  return forResources(userId, () => hash(password))
 }
 
-export function isResourcePasswordCorrect(password: string, stored: string, who: string): Promise<boolean> {
-  return forDoors(who, () => matches(password, stored))
+export function isResourcePasswordCorrect(password: string, stored: string, client: string): Promise<boolean> {
+  return forResources(client, () => matches(password, stored))
 }
 
-/** `scrypt$N$r$p$salt$hash`: an old hash stays readable when the cost goes up. */
+/** `scrypt$N$r$p$salt$hash`. Contains the cost, so that old hashes stay valid when it is raised. */
 async function hash(password: string): Promise<string> {
   const salt = randomBytes(16)
   const key = await derive(password, salt, cost)
@@ -34,8 +36,8 @@ async function hash(password: string): Promise<string> {
 async function matches(password: string, stored: string): Promise<boolean> {
   const [, N, r, p, salt = '', hash = ''] = stored.split('$')
   const expected = Buffer.from(hash, 'base64url')
-  const given = await derive(password, Buffer.from(salt, 'base64url'), { N: Number(N), r: Number(r), p: Number(p) })
-  return timingSafeEqual(given, expected)
+  const derived = await derive(password, Buffer.from(salt, 'base64url'), { N: Number(N), r: Number(r), p: Number(p) })
+  return timingSafeEqual(derived, expected)
 }
 
 function derive(password: string, salt: Buffer, options: ScryptOptions): Promise<Buffer> {

@@ -9,10 +9,10 @@ import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 import { linkBehindPassword } from './shareLinks'
 
-/** A publication as it is stored. */
+/** A row of `notebook_publications`. */
 export interface StoredPublication {
   notebookId: string
-  /** Whoever published it, and vouches for it. */
+  /** The publisher. The publication is valid while they may manage the notebook. */
   userId: string
   token: string
   seal: string
@@ -27,23 +27,23 @@ export interface StoredPublication {
   allowReshare: Flag
 }
 
-/** A guest behind the door: the publication, and who they are to `access`. */
+/** An admitted guest. `asker`: the principal for permission checks. */
 export interface PublicationGuest {
   publication: StoredPublication
   asker: Principal
   notebook: StoredNotebook
 }
 
-/** Stands in the signed addresses of a publication's files. */
+/** Part of the signed URLs of a publication's files. */
 export type PublicationScope = `publication.${string}`
 
-/** What visitors have to know. */
+/** Names of the secrets that visitors must enter. */
 export const secretLabels: Partial<Record<StoredPublication['accessMode'], LocalizedText>> = {
   code: { en: 'access code', zh: '访问码' },
   password: { en: 'access password', zh: '访问密码' },
 }
 const keyDays = 7
-/** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
+/** SQL assignments that end a publication when its notebook is transferred to `@receiver`. */
 export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
 
 export function isPublicationScope(scope: string | undefined): scope is PublicationScope {
@@ -54,33 +54,33 @@ export function needsSecret({ accessMode }: Pick<StoredPublication, 'accessMode'
   return accessMode === 'code' || accessMode === 'password'
 }
 
-/** What somebody may do in the notebook who joins it from its public page. */
+/** The right of users who join the notebook from its public page. */
 export function joinedRight({ permission, allowComment, allowEdit }: StoredPublication): Right {
   if (permission === 'write' && allowEdit) return 'write'
   return allowComment ? 'comment' : 'read'
 }
 
-/** The door of public notebooks. What a guest may do behind it, `access` decides. */
+/** Admits guests to published notebooks. `access` checks what they may do there. */
 export function createPublications({ db, access: everywhere, secrets }: Services) {
   const access = everywhere.of('notes')
   const select = (where: string) => db.prepare(`SELECT * FROM notebook_publications WHERE ${where}`)
-  const isWelcome = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0').pluck()
+  const isEnabledUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0').pluck()
   const findByToken = select('token = ?')
   const findById = select('notebookId = ?')
-  const findListed = select("isActive = 1 AND accessMode = 'public'")
+  const findPublic = select("isActive = 1 AND accessMode = 'public'")
   const findNotesWith = db.prepare('SELECT noteId FROM file_uses WHERE attachmentId = ? AND noteId IS NOT NULL').pluck()
 
-  /** Whether it is switched on, and its publisher may still manage the notebook. */
+  /** Whether the publication is active, and its publisher may still manage the notebook. */
   function isLive({ isActive, notebookId, userId }: StoredPublication): boolean {
     const notebook = findNotebook(db, notebookId)
-    const isThere = notebook !== undefined && !notebook.isDeleted
-    return !!isActive && !!isWelcome.get(userId) && isThere && access.may({ id: userId }, 'manage', notebook)
+    const exists = notebook !== undefined && !notebook.isDeleted
+    return !!isActive && !!isEnabledUser.get(userId) && exists && access.may({ id: userId }, 'manage', notebook)
   }
 
   const isBehindPassword = ({ passwordHash, node }: StoredNotebook) =>
     !!passwordHash || everywhere.isBehindPassword(node)
 
-  /** undefined while it is not live, or a folder password closes the notebook. */
+  /** undefined if the publication isn't live, or the notebook is locked. */
   function guestOf(publication: StoredPublication | undefined): PublicationGuest | undefined {
     if (!publication || !isLive(publication)) return undefined
     const { notebookId, userId, allowComment, allowDownload } = publication
@@ -91,7 +91,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return notebook && access.may(asker, 'read', notebook) ? { publication, asker, notebook } : undefined
   }
 
-  /** The notebook behind an address, as long as it leads anywhere. */
+  /** Finds the publication of a URL. Throws if it doesn't exist, is locked or has expired. */
   function open(token: string): PublicationGuest {
     const publication = findByToken.get(token) as StoredPublication | undefined
     const guest = guestOf(publication)
@@ -103,26 +103,28 @@ export function createPublications({ db, access: everywhere, secrets }: Services
         zh: '发布不存在或已被撤销',
       })
     }
-    if (isOver(guest.publication)) {
+    if (hasExpired(guest.publication)) {
       throw new Refusal(410, 'PUBLICATION_EXPIRED', { en: 'This public link has expired.', zh: '此公开链接已过期' })
     }
     return guest
   }
 
-  /** Those that everybody may find. */
+  /** Publications that are listed publicly. */
   function listOpen(): PublicationGuest[] {
-    return (findListed.all() as StoredPublication[]).flatMap((publication) => {
-      const guest = isOver(publication) ? undefined : guestOf(publication)
+    return (findPublic.all() as StoredPublication[]).flatMap((publication) => {
+      const guest = hasExpired(publication) ? undefined : guestOf(publication)
       return guest ?? []
     })
   }
 
-  function isKey({ notebookId, seal }: StoredPublication, text: string): boolean {
+  function isValidKey({ notebookId, seal }: StoredPublication, text: string): boolean {
     const key = secrets.readToken<{ userId: string; exp: number; seal: string }>('publication', text)
     return key?.sessionId === notebookId && key.seal === seal
   }
 
-  /** Beyond the secret. `status`: 401 makes the page ask for it again. */
+  /**
+   * Like `open`, but also requires the key that visitors get for the secret. `status` 401 makes the page ask for it again.
+   */
   function unlock(request: FastifyRequest, token: string, status: 401 | 403): PublicationGuest {
     const guest = open(token)
     const sent = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
@@ -131,10 +133,10 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   }
 
   function requireKey({ publication }: PublicationGuest, key: string, status: 401 | 403 = 403): void {
-    if (!needsSecret(publication) || isKey(publication, key)) return
+    if (!needsSecret(publication) || isValidKey(publication, key)) return
     const { en, zh } = secretLabels[publication.accessMode] ?? { en: 'access code', zh: '访问凭证' }
-    const said = { en: `Please enter the ${en} first.`, zh: `请先输入${zh}` }
-    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', said)
+    const message = { en: `Please enter the ${en} first.`, zh: `请先输入${zh}` }
+    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', message)
   }
 
   function createKey({ notebookId, userId, seal, expiresAt }: StoredPublication): string {
@@ -143,23 +145,24 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return secrets.signToken('publication', { userId, exp, seal }, notebookId)
   }
 
-  /** What was signed for a publication still opens this file while it is public and one of its notes shows the file. */
+  /** What a signed URL of a publication allows. undefined if no published note contains the file any more. */
   function opensFile(scope: PublicationScope, fileId: string): 'sight' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const publication = findById.get(id) as StoredPublication | undefined
-    const guest = publication && publication.seal === seal && !isOver(publication) ? guestOf(publication) : undefined
+    const guest =
+      publication && publication.seal === seal && !hasExpired(publication) ? guestOf(publication) : undefined
     if (!guest) return undefined
-    const held = (findNotesWith.all(fileId) as string[]).flatMap((noteId) => {
+    const rights = (findNotesWith.all(fileId) as string[]).flatMap((noteId) => {
       const note = everywhere.noteThing(noteId)
       return (note && access.heldOn(guest.asker, note)) ?? []
     })
-    if (held.length === 0) return undefined
-    return held.some(({ mayDownload }) => mayDownload) ? 'download' : 'sight'
+    if (rights.length === 0) return undefined
+    return rights.some(({ mayDownload }) => mayDownload) ? 'download' : 'sight'
   }
 
   return { isLive, isBehindPassword, open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile }
 }
 
-const isOver = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()
+const hasExpired = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()
 
 const scopeOf = ({ notebookId, seal }: StoredPublication): PublicationScope => `publication.${notebookId}.${seal}`

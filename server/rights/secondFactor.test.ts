@@ -20,7 +20,7 @@ async function signInWith(code: string) {
   return post(server.visitor(), '2fa/verify', { ticket: body.ticket, code })
 }
 
-it('is on after the first right code, lets nobody replace it, and goes only with password and code', async () => {
+it('is enabled by a valid code, can’t be replaced, and is disabled only with password and code', async () => {
   const nora = await server.register('nora')
   const thief = await server.signIn('nora', 'secret-password')
   const status = async () => (await nora.ask('/auth/2fa/status')).body

@@ -6,10 +6,10 @@ import type { Secrets } from './secrets'
 const stepSeconds = 30
 const base32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'
 const recoveryCodeCount = 10
-/** Nothing that is easily misread on paper. */
+/** Without characters that look alike on paper. */
 const recoveryLetters = 'abcdefghjkmnpqrstuvwxyz23456789'
 
-/** The six digits that an authenticator app shows in a time step. The secret is what the app was given, in Base32. */
+/** The six-digit code for a time step (TOTP, RFC 6238). `secret`: Base32. */
 export function codeAt(secret: string, step: number): string {
   const counter = Buffer.alloc(8)
   counter.writeBigUInt64BE(BigInt(step))
@@ -20,17 +20,17 @@ export function codeAt(secret: string, step: number): string {
 
 export const currentStep = () => Math.floor(Date.now() / 1000 / stepSeconds)
 
-/** What an authenticator app is given, in Base32: 160 random bits. */
+/** 160 random bits in Base32, for an authenticator app. */
 export const createSecret = () => [...randomBytes(32)].map((byte) => base32[byte & 31]).join('')
 
-/** The time step whose code was typed. Clocks may differ by one step. */
+/** The time step of a typed code. undefined if it is wrong. Clocks may differ by one step. */
 export function stepOf(secret: string, typed: string): number | undefined {
-  const code = withoutGaps(typed)
-  const now = currentStep()
-  return [now - 1, now, now + 1].find((candidate) => codeAt(secret, candidate) === code)
+  const code = normalized(typed)
+  const current = currentStep()
+  return [current - 1, current, current + 1].find((candidate) => codeAt(secret, candidate) === code)
 }
 
-/** Takes a code of the app or one of the recovery codes, each only once. */
+/** Checks a code of the app or a recovery code. Each is valid only once. */
 export function acceptSecondFactor(db: Database, secrets: Secrets, user: UserRow, typed: string): boolean {
   const step = stepOf(secrets.unseal(user.twoFactorSecret ?? ''), typed)
   if (step !== undefined) {
@@ -38,23 +38,23 @@ export function acceptSecondFactor(db: Database, secrets: Secrets, user: UserRow
     return used.run({ step, id: user.id }).changes === 1
   }
   const recovery = db.prepare('DELETE FROM recovery_codes WHERE userId = ? AND hash = ?')
-  return recovery.run(user.id, recoveryHash(secrets, withoutGaps(typed))).changes === 1
+  return recovery.run(user.id, recoveryHash(secrets, normalized(typed))).changes === 1
 }
 
-/** Inside a transaction. All older codes end here, and only hashes stay. */
+/** Replaces the user's recovery codes. Call inside a transaction. Only hashes are stored. */
 export function createRecoveryCodes(db: Database, secrets: Secrets, userId: string): string[] {
   const part = () => Array.from({ length: 5 }, () => recoveryLetters[randomInt(recoveryLetters.length)]).join('')
   const codes = Array.from({ length: recoveryCodeCount }, () => `${part()}-${part()}`)
   db.prepare('DELETE FROM recovery_codes WHERE userId = ?').run(userId)
   const insert = db.prepare('INSERT INTO recovery_codes (userId, hash) VALUES (?, ?)')
-  for (const code of codes) insert.run(userId, recoveryHash(secrets, withoutGaps(code)))
+  for (const code of codes) insert.run(userId, recoveryHash(secrets, normalized(code)))
   return codes
 }
 
-/** Of a code without its hyphen, in small letters. */
+/** `code`: lower case, without the hyphen. */
 export const recoveryHash = (secrets: Secrets, code: string) => secrets.mac('recovery-code', code)
 
-const withoutGaps = (typed: string) => typed.toLowerCase().replace(/[\s-]/g, '')
+const normalized = (typed: string) => typed.toLowerCase().replace(/[\s-]/g, '')
 
 function fromBase32(text: string): Buffer {
   const bits = [...text].map((letter) => base32.indexOf(letter).toString(2).padStart(5, '0')).join('')

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseStoredJson } from '../requests/json'
 
-/** What a token is good for; one kind never passes for another. */
+/** The purpose of a signed token. Each has its own key, so that a token is never accepted for another purpose. */
 type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
 
 interface TokenPayload {
@@ -14,7 +14,9 @@ interface TokenPayload {
 
 export type Secrets = ReturnType<typeof createSecrets>
 
-/** Everything signed or sealed by this server hangs on one random key, kept beside the database. */
+/**
+ * Signs tokens and encrypts stored secrets. All keys are derived from the random key in `secret.key`, beside the database.
+ */
 export function createSecrets(folder: string) {
   const key = readKey(join(folder, 'secret.key'))
   const derived = new Map<string, Buffer>()
@@ -29,13 +31,13 @@ export function createSecrets(folder: string) {
     return createHmac('sha256', keyFor(purpose)).update(text).digest('base64url')
   }
 
-  /** A signed token of three parts. The session it belongs to stands in its header. */
+  /** Returns a JWT. Its header contains the session id. */
   function signToken(use: TokenUse, payload: TokenPayload & Record<string, unknown>, sessionId = ''): string {
     const text = `${encode({ alg: 'HS256', typ: 'JWT', sid: sessionId })}.${encode(payload)}`
     return `${text}.${mac(use, text)}`
   }
 
-  /** undefined for a token that is forged, over, or meant for something else. */
+  /** undefined if the token is forged, expired (unless `mayBeOver`), or for another purpose. */
   function readToken<T extends TokenPayload>(
     use: TokenUse,
     token: string,
@@ -49,14 +51,14 @@ export function createSecrets(folder: string) {
       : undefined
   }
 
-  /** For what must be stored and read again, such as the secret behind a second factor. */
+  /** Encrypts a secret that the server needs again, such as that of a second factor. */
   const seal = (text: string) => sealWith(keyFor('seal'), text)
   const unseal = (sealed: string) => unsealWith(keyFor('seal'), sealed)
 
   return { mac, signToken, readToken, seal, unseal }
 }
 
-/** `key`: 32 bytes. */
+/** AES-256-GCM. `key`: 32 bytes. */
 export function sealWith(key: Buffer, text: string): string {
   const nonce = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', key, nonce)
@@ -71,8 +73,9 @@ export function unsealWith(key: Buffer, sealed: string): string {
   return decipher.update(bytes.subarray(28), undefined, 'utf8') + decipher.final('utf8')
 }
 
-export function areEqual(given: string, expected: string): boolean {
-  const a = Buffer.from(given)
+/** Compares in constant time. */
+export function areEqual(actual: string, expected: string): boolean {
+  const a = Buffer.from(actual)
   const b = Buffer.from(expected)
   return a.length === b.length && timingSafeEqual(a, b)
 }

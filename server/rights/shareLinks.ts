@@ -7,7 +7,7 @@ import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 
-/** A link as it is stored, with its state at the moment of reading. */
+/** A row of `note_shares`, with its current status. */
 export interface StoredShare {
   id: string
   noteId: string
@@ -25,21 +25,21 @@ export interface StoredShare {
   effectiveStatus: ShareStatus
 }
 
-/** A guest behind the door: the link, and who they are to `access`. */
+/** An admitted guest. `asker`: the principal for permission checks. */
 export interface ShareGuest {
   share: StoredShare
   asker: Principal & { connectionId: null }
   note: NoteHead
 }
 
-/** Stands in the signed addresses of a link's files. */
+/** Part of the signed URLs of a shared note's files. */
 export type ShareScope = `share.${string}`
 
 const keyDays = 7
 
 /**
- * As SQL, for a link that goes with its note or its maker's account to `@receiver`. They may switch it on again, at an
- * address that nobody knows yet.
+ * SQL assignments that end a share link when its note, or its creator's account, is transferred to `@receiver`. They can
+ * enable it again, with a new URL.
  */
 export const endedLink = `isActive = 0, userId = @receiver, shareToken = lower(hex(randomblob(18))),
   seal = lower(hex(randomblob(9)))`
@@ -51,7 +51,7 @@ const rightOfPermission: Record<SharePermission, Right> = {
   edit_auth: 'write',
 }
 
-/** To be read with `@now`. The first that holds counts. */
+/** Columns of `StoredShare`. Needs the parameter `@now`, an ISO time. */
 export const shareColumns = `
   note_shares.*, CASE
     WHEN note_shares.isActive = 0 THEN 'disabled' WHEN note_shares.expiresAt <= @now THEN 'expired'
@@ -59,7 +59,7 @@ export const shareColumns = `
 
 export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
 
-/** For whoever may hand the note on; never what guards the link. */
+/** The link as users see it who may share the note. Omits password hash and seal. */
 export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {
   const { id, noteId, shareToken, permission, isActive, viewCount, maxViews, expiresAt } = share
   const { effectiveStatus, createdAt, updatedAt } = share
@@ -72,7 +72,7 @@ export const newShareToken = () => randomBytes(18).toString('base64url')
 
 export const newSeal = () => randomBytes(9).toString('base64url')
 
-/** The door of shared notes. What a guest may do behind it, `access` decides. */
+/** Admits guests of share links. `access` checks what they may do. */
 export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
   const access = everywhere.of('notes')
 
@@ -86,7 +86,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   const findById = select('note_shares.id = @key')
   const findSession = db.prepare('SELECT 1 FROM note_share_sessions WHERE shareId = ? AND session = ?').pluck()
 
-  /** The link behind an address, as long as it leads anywhere. */
+  /** Finds the link of a URL. Throws if it doesn't exist, was disabled, has expired, or its note isn't available. */
   function open(shareToken: string): ShareGuest {
     const share = findByToken.get({ key: shareToken, now: new Date().toISOString() }) as StoredShare | undefined
     if (!share) throw new Refusal(404, 'NOT_FOUND', { en: 'This share link does not exist.', zh: '分享链接不存在' })
@@ -112,13 +112,13 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     return note && !note.isTrashed && access.may(asker, 'read', note) ? { share, asker, note } : undefined
   }
 
-  /** What the guest may do today: no more than the link says, and than its maker may. */
+  /** The current permission of the guest: that of the link, limited by the rights of its creator. */
   function permissionOf({ share, asker, note }: ShareGuest): SharePermission {
     if (access.may(asker, 'write', note)) return share.permission
     return access.may(asker, 'comment', note) ? 'comment' : 'view'
   }
 
-  /** Beyond the password. */
+  /** Like `open`, but also requires the key that visitors get for the password. */
   function unlock(request: FastifyRequest, token: string): ShareGuest {
     const guest = open(token)
     const { id, passwordHash, seal } = guest.share
@@ -138,37 +138,40 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     return secrets.signToken('share', { userId, exp, seal }, id)
   }
 
-  /** For whatever shows the text. A browser's tab takes one place, when it first reads; later it is always welcome. */
+  /** Call before showing the text. Counts a view for each new browser tab, and throws if `maxViews` is reached. */
   function enter(request: FastifyRequest, { share }: ShareGuest): void {
     const session = sessionOf(request)
     transaction(() => {
       if (findSession.get(share.id, session)) return
-      const taken = db
+      const counted = db
         .prepare(
           `UPDATE note_shares SET viewCount = viewCount + 1
            WHERE id = ? AND (maxViews IS NULL OR viewCount < maxViews)`,
         )
         .run(share.id)
-      if (taken.changes === 0) throw exhausted()
+      if (counted.changes === 0) throw exhausted()
       db.prepare('INSERT INTO note_share_sessions (shareId, session) VALUES (?, ?)').run(share.id, session)
     })
   }
 
-  /** For all that comes after the first reading. */
+  /** For requests after `enter`. Throws if the tab hasn't been counted. */
   function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
     if (findSession.get(share.id, sessionOf(request))) return
     if (share.effectiveStatus === 'exhausted') throw exhausted()
     throw new Refusal(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
   }
 
-  /** Before anybody is asked for a password in vain. */
+  /** Call before asking for a password that would be useless. */
   function refuseExhausted(request: FastifyRequest, { share }: ShareGuest): void {
     if (share.effectiveStatus !== 'exhausted') return
     const session = request.headers['x-share-session']
     if (typeof session !== 'string' || !findSession.get(share.id, session)) throw exhausted()
   }
 
-  /** What was signed for a link still opens this file while the link lives and its note shows the file. */
+  /**
+   * What a signed URL of a share link allows. undefined if the link has ended, or its note doesn't contain the file any
+   * more.
+   */
   function opensFile(scope: ShareScope, fileId: string): 'sight' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const share = findById.get({ key: id, now: new Date().toISOString() }) as StoredShare | undefined
@@ -196,10 +199,10 @@ function sessionOf(request: FastifyRequest): string {
   })
 }
 
-/** Of share links and invitations. They work again once the password is removed. */
+/** For share links, invitations and publications. They work again when the folder's password is removed. */
 export function linkBehindPassword(): Refusal {
   return new Refusal(403, 'LINK_BEHIND_PASSWORD', {
-    en: 'This link does not open at present: its owner has set a folder password.',
+    en: "This link doesn't work at the moment, because its owner has set a folder password.",
     zh: '所有者已设置文件夹密码，此链接暂时无法打开',
   })
 }

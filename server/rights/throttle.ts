@@ -2,9 +2,9 @@ import { Refusal } from '../refusal'
 import { createLruCache } from '../scheduling/lruCache'
 
 /**
- * Counts attempts before they are judged, so that many at once count too. A success takes back only itself: signing in
- * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives, and so do thousands of
- * others' attempts after one's last.
+ * Limits attempts per key, such as password guesses. Call `attempt` before checking, so that simultaneous attempts count. A
+ * success reverts only its own attempt: signing in to one's own account allows no further guesses at others. The counts are
+ * in memory, and lost at a restart or when there are too many keys.
  */
 export function createThrottle(limit: number, seconds: number, refusalOf = tooManyAttempts) {
   const attempts = createLruCache<{ count: number; until: number }>(20_000)
@@ -12,8 +12,8 @@ export function createThrottle(limit: number, seconds: number, refusalOf = tooMa
   return {
     attempt(key: string) {
       const now = Date.now()
-      const known = attempts.get(key)
-      const entry = known && known.until > now ? known : { count: 0, until: now + seconds * 1000 }
+      const existing = attempts.get(key)
+      const entry = existing && existing.until > now ? existing : { count: 0, until: now + seconds * 1000 }
       if (entry.count >= limit) throw refusalOf(Math.ceil((entry.until - now) / 60_000))
       entry.count += 1
       attempts.set(key, entry)

@@ -107,7 +107,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   function refuseSubject(user: SignedInUser, subject: string, space: Space): void {
     if (subject === user.id) throw notOneself()
     if (!access.isOwner({ id: subject }, space)) return
-    throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
+    throw invalid('The owner already has all permissions.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
   }
 }
 
