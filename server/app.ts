@@ -286,9 +286,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       compressAnswers(scope)
       const storedResponses = openWorkFolder(settings.dataFolder, 'answers')
       const { db, longWork } = services
-      installIdempotency(scope, { db, folder: storedResponses, whoOf: clientKeyOf, isJobRunning: longWork.isRunning })
+      installIdempotency(scope, { db, folder: storedResponses, clientKeyOf, isJobRunning: longWork.isRunning })
       services.turns.install(scope, clientKeyOf)
-      installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), whoOf: clientKeyOf })
+      installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), clientKeyOf })
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },

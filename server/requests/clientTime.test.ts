@@ -5,7 +5,7 @@ import { instantOf, localTime, requireDay, startOfDay, timeZoneOf } from './clie
 
 const named = (zone: string) => timeZoneOf({ headers: { 'x-time-zone': zone } } as unknown as FastifyRequest)
 
-it('knows zones in every spelling, and remembers few of them', () => {
+it('accepts zones in any letter case, and caches a limited number', () => {
   expect(['Asia/Shanghai', 'asia/SHANGHAI', 'Mars/Base', ''].map(named)).toEqual([
     'Asia/Shanghai',
     'asia/SHANGHAI',
@@ -20,7 +20,7 @@ it('knows zones in every spelling, and remembers few of them', () => {
   expect(['a', 'b', 'c', 'd'].map(memory.get)).toEqual([0, undefined, 2, 3])
 })
 
-it('takes days from the year 1000 to the year 9999, and finds when each begins, wherever its clocks are', () => {
+it('accepts days from 1000 to 9999, and finds their beginning in every zone', () => {
   for (const zone of ['UTC', 'Pacific/Kiritimati', 'America/Los_Angeles']) {
     for (const day of ['1000-01-01', '9999-12-31']) {
       expect(startOfDay(day, zone, 1)).toMatch(/^(0999|1000|9999)-\d\d-\d\d \d\d:\d\d:\d\d$/)

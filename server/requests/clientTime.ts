@@ -6,44 +6,44 @@ import { invalid } from '../refusal'
 import { createLruCache } from '../scheduling/lruCache'
 
 /*
- * Days and times of tasks, and the days that lists ask for, are those of the user's device. Each request names its time
- * zone; the server's own never counts.
+ * Days and times of tasks are in the time zone of the user's device, which each request names. The server's own is never
+ * used.
  */
 
-/** Making one takes longer than asking it. null: there is no such zone. */
-const clocks = createLruCache<Intl.DateTimeFormat | null>(200)
-/** Outside, clocks don't show four digits for the year, and no zone changes. */
+/** Cached, since creating a formatter is slow. null: unknown zone. */
+const formatters = createLruCache<Intl.DateTimeFormat | null>(200)
+/** Instants with a four-digit year in every zone. */
 const [firstInstant, lastInstant] = [Date.UTC(1000, 0, 3), Date.UTC(9999, 11, 29)]
 
-/** As `Intl` names zones; "UTC" for clients that say nothing, or nothing known. */
+/** An IANA time zone. "UTC" if the request names none, or an unknown one. */
 export function timeZoneOf(request: FastifyRequest): string {
   const zone = request.headers['x-time-zone']
-  return typeof zone === 'string' && clockOf(zone) ? zone : 'UTC'
+  return typeof zone === 'string' && formatterOf(zone) ? zone : 'UTC'
 }
 
-function clockOf(zone: string): Intl.DateTimeFormat | null {
-  const known = clocks.get(zone)
-  if (known !== undefined) return known
-  let clock: Intl.DateTimeFormat | null = null
+function formatterOf(zone: string): Intl.DateTimeFormat | null {
+  const cached = formatters.get(zone)
+  if (cached !== undefined) return cached
+  let formatter: Intl.DateTimeFormat | null = null
   try {
-    clock = new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'medium' })
+    formatter = new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'medium' })
   } catch {
     // not a zone
   }
-  clocks.set(zone, clock)
-  return clock
+  formatters.set(zone, formatter)
+  return formatter
 }
 
-/** "2024-05-06T09:30:00" by the clocks of that zone. */
+/** The local time of the zone: "2024-05-06T09:30:00". */
 export function localTime(zone: string, instant = new Date()): string {
-  const clock = clockOf(zone)
-  if (!clock) throw new Error(`There is no time zone "${zone}".`)
-  return clock.format(instant).replace(' ', 'T')
+  const formatter = formatterOf(zone)
+  if (!formatter) throw new Error(`There is no time zone "${zone}".`)
+  return formatter.format(instant).replace(' ', 'T')
 }
 
 export const localDay = (zone: string, instant = new Date()) => localTime(zone, instant).slice(0, 10)
 
-/** Milliseconds since the epoch of a time on that zone's clocks. */
+/** Converts a local time of the zone to milliseconds since the epoch. */
 export function instantOf(local: string, zone: string): number {
   const asUtc = Date.parse(`${local.slice(0, 16).replace(' ', 'T')}Z`)
   function offsetAt(instant: number): number {
@@ -54,7 +54,7 @@ export function instantOf(local: string, zone: string): number {
   return asUtc - offsetAt(first)
 }
 
-/** A day that somebody names. */
+/** Throws 400 unless it is a valid date key. */
 export function requireDay(day: unknown): string {
   if (typeof day === 'string' && isDayWithinReach(day)) return day
   throw invalid(
@@ -63,7 +63,7 @@ export function requireDay(day: unknown): string {
   )
 }
 
-/** When a day of that zone begins, or the one so many days later, in the form that rows store. */
+/** The beginning of a day in the zone, as a server timestamp. */
 export function startOfDay(day: string, zone: string, daysLater = 0): string {
   return serverTimestamp(new Date(instantOf(`${addDaysToDateKey(requireDay(day), daysLater)}T00:00`, zone)))
 }

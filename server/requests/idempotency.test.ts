@@ -21,13 +21,13 @@ const folders = async () => (await ann.ask<Notebook[]>('/notebooks')).body.map((
 const add = (name: string, key: string, who = ann) =>
   who.ask<Notebook>('/notebooks', { method: 'POST', body: { name }, headers: { 'X-Request-Key': key } })
 
-it('does once what is asked for with one key, at once or later, and gives the first answer', async () => {
+it('runs a request once per key, and repeats the first response', async () => {
   const key = randomUUID()
   const answers = await Promise.all([add('Garden', key), add('Garden', key), add('Garden', key)])
   const later = await add('Garden', key)
   expect(new Set([...answers, later].map(({ body }) => body.id)).size).toBe(1)
   expect(later.headers.get('content-type')).toContain('json')
-  // Other words, another wish, another person.
+  // Another body, another key, another user.
   await add('Pond', key)
   await add('Garden', randomUUID())
   const ben = await server.register('ben')
@@ -35,7 +35,7 @@ it('does once what is asked for with one key, at once or later, and gives the fi
   expect((await folders()).toSorted()).toEqual(['Garden', 'Garden', 'My notes', 'Pond'])
 })
 
-it('tries again what was refused, and makes anew what was deleted', async () => {
+it('runs again after an error, or if the created resource was deleted', async () => {
   const key = randomUUID()
   expect((await add('', key)).status).toBe(400)
   const { body: first } = await add('Letters', key)
@@ -43,7 +43,7 @@ it('tries again what was refused, and makes anew what was deleted', async () => 
   expect((await add('Letters', key)).body.id).not.toBe(first.id)
 })
 
-it('makes anew what somebody has renamed, or deleted in a batch', async () => {
+it('runs again if the created resource was renamed, or deleted in a batch', async () => {
   const headers = { 'X-Request-Key': randomUUID() }
   const make = async <T>(path: string, body: object) => (await ann.ask<T>(path, { method: 'POST', body, headers })).body
   const label = () => make<{ label: { id: string } }>('/user-preferences/task-metadata/labels', { name: 'red' })
@@ -59,7 +59,7 @@ it('makes anew what somebody has renamed, or deleted in a batch', async () => {
   expect((await apply()).tasks).not.toEqual(tasks)
 })
 
-it('makes another one for whoever has seen the first, but not because others have', async () => {
+it('runs again after the same user has changed the created resource, but not after changes by others', async () => {
   const { id: workspaceId } = (await ann.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } }))
     .body
   const invited = { method: 'POST', body: { role: 'editor' } }
@@ -77,7 +77,7 @@ it('makes another one for whoever has seen the first, but not because others hav
   expect(await add()).not.toBe(first)
 })
 
-it('does nothing twice because somebody saves or deletes something else', async () => {
+it('keeps a response when unrelated resources, or only some of the created ones, change', async () => {
   const headers = { 'X-Request-Key': randomUUID() }
   const { body: spare } = await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Spare' } })
   const body = { notes: ['Beds', 'Trees'].map((title) => ({ title, content: 'Roses' })) }
@@ -90,7 +90,7 @@ it('does nothing twice because somebody saves or deletes something else', async 
   expect(await bring()).toEqual(notes)
 })
 
-it('imports again what was deleted since the import has ended', async () => {
+it('imports a file again if its note was deleted after the import', async () => {
   const headers = { 'X-Request-Key': randomUUID() }
   async function importFile(): Promise<string> {
     const answer = await ann.fetch('/api/ai/import-to-knowledge', {
@@ -112,7 +112,7 @@ it('imports again what was deleted since the import has ended', async () => {
   expect(await imported()).toHaveLength(1)
 }, 60_000)
 
-it('stores a file once, and waits for no upload that was cut off', async () => {
+it('stores an upload once, and doesn’t wait for an earlier one that was cut off', async () => {
   const key = randomUUID()
   const headers = { 'X-Request-Key': key }
   const [, port = ''] = /:(\d+)$/.exec(server.url) ?? []
@@ -133,7 +133,7 @@ it('stores a file once, and waits for no upload that was cut off', async () => {
   expect((await upload()).id).toBe(first.id)
 })
 
-it('keeps answers sealed: a new token can be read by nobody else', async () => {
+it('encrypts stored responses, which may contain a new token', async () => {
   const body = { name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 }
   const headers = { 'X-Request-Key': randomUUID() }
   const answer = await ann.ask<{ token: string }>('/tokens', { method: 'POST', body, headers })
@@ -146,7 +146,7 @@ it('keeps answers sealed: a new token can be read by nobody else', async () => {
   expect(JSON.stringify(kept)).not.toContain(headers['X-Request-Key'])
 })
 
-it('calls nothing failed that is done, though there is no room for its answer', async () => {
+it('succeeds even if the response can’t be stored', async () => {
   const folder = join(server.dataFolder, 'work', 'answers')
   await rename(folder, `${folder}-gone`)
   vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -20,44 +20,48 @@ import { parseStoredJson } from './json'
 import { createFingerprintReader, type ResourceFingerprint } from './resourceFingerprints'
 
 /*
- * A response may get lost after the work was done: then the browser sends the request again, or the user does. Each POST
- * carries an idempotency key (`src/api/idempotencyKeys.ts`), and each key runs once: a repeated request gets the stored
- * response, as long as it is true. It runs again if what it made was deleted or renamed since, or changed by the same user,
- * who must have seen it. Refusals and streams aren't stored. This wraps the handlers of all routes. A route whose POST may be
- * repeated in another way says so in its `config`.
+ * A response can get lost after the work was done; then the browser or the user sends the request again. Each POST carries
+ * an idempotency key (`src/api/idempotencyKeys.ts`) and runs only once per key: a repeated request gets the stored response.
+ * It runs again if the created resource was deleted or renamed since, or changed by the same user, who must have seen it
+ * then. Errors and streams aren't stored. This wraps the handlers of all routes; their `config` can change the rules for a
+ * POST.
  */
 
 declare module 'fastify' {
   interface FastifyContextConfig {
     /**
-     * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a check-in), or
-     * that read or test what is there now.
+     * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a check-in),
+     * or that read or test what is there now.
      */
     runsAgain?: true | ((request: FastifyRequest) => boolean)
-    /** For a POST that deletes or undoes something: drops the stored responses that it makes untrue, as every DELETE does. */
+    /**
+     * For a POST that deletes or undoes something: drops the stored responses that it makes untrue, as every DELETE does.
+     */
     removes?: true
   }
 }
 
-interface Asked {
+interface RequestIdentity {
+  /** The account or network that sent the request. */
   who: string
-  /** Of the whole request: the same key with other words asks for something else. */
+  /** Hash of sender, URL, key and body: the same key with another body is another request. */
   mark: string
-  /** Only who sent it can read its answer, which may hold a new token. */
+  /** Encrypts the stored response, which may contain a new token. Derived from the key, which only the client knows. */
   seal: Buffer
 }
 
+/** Stored responses per client, and how many of them may be kept outside the table (`largeResponses`). */
 const maxInTable = 1000
 const maxBeside = 20
 const validKey = /^[\w-]{20,100}$/
 const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-/** Characters of one answer. */
-const maxSealedAtOnce = 2 ** 20
-/** Of one answer. */
-const maxMade = 100
+/** Characters that are encrypted at once. */
+const maxPiece = 2 ** 20
+/** Created resources that are tracked per response. */
+const maxCreated = 100
 const bodies = new WeakMap<FastifyRequest, string>()
 
-/** Where a body is read: by its bytes, a request is known again. */
+/** Call with the raw body of a request, whose hash is part of the request's identity. */
 export function recordBodyHash(request: FastifyRequest, body: Uint8Array): void {
   if (keyOf(request)) bodies.set(request, createHash('sha256').update(body).digest('base64'))
 }
@@ -69,138 +73,148 @@ function keyOf({ headers }: FastifyRequest): string | undefined {
 
 interface IdempotencyOptions {
   db: Database
-  /** For long responses. */
+  /** For large responses. */
   folder: string
   /** The account or network that a request counts for. */
-  whoOf(request: FastifyRequest): string
+  clientKeyOf(request: FastifyRequest): string
   isJobRunning(id: string): boolean
 }
 
 export function installIdempotency(
   app: FastifyInstance,
-  { db, folder, whoOf, isJobRunning }: IdempotencyOptions,
+  { db, folder, clientKeyOf, isJobRunning }: IdempotencyOptions,
 ): void {
-  const underWay = new Map<string, { request: FastifyRequest; ended: Promise<unknown> }>()
+  const running = new Map<string, { request: FastifyRequest; ended: Promise<unknown> }>()
   const find = db.prepare('SELECT answer, made FROM kept_answers WHERE who = ? AND mark = ? AND keptAt > ?')
-  const keep = db.prepare(
+  const insert = db.prepare(
     'INSERT OR REPLACE INTO kept_answers (who, mark, answer, made, keptAt) VALUES (@who, @mark, @answer, @made, @now)',
   )
-  const forgetOld = db.prepare('DELETE FROM kept_answers WHERE keptAt <= ?')
-  const forgetMost = db.prepare(`DELETE FROM kept_answers WHERE who = @who AND keptAt <
+  const deleteOld = db.prepare('DELETE FROM kept_answers WHERE keptAt <= ?')
+  const deleteExcess = db.prepare(`DELETE FROM kept_answers WHERE who = @who AND keptAt <
     (SELECT keptAt FROM kept_answers WHERE who = @who ORDER BY keptAt DESC LIMIT 1 OFFSET ${maxInTable})`)
-  const forgetVague = db.prepare(
+  const deleteWithoutIds = db.prepare(
     "DELETE FROM kept_answers WHERE who = ? AND made = '[]' AND mark NOT IN (SELECT value FROM json_each(?))",
   )
-  const keepThing = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
-  /** Those about all of these, of which one may be whoever has asked. */
+  const insertResource = db.prepare('INSERT OR IGNORE INTO kept_answer_things (thing, who, mark) VALUES (?, ?, ?)')
+  /** Responses that concern all of the given ids. One of these may be the user who sent the request. */
   const findAbout = db.prepare(`
     WITH named AS (SELECT DISTINCT value FROM json_each(?))
     SELECT who, mark FROM kept_answer_things WHERE thing IN named
     GROUP BY who, mark HAVING COUNT(*) + (who IN named) >= (SELECT COUNT(*) FROM named)`)
-  const forget = db.prepare('DELETE FROM kept_answers WHERE who = @who AND mark = @mark')
-  const forgetSeen = db.prepare(`
+  const deleteResponse = db.prepare('DELETE FROM kept_answers WHERE who = @who AND mark = @mark')
+  const deleteChanged = db.prepare(`
     DELETE FROM kept_answers WHERE who = @who AND json_array_length(made) = 1 AND mark IN
       (SELECT mark FROM kept_answer_things WHERE who = @who AND thing IN (SELECT value FROM json_each(@things)))`)
-  const lookAt = createFingerprintReader(db)
-  /** Long ones, and those about work that a restart would end. In the table, their text is empty. */
-  const beside = new Map<string, StoredResponse & { jobId?: string }>()
-  const keepBeside = createResponseRetention(maxBeside)
+  const readFingerprints = createFingerprintReader(db)
+  /** Large responses, and those about background jobs, which end with the server. Their `answer` in the table is empty. */
+  const largeResponses = new Map<string, StoredResponse & { jobId?: string }>()
+  const retainLarge = createResponseRetention(maxBeside)
 
   const tooOld = () => serverTimestamp(new Date(Date.now() - storedResponseLifetime))
 
-  function askedBy(request: FastifyRequest): Asked | undefined {
+  function identify(request: FastifyRequest): RequestIdentity | undefined {
     const key = keyOf(request)
     if (!key) return undefined
-    const who = whoOf(request)
-    const asked = JSON.stringify([who, request.url, key, bodies.get(request)])
+    const who = clientKeyOf(request)
+    const text = JSON.stringify([who, request.url, key, bodies.get(request)])
     const hash = (text: string) => createHash('sha256').update(text).digest()
-    return { who, mark: hash(asked).toString('base64'), seal: hash(`answer ${key}`) }
+    return { who, mark: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
   }
 
-  function findKept({ who, mark }: Asked): Promise<string> | string | undefined {
+  function findStored({ who, mark }: RequestIdentity): Promise<string> | string | undefined {
     const kept = find.get(who, mark, tooOld()) as { answer: string; made: string } | undefined
     if (!kept) return undefined
     const made = parseStoredJson<ResourceFingerprint[]>(kept.made)
-    const now = lookAt(made.map(({ id }) => id))
-    const isAsItWas = ({ id, sign }: ResourceFingerprint) => now.some((thing) => thing.id === id && thing.sign === sign)
-    // Of many, whoever has deleted some doesn't want the others twice.
-    if (made.length > 0 && !made.some(isAsItWas)) return undefined
-    return kept.answer || beside.get(mark)?.read()
+    const now = readFingerprints(made.map(({ id }) => id))
+    const isUnchanged = ({ id, sign }: ResourceFingerprint) =>
+      now.some((resource) => resource.id === id && resource.sign === sign)
+    // If a request created several resources, one unchanged one is enough: running it again would duplicate that.
+    if (made.length > 0 && !made.some(isUnchanged)) return undefined
+    return kept.answer || largeResponses.get(mark)?.read()
   }
 
-  async function keepAnswer({ who, mark, seal }: Asked, request: FastifyRequest, answer: object, text: string) {
-    let sealed = await sealLong(seal, text)
+  async function storeAnswer(
+    { who, mark, seal }: RequestIdentity,
+    request: FastifyRequest,
+    answer: object,
+    text: string,
+  ) {
+    let sealed = await encryptLong(seal, text)
     if (sealed.length > maxShort || 'job' in answer) {
       const jobId = 'job' in answer ? (answer.job as BackgroundJob).id : undefined
       const kept = { ...(await storeResponse(folder, sealed)), jobId }
       sealed = ''
-      beside.set(mark, kept)
-      keepBeside(who, () => {
-        if (beside.get(mark) === kept) beside.delete(mark)
+      largeResponses.set(mark, kept)
+      retainLarge(who, () => {
+        if (largeResponses.get(mark) === kept) largeResponses.delete(mark)
         kept.drop()
       })
     }
     const path = pathOf(request)
-    // What the address names was there before.
-    const made = madeBy(answer).filter((id) => !path.includes(id))
-    // Losing one in a power cut is no harm, and nobody waits for the disk.
+    // Ids in the URL belong to resources that existed before.
+    const made = createdIds(answer).filter((id) => !path.includes(id))
+    // Without a flush of the disk: losing a response in a power failure does no harm.
     db.pragma('synchronous = NORMAL')
     try {
-      keep.run({ who, mark, answer: sealed, made: JSON.stringify(lookAt(made)), now: serverTimestamp() })
-      for (const thing of [path, ...made]) keepThing.run(thing, who, mark)
-      forgetOld.run(tooOld())
-      forgetMost.run({ who })
+      insert.run({ who, mark, answer: sealed, made: JSON.stringify(readFingerprints(made)), now: serverTimestamp() })
+      for (const resource of [path, ...made]) insertResource.run(resource, who, mark)
+      deleteOld.run(tooOld())
+      deleteExcess.run({ who })
     } finally {
       db.pragma('synchronous = FULL')
     }
   }
 
-  function forgetAbout(things: readonly string[]): void {
-    for (const answer of findAbout.all(JSON.stringify(things))) forget.run(answer)
+  function deleteAbout(resources: readonly string[]): void {
+    for (const answer of findAbout.all(JSON.stringify(resources))) deleteResponse.run(answer)
   }
 
-  /** What is deleted itself is looked for anyway. But an address may be closed, or somebody lose their place in something. */
-  function forgetTakenBack(request: FastifyRequest): void {
+  /**
+   * Call after a deletion. Drops stored responses that it made untrue. `findStored` notices deleted resources by itself, but
+   * not a closed link, or a member who was removed.
+   */
+  function dropUntrueResponses(request: FastifyRequest): void {
     const path = pathOf(request)
-    const who = whoOf(request)
+    const who = clientKeyOf(request)
     const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
-    forgetAbout([path])
-    if (named.length > 1) forgetAbout(named)
-    // Some responses don't say what was made: it may be what is deleted here. But a repeated import joins the one that runs.
-    const running = [...beside].flatMap(([mark, { jobId }]) => (jobId && isJobRunning(jobId) ? mark : []))
-    forgetVague.run(who, JSON.stringify(running))
+    deleteAbout([path])
+    if (named.length > 1) deleteAbout(named)
+    // Responses without ids may concern the deleted resource, too. Those of running imports stay, so that a retry joins
+    // them.
+    const runningJobs = [...largeResponses].flatMap(([mark, { jobId }]) => (jobId && isJobRunning(jobId) ? mark : []))
+    deleteWithoutIds.run(who, JSON.stringify(runningJobs))
   }
 
-  function once(handle: RouteHandlerMethod): RouteHandlerMethod {
+  function runOnce(handle: RouteHandlerMethod): RouteHandlerMethod {
     return async function answer(this: FastifyInstance, request, reply): Promise<unknown> {
-      const work = () => doAndKeep(asked, request, reply, async () => handle.call(this, request, reply))
+      const work = () => runAndStore(identity, request, reply, async () => handle.call(this, request, reply))
       const { runsAgain } = request.routeOptions.config
       const isRunAgain = typeof runsAgain === 'function' ? runsAgain(request) : runsAgain
-      const asked = isRunAgain ? undefined : askedBy(request)
-      if (!asked) return work()
-      // An upload that was cut off never ends: nobody waits for it.
-      for (let first = underWay.get(asked.mark); first?.request.raw.complete; first = underWay.get(asked.mark)) {
+      const identity = isRunAgain ? undefined : identify(request)
+      if (!identity) return work()
+      // Waits for an identical request that is still running, unless its upload was cut off and never ends.
+      for (let first = running.get(identity.mark); first?.request.raw.complete; first = running.get(identity.mark)) {
         await first.ended
       }
-      const kept = findKept(asked)
+      const kept = findStored(identity)
       if (kept !== undefined) {
-        // What is still coming would stand in the way of the next request.
+        // The rest of the body must be read before the connection can be reused.
         if (!request.raw.complete) await finished(request.raw.resume())
         reply.type('application/json; charset=utf-8')
-        return unsealLong(asked.seal, await kept)
+        return decryptLong(identity.seal, await kept)
       }
       const working = work()
       const own = { request, ended: endOf(working, reply) }
-      underWay.set(asked.mark, own)
+      running.set(identity.mark, own)
       void own.ended.then(() => {
-        if (underWay.get(asked.mark) === own) underWay.delete(asked.mark)
+        if (running.get(identity.mark) === own) running.delete(identity.mark)
       })
       return working
     }
   }
 
-  async function doAndKeep(
-    asked: Asked | undefined,
+  async function runAndStore(
+    identity: RequestIdentity | undefined,
     request: FastifyRequest,
     reply: FastifyReply,
     work: () => Promise<unknown>,
@@ -208,10 +222,10 @@ export function installIdempotency(
     const answer = await work()
     const isJson = typeof answer === 'object' && answer !== null && answer !== reply && !isBytes(answer)
     if (!isJson || reply.sent || reply.statusCode >= 400) return answer
-    const text = asked && JSON.stringify(answer)
-    await unlessFull(async () => {
-      if (request.routeOptions.config.removes) forgetTakenBack(request)
-      if (text) await keepAnswer(asked, request, answer, text)
+    const text = identity && JSON.stringify(answer)
+    await tryToStore(async () => {
+      if (request.routeOptions.config.removes) dropUntrueResponses(request)
+      if (text) await storeAnswer(identity, request, answer, text)
     })
     if (!text) return answer
     reply.type('application/json; charset=utf-8')
@@ -219,21 +233,21 @@ export function installIdempotency(
   }
 
   app.addHook('onRoute', (route) => {
-    if (route.method === 'POST') route.handler = once(route.handler)
+    if (route.method === 'POST') route.handler = runOnce(route.handler)
     if (!['PUT', 'PATCH', 'DELETE'].includes(String(route.method))) return
     const change = route.handler
-    route.handler = async function changeAndForget(request, reply): Promise<unknown> {
+    route.handler = async function changeAndDrop(request, reply): Promise<unknown> {
       const answer = await change.call(this, request, reply)
-      await unlessFull(() => {
-        if (route.method === 'DELETE') forgetTakenBack(request)
-        else forgetSeen.run({ who: whoOf(request), things: JSON.stringify(idsIn(pathOf(request))) })
+      await tryToStore(() => {
+        if (route.method === 'DELETE') dropUntrueResponses(request)
+        else deleteChanged.run({ who: clientKeyOf(request), things: JSON.stringify(idsIn(pathOf(request))) })
       })
       return answer
     }
   })
 }
 
-/** Work goes on when nobody waits for it any more. But of a stream that broke, the framework never hears the end. */
+/** Resolves when the work has ended, even if the client has left. For broken streams, whose handler never ends: on close. */
 const endOf = (working: Promise<unknown>, { raw }: FastifyReply) =>
   new Promise<void>((resolve) => {
     const end = () => resolve()
@@ -241,12 +255,12 @@ const endOf = (working: Promise<unknown>, { raw }: FastifyReply) =>
     raw.once('close', () => raw.headersSent && end())
   })
 
-/** The work is done, whether or not there is room for what is kept of it. */
-async function unlessFull(keep: () => unknown): Promise<void> {
+/** Storing a response must not fail the request, whose work is already done. */
+async function tryToStore(store: () => unknown): Promise<void> {
   try {
-    await keep()
+    await store()
   } catch (error) {
-    if (!isDiskFull(error)) console.error('An answer could not be kept:', error)
+    if (!isDiskFull(error)) console.error('A response could not be stored:', error)
   }
 }
 
@@ -254,25 +268,25 @@ const pathOf = ({ url }: FastifyRequest) => url.split('?')[0] ?? ''
 
 const idsIn = (text: unknown): string[] => (typeof text === 'string' ? (text.match(uuid) ?? []) : [])
 
-/** The ids of what an answer gives back, itself or by name: `{ id }`, `{ label: { id } }`, `{ tasks: [{ id }] }`. */
-const madeBy = (answer: object) =>
+/** Ids of the resources in a response: `{ id }`, `{ label: { id } }`, `{ tasks: [{ id }] }`. */
+const createdIds = (answer: object) =>
   [answer, ...Object.values(answer).flat()]
-    .flatMap((thing) => idsIn((thing as { id?: unknown } | null | undefined)?.id))
-    .slice(0, maxMade)
+    .flatMap((resource) => idsIn((resource as { id?: unknown } | null | undefined)?.id))
+    .slice(0, maxCreated)
 
-/** Piece by piece: others are heard in between. */
-async function sealLong(seal: Buffer, text: string): Promise<string> {
+/** Encrypts a long text in pieces, with other requests in between. */
+async function encryptLong(seal: Buffer, text: string): Promise<string> {
   const pieces: string[] = []
   for (let from = 0; from < text.length; ) {
     if (from > 0) await nextTurn()
-    const piece = sliceText(text, from, from + maxSealedAtOnce)
+    const piece = sliceText(text, from, from + maxPiece)
     pieces.push(sealWith(seal, piece))
     from += piece.length
   }
   return pieces.join('.')
 }
 
-const unsealLong = (seal: Buffer, sealed: string) =>
+const decryptLong = (seal: Buffer, sealed: string) =>
   sealed
     .split('.')
     .map((piece) => unsealWith(seal, piece))

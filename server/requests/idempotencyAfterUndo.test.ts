@@ -8,17 +8,17 @@ import { startTestServer, type TestServer, type Visitor } from '../tests/testSer
 import type { Database } from '../types'
 
 /*
- * Somebody asks for something, the answer gets lost, others take it back, and the same request comes again: it may be refused,
- * but no answer says that something is so which isn't.
+ * A response is lost, another user undoes the change, and the first request is sent again. It may run again or be refused,
+ * but must not get the stored response, which is untrue by now.
  */
 
 interface Case {
   who?: Visitor
   path: string
   body?: object
-  /** Asked by another person, who may. */
+  /** Sent by another user who may do that. */
   takenBackBy: [method: string, path: string]
-  /** What is there while the answer is true, as SQL says it after `FROM`. */
+  /** SQL after `FROM` for the rows that the request creates. */
   makes: string
 }
 
@@ -59,7 +59,7 @@ const note = async () =>
     contentFormat: 'markdown',
   })
 
-/** A folder within another one, which is deleted. */
+/** A folder within another one, and the request that deletes the latter. */
 async function inBranch(): Promise<{ twig: string; takenBackBy: [string, string] }> {
   const { id } = await folder()
   const takenBackBy: [string, string] = ['DELETE', `/knowledge-tree/nodes/notebook:${id}?mode=subtree`]
@@ -137,7 +137,7 @@ const cases: Record<string, () => Promise<Case>> = {
   },
 }
 
-it.each(Object.entries(cases))('%s is answered only while it is there', async (_, begin) => {
+it.each(Object.entries(cases))('repeats the response only while it is true: %s', async (_, begin) => {
   const { who = ann, path, body = {}, takenBackBy, makes } = await begin()
   const headers = { 'X-Request-Key': randomUUID() }
   const ask = () =>
@@ -160,7 +160,7 @@ it.each(Object.entries(cases))('%s is answered only while it is there', async (_
   expect(count()).toBe(isRefused ? before : made)
 })
 
-it('gives a role again that was replaced since', async () => {
+it('assigns a role again that was replaced since', async () => {
   const { id } = await folder()
   const path = `/notebooks/${id}/members`
   const choose = (role: string, key: string) =>
@@ -173,7 +173,7 @@ it('gives a role again that was replaced since', async () => {
   expect(role.get(`notebook:${id}`, cleoId)).toBe('read')
 })
 
-it('repeats no change of an account, but changes back what was changed since', async () => {
+it('changes an account once per request, but again if it was changed since', async () => {
   const dan = await server.register('dan')
   const change = (fields: object, key: string) => {
     const body = { currentPassword: 'secret-password', ...fields }
@@ -194,7 +194,7 @@ it('repeats no change of an account, but changes back what was changed since', a
   expect((await change({ newPassword: again }, first)).body.token).toBe(token)
 })
 
-it('answers with the latest address of a calendar', async () => {
+it('returns the latest URL of a calendar feed', async () => {
   const ask = (path: string, key: string) =>
     ann.ask(`/task-calendar/feed${path}`, { method: 'POST', body: {}, headers: { 'X-Request-Key': key } })
   const [opened, renewed] = [randomUUID(), randomUUID()]

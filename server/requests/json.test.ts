@@ -7,16 +7,16 @@ const many = `[${'{},'.repeat(1_000_000)}{}]`
 
 it.each([
   ['a record', '{"a":[1,{"b":"}"}]}', { a: [1, { b: '}' }] }],
-  ['signs in a text', JSON.stringify(`\\"${'{['.repeat(1_000_000)}`), `\\"${'{['.repeat(1_000_000)}`],
+  ['brackets in a text', JSON.stringify(`\\"${'{['.repeat(1_000_000)}`), `\\"${'{['.repeat(1_000_000)}`],
   ['no JSON', '{"a":', undefined],
-  ['more values than anything of ours has', many, undefined],
-  ['depths that nobody reaches', '['.repeat(3000) + ']'.repeat(3000), undefined],
-])('reads %s', (_, text, value) => {
+  ['too many values', many, undefined],
+  ['too many levels', '['.repeat(3000) + ']'.repeat(3000), undefined],
+])('parses or refuses %s', (_, text, value) => {
   expect(parseJson(text)).toEqual(value)
   expect(parseJson(Buffer.from(text))).toEqual(value)
 })
 
-it('counts what arrives in pieces, cut anywhere', () => {
+it('counts values correctly wherever the text is divided', () => {
   const text = Buffer.from('{"a\\"{[,":[1,2,3]}')
   for (let cut = 0; cut <= text.length; cut += 1) {
     const fits = (most: number) => {
@@ -36,7 +36,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('a text within a request holds no more than one that came alone', async () => {
+it('limits JSON within a text field like a whole body', async () => {
   const content = `{"type":"doc","content":${many}}`
   const { body: note } = await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Plan' } })
   const ask = async (method: string, path: string, body: object) => (await ann.ask(path, { method, body })).status

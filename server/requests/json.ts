@@ -1,11 +1,11 @@
 /**
- * Of one text from outside. A few kilobytes of "{}," unpack to more values than there is memory, and twice as many take
- * seconds, for which everybody waits. The largest note that an editor opens has a fifth of them.
+ * Values in one JSON text from a client. Megabytes of "{}," would parse to millions of objects, which blocks the server and
+ * exhausts its memory. The largest note that editors open has a fifth of this limit.
  */
 const maxValues = 1_000_000
 const maxDepth = 2000
 
-/** What came from outside, also as a text within a text. undefined: it is no JSON, or holds more than anything of ours does. */
+/** For JSON from clients, including JSON within a text field. undefined if it is invalid or exceeds the limits. */
 export function parseJson(text: Buffer | string): unknown {
   if (holdsTooMuch(text)) return undefined
   try {
@@ -15,15 +15,15 @@ export function parseJson(text: Buffer | string): unknown {
   }
 }
 
-/** What this server has written itself, or let in by a door that looks at its size. */
+/** Without limits: only for JSON that this server has written, or has already checked. */
 export const parseStoredJson = <T>(text: string): T => JSON.parse(text)
 
 export function holdsTooMuch(text: Buffer | string): boolean {
   return !createJsonMeter(maxValues).fits(typeof text === 'string' ? Buffer.from(text) : text)
 }
 
-/** Counts what a JSON text holds, also as it arrives in pieces. */
-export function createJsonMeter(most: number) {
+/** Counts the values of a JSON text that may arrive in pieces. `fits` returns false once there are too many. */
+export function createJsonMeter(limit: number) {
   let values = 0
   let depth = 0
   let isString = false
@@ -31,23 +31,23 @@ export function createJsonMeter(most: number) {
 
   function fits(piece: Uint8Array): boolean {
     for (let at = 0; at < piece.length; at += 1) {
-      const sign = piece[at]
+      const byte = piece[at]
       if (isString) {
         if (isEscaped) isEscaped = false
-        else if (sign === 0x5c) isEscaped = true
-        else isString = sign !== 0x22
-      } else if (sign === 0x22) isString = true
-      else if (sign === 0x2c) values += 1
-      else if (sign === 0x5b || sign === 0x7b) {
+        else if (byte === 0x5c) isEscaped = true
+        else isString = byte !== 0x22
+      } else if (byte === 0x22) isString = true
+      else if (byte === 0x2c) values += 1
+      else if (byte === 0x5b || byte === 0x7b) {
         values += 1
         depth += 1
-      } else if (sign === 0x5d || sign === 0x7d) depth -= 1
-      if (values > most || depth > maxDepth) return false
+      } else if (byte === 0x5d || byte === 0x7d) depth -= 1
+      if (values > limit || depth > maxDepth) return false
     }
     return true
   }
 
-  /** What came so far is no longer held. */
+  /** Call when the values so far were processed and released. */
   function startOver(): void {
     values = 0
   }

@@ -5,22 +5,23 @@ import type { Input } from './input'
 import { inputOf, textOf } from './input'
 import { parseStoredJson } from './json'
 
-const keptFor = 30 * 86_400_000
+const maxAge = 30 * 86_400_000
 
 /**
- * An answer may get lost: then the same words come again, with what was typed since, over the same `base`. What has arrived
- * of them is what they really grew from.
+ * If the response to a save got lost, the client saves again: the same text with newer edits, but still over the old `base`.
+ * Merging that would duplicate the part that has already arrived. So this replaces `base` by the text that the same form
+ * sent last over the same base.
  *
  *   const input = mergeChange(sinceLastSent(user, `moment ${id}`, inputOf(request.body), ['contentText']), stored)
  *
- * `names`: the texts and lists that are joined. `writer` in the request tells one field or form from the next. One that
- * goes on from what others have written puts a number behind it: `base` may say again what it said before. Secrets are
- * never among them.
+ * `names`: the texts and lists that are merged. They are stored, so never pass secrets. The request's `writer` identifies
+ * the field or form. After taking over changes of others, the form appends a new number to it, since `base` may then have an
+ * earlier value again.
  */
 export function createLastSentMergeBase(db: Database) {
   const find = db.prepare('SELECT base, sent FROM last_sent WHERE userId = ? AND place = ? AND writer = ?')
-  const keep = db.prepare('INSERT OR REPLACE INTO last_sent VALUES (?, ?, ?, ?, ?, ?)')
-  const forget = db.prepare('DELETE FROM last_sent WHERE sentAt < ?')
+  const insert = db.prepare('INSERT OR REPLACE INTO last_sent VALUES (?, ?, ?, ?, ?, ?)')
+  const deleteOld = db.prepare('DELETE FROM last_sent WHERE sentAt < ?')
 
   return function sinceLastSent(user: Principal, place: string, input: Input, names: readonly string[]): Input {
     const { writer: _, ...rest } = input
@@ -28,16 +29,16 @@ export function createLastSentMergeBase(db: Database) {
     if (!writer || !input.base) return rest
     const base = { ...inputOf(input.base) }
     const [field = ''] = writer.split(' ')
-    // Each by itself: a form sends now one of them, now another.
-    for (const name of names.filter((one) => one in rest)) {
-      const mark = createHash('sha256')
+    // Separately for each field, since a form doesn't always send all of them.
+    for (const name of names.filter((name) => name in rest)) {
+      const fingerprint = createHash('sha256')
         .update(JSON.stringify([writer, base[name]]))
         .digest('base64')
       const last = find.get(user.id, `${place} ${name}`, field) as { base: string; sent: string } | undefined
-      if (last?.base === mark) base[name] = parseStoredJson(last.sent)
-      keep.run(user.id, `${place} ${name}`, field, mark, JSON.stringify(rest[name] ?? null), serverTimestamp())
+      if (last?.base === fingerprint) base[name] = parseStoredJson(last.sent)
+      insert.run(user.id, `${place} ${name}`, field, fingerprint, JSON.stringify(rest[name] ?? null), serverTimestamp())
     }
-    forget.run(serverTimestamp(new Date(Date.now() - keptFor)))
+    deleteOld.run(serverTimestamp(new Date(Date.now() - maxAge)))
     return { ...rest, base }
   }
 }

@@ -1,14 +1,17 @@
-/** Characters that one answer brings of what people have written. */
+/** Characters of all texts in one response. */
 const maxText = 16 * 2 ** 20
 
-/** The first rows, as far as one answer can bear their texts, and always one: a list that grows by small requests has no other end. */
+/**
+ * The first rows whose texts fit into one response, at least one. For lists without a limit on their length, such as
+ * comments.
+ */
 export function limitRowsBySize<T extends object>(rows: Iterable<T>): T[] {
-  const taken: T[] = []
+  const result: T[] = []
   let length = 0
   for (const row of rows) {
     for (const value of Object.values(row)) if (typeof value === 'string') length += value.length
-    if (length > maxText && taken.length > 0) break
-    taken.push(row)
+    if (length > maxText && result.length > 0) break
+    result.push(row)
   }
-  return taken
+  return result
 }

@@ -2,32 +2,33 @@ import { createHash } from 'node:crypto'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
 
-const keptFor = 30 * 86_400_000
+const maxAge = 30 * 86_400_000
 
 /**
- * Whether words are newer than what the same device has sent for the same place. A request that comes late, or a second
- * time, would else undo what was written since. `step`: see `src/api/writeStamps.ts`; words without one are taken as they come.
+ * Returns a function that says whether a write is newer than all others of the same device to the same place. Requests that
+ * arrive late or twice would otherwise undo newer changes. `step`: the write stamp (`src/api/writeStamps.ts`); without one,
+ * every write counts as newest.
  */
 export function createNewestWriteCheck(db: Database) {
-  const take = db.prepare(
+  const upsert = db.prepare(
     `INSERT INTO writing_steps (place, device, step, takenAt) VALUES (?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET step = excluded.step, takenAt = excluded.takenAt WHERE excluded.step > step`,
   )
-  const forget = db.prepare('DELETE FROM writing_steps WHERE takenAt < ?')
+  const deleteOld = db.prepare('DELETE FROM writing_steps WHERE takenAt < ?')
 
   return function isNewest(place: string, step: string | undefined): boolean {
     const [, device, number] = /^(\S{1,100}) (\d{1,15})$/.exec(step ?? '') ?? []
     if (!device) return true
-    forget.run(serverTimestamp(new Date(Date.now() - keptFor)))
-    return take.run(place, device, Number(number), serverTimestamp()).changes > 0
+    deleteOld.run(serverTimestamp(new Date(Date.now() - maxAge)))
+    return upsert.run(place, device, Number(number), serverTimestamp()).changes > 0
   }
 }
 
 /**
- * Whether words come for the first time, of something that its maker has named. Sent again after they were deleted, they would
- * stand there anew; others under the same name are no repetition.
+ * Whether a text arrives for the first time under an id that the client has chosen. A retry must not restore something that
+ * was deleted since. Another text with the same id is no retry.
  */
-export function isFirstDelivery(db: Database, thing: string, words: string): boolean {
-  const mark = createHash('sha256').update(words).digest('base64url')
-  return createNewestWriteCheck(db)(`${thing} ${mark}`, 'made 1')
+export function isFirstDelivery(db: Database, id: string, text: string): boolean {
+  const fingerprint = createHash('sha256').update(text).digest('base64url')
+  return createNewestWriteCheck(db)(`${id} ${fingerprint}`, 'made 1')
 }

@@ -1,18 +1,17 @@
 import { Readable } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
 
-/*
- * Whoever refuses a body in the middle leaves the rest of it on the line, where it would stand in the way of the next request:
- * browsers use each connection again. So what nobody wants is read all the same.
+/**
+ * Reads the rest of a body after an early response. Browsers reuse the connection, and the rest would block the next
+ * request.
  */
-
 export function drainRefusedBodies(app: FastifyInstance): void {
   app.addHook('onResponse', async ({ raw }) => {
     if (!raw.complete) raw.unpipe().resume()
   })
 }
 
-/** For a scope of its own: whatever its type, the body is a file, and comes as a stream. */
+/** Call in a separate Fastify scope. Its routes receive every body as a stream, whatever its type. */
 export function takeFilesAsBodies(scope: FastifyInstance): void {
   scope.removeAllContentTypeParsers()
   scope.addContentTypeParser('*', (_, payload, done) =>
@@ -20,7 +19,7 @@ export function takeFilesAsBodies(scope: FastifyInstance): void {
   )
 }
 
-/** Whoever fails with a stream destroys it, and nothing could be read of the request itself any more. */
+/** A failing consumer destroys its stream. This wrapper keeps the request readable, for `drainRefusedBodies`. */
 async function* piecesOf(body: Readable): AsyncGenerator<Buffer> {
   for await (const piece of body.iterator({ destroyOnReturn: false })) yield piece
 }

@@ -4,9 +4,9 @@ import type { Principal, Resource } from '../types'
 import { type Input, inputOf, listOf, numberOf, textOf } from './input'
 
 /**
- * New places for things of one table, however many: refused as a whole when `find` refuses one of them. The page sends all
- * places of its list, and in `base` those that it had read: what others have dragged meanwhile stays where they put it.
- * `isJoined`: the list now stands as neither of them has it.
+ * Sets the `sortOrder` of many rows of one table. `find` returns a resource, or throws to refuse the whole request. The page
+ * sends its complete order, and in `base` the order that it had loaded, so that moves by others in the meantime are merged.
+ * `isJoined`: the result is a merge that the page must load.
  */
 export async function reorder<Found extends Resource & { id: string }>(
   { db, transaction, turns }: Pick<Services, 'db' | 'transaction' | 'turns'>,
@@ -15,42 +15,45 @@ export async function reorder<Found extends Resource & { id: string }>(
   body: Input,
   find: (id: string, sortOrder: number) => Found,
 ): Promise<{ first?: Found; isJoined: boolean }> {
-  const wanted = placesIn(body)
+  const requested = placesIn(body)
   let first: Found | undefined
-  await turns.inPortions(user.id, [...wanted], (portion) => {
+  await turns.inPortions(user.id, [...requested], (portion) => {
     for (const [id, sortOrder] of portion) {
-      const thing = find(id, sortOrder)
-      first ??= thing
+      const resource = find(id, sortOrder)
+      first ??= resource
     }
   })
-  const own = inOrder(wanted)
-  const joined = body.base === undefined ? own : joinWithOthers(own, inOrder(placesIn(inputOf(body.base))))
-  const slots = [...wanted.values()].sort((a, b) => a - b)
-  const places = joined === own ? [...wanted] : joined.map((id, index) => [id, slots[index] as number] as const)
-  const place = db.prepare(`UPDATE ${table} SET sortOrder = @sortOrder WHERE id = @id AND sortOrder <> @sortOrder`)
+  const ownOrder = idsInOrder(requested)
+  const merged =
+    body.base === undefined ? ownOrder : mergeWithOthers(ownOrder, idsInOrder(placesIn(inputOf(body.base))))
+  const slots = [...requested.values()].sort((a, b) => a - b)
+  const places = merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
+  const update = db.prepare(`UPDATE ${table} SET sortOrder = @sortOrder WHERE id = @id AND sortOrder <> @sortOrder`)
   await turns.inPortions(user.id, places, (portion) =>
     transaction(() => {
-      for (const [id, sortOrder] of portion) place.run({ id, sortOrder })
+      for (const [id, sortOrder] of portion) update.run({ id, sortOrder })
     }),
   )
-  return { first, isJoined: joined !== own }
+  return { first, isJoined: merged !== ownOrder }
 
-  function joinWithOthers(own: readonly string[], base: readonly string[]): readonly string[] {
-    const known = base.filter((id) => wanted.has(id))
+  function mergeWithOthers(ownOrder: readonly string[], base: readonly string[]): readonly string[] {
+    const loaded = base.filter((id) => requested.has(id))
     const stored = new Map(
       db
         .prepare(`SELECT id, sortOrder FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`)
         .raw()
-        .all(JSON.stringify(known)) as [string, number][],
+        .all(JSON.stringify(loaded)) as [string, number][],
     )
-    // What has the same place stands as it was read.
-    const now = known.toSorted((a, b) => (stored.get(a) ?? 0) - (stored.get(b) ?? 0))
-    const isUntouched = now.every((id, index) => id === known[index])
-    return isUntouched ? own : mergeOrder(known, now, own, (id) => wanted.has(id), undefined, 'places')
+    // The sort is stable: rows with equal values keep the order of `base`.
+    const current = loaded.toSorted((a, b) => (stored.get(a) ?? 0) - (stored.get(b) ?? 0))
+    const isUntouched = current.every((id, index) => id === loaded[index])
+    return isUntouched
+      ? ownOrder
+      : mergeOrder(loaded, current, ownOrder, (id) => requested.has(id), undefined, 'places')
   }
 }
 
-/** Each thing has one place, however often it is named. */
+/** The last value counts if an id occurs twice. */
 function placesIn(body: Input): Map<string, number> {
   const places = new Map<string, number>()
   for (const item of listOf(body, 'items')) {
@@ -60,4 +63,4 @@ function placesIn(body: Input): Map<string, number> {
   return places
 }
 
-const inOrder = (places: ReadonlyMap<string, number>) => [...places].sort(([, a], [, b]) => a - b).map(([id]) => id)
+const idsInOrder = (places: ReadonlyMap<string, number>) => [...places].sort(([, a], [, b]) => a - b).map(([id]) => id)

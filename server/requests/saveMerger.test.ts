@@ -21,7 +21,7 @@ async function ask<T = Answer>(method: string, path: string, body?: object): Pro
 const [base, first, second] = ['Buy milk', 'Buy milk and bread', 'Buy milk and bread today']
 const origin = { descriptionBase: base, descriptionWriter: 'field' }
 
-/** Each thing: something that says `base`, how it is written in, and how it is read. */
+/** Name, path, creation with the text `base`, request that changes the text, field in its response. */
 it.each<[string, string, object, (text: string, step: string) => [method: string, path: string, body: object], string]>(
   [
     ['a task’s title', '/tasks', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
@@ -49,7 +49,7 @@ it.each<[string, string, object, (text: string, step: string) => [method: string
     ],
     ['a map’s title', '/mindmaps', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
   ],
-)('%s keeps its words when an earlier request arrives last, or a second time', async (_, room, made, change, field) => {
+)('%s keeps its text when an earlier request arrives last, or a second time', async (_, room, made, change, field) => {
   const { id } = await ask('POST', room, made)
   async function write(text: string, step: string): Promise<unknown> {
     const [method, path, body] = change(text, step)
@@ -58,21 +58,21 @@ it.each<[string, string, object, (text: string, step: string) => [method: string
   }
   expect(await write(second, 'phone 2')).toBe(second)
   expect(await write(first, 'phone 1')).toBe(second)
-  // Somebody else has gone on since.
+  // Another user has continued the text.
   const others = `${second}, says Ann`
   expect(await write(others, 'laptop 1')).toBe(others)
   expect(await write(second, 'phone 2')).toBe(others)
   expect(await write(`${others} and Bob`, 'phone 3')).toContain('and Bob')
 })
 
-/** What one window sends is held up, and arrives after what the other has written since, on the same device. */
+/** A delayed request of one window arrives after a newer one of another window on the same device. */
 it.each<[string, string, object, string, (text: string) => [method: string, path: string, body: object], string]>([
   ['a task’s title', '/tasks', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
   ['a description', '/tasks', { title: 'Shop' }, 'description', (text) => ['PUT', '', { description: text }], 'step'],
   ['a habit', '/habits', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
   ['a moment', '/diary', {}, 'contentText', (contentText) => ['PUT', '', { contentText }], 'step'],
   ['a map’s title', '/mindmaps', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
-])('%s keeps what two windows have written, whichever comes last', async (_, room, made, field, change, step) => {
+])('%s merges the changes of two windows in any order', async (_, room, made, field, change, step) => {
   const { id } = await ask('POST', room, { ...made, [field]: base })
   async function write(text: string, window: string, at: number): Promise<unknown> {
     const [method, path, body] = change(text)
@@ -84,7 +84,7 @@ it.each<[string, string, object, string, (text: string) => [method: string, path
   expect(await write(`Please ${base}`, 'first', 1)).toBe(`Please ${base} today`)
 })
 
-it('a comment is said once, however often it is sent: by its people, by guests, and on a public page', async () => {
+it('creates a comment once, however often it is sent by users, guests or visitors of a publication', async () => {
   const notebook = await ask('POST', '/notebooks', { name: 'Garden' })
   const note = await ask('POST', '/notes', { title: 'Pond', content: 'Deep', notebookId: notebook.id })
   const { shareToken } = await ask('POST', '/shares', { noteId: note.id, permission: 'comment' })
@@ -111,7 +111,7 @@ it('a comment is said once, however often it is sent: by its people, by guests, 
   }
 })
 
-it('a moment that was deleted does not come back when it is sent again, but other words do', async () => {
+it('does not restore a deleted moment that is sent again, but accepts another text', async () => {
   const post = (contentText: string) => ask('POST', '/diary', { contentText, clientKey: 'kept' })
   const { id } = await post('Frost')
   expect(await post('Frost')).toMatchObject({ id })

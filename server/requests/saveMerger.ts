@@ -5,16 +5,17 @@ import { createLastSentMergeBase } from './lastSentMergeBase'
 import { createNewestWriteCheck } from './newestWriteCheck'
 
 /**
- * What a save brings: of all that a page sends, what its writer has changed, over what others have written since, however
- * late it comes, and however often.
+ * Reduces a save to the fields that its author has changed, merged with changes by others. Saves may arrive late or
+ * repeatedly.
  *
  *   const input = changesOf(user, `moment ${id}`, inputOf(request.body), { contentText, media }, ['mood'])
  *
- * `texts` are the texts and lists that several write in, as they stand: they are joined. `choices` are other fields that may
- * come late: the last one chosen counts. Secrets are never among them.
+ * `texts`: stored texts and lists, which are merged. `choices`: other fields, of which the latest value counts. Never pass
+ * secrets.
  *
- * Beside its fields, a body says what the form grew from (`base`, see `mergeChange`), which field or form it comes from
- * (`writer`, see `lastSentMergeBase.ts`), and when it was written: `step` for all, or `titleStep` for one (`src/api/writeStamps.ts`).
+ * Beside the fields, a request contains the values that the form had loaded (`base`, see `mergeChange`), the name of the
+ * field or form (`writer`, see `lastSentMergeBase.ts`), and a write stamp: `step` for all fields, or `titleStep` for one
+ * (`src/api/writeStamps.ts`).
  */
 export function createSaveMerger(db: Database) {
   const isNewest = createNewestWriteCheck(db)
@@ -27,18 +28,18 @@ export function createSaveMerger(db: Database) {
     texts: Input = {},
     choices: readonly string[] = [],
   ): Input {
-    const { step: _, ...sent } = body
-    const changed = mergeChange(sent)
+    const { step: _, ...input } = body
+    const changed = mergeChange(input)
     const [field] = textOf(body, 'writer', 100)?.split(' ') ?? []
     for (const name of [...Object.keys(texts), ...choices]) {
-      const written = `${name}Step` in body ? `${name}Step` : 'step'
-      delete sent[written]
-      const isJoined = name in texts
-      if (!(name in sent && (isJoined || name in changed))) continue
-      // Two windows write in one text, and both count: each has an order of its own.
-      const order = [place, name, ...(isJoined && field ? [field] : [])].join(' ')
-      if (!isNewest(order, textOf(body, written))) delete sent[name]
+      const stampName = `${name}Step` in body ? `${name}Step` : 'step'
+      delete input[stampName]
+      const isMerged = name in texts
+      if (!(name in input && (isMerged || name in changed))) continue
+      // Texts of several windows are merged, so each window has its own sequence of stamps.
+      const sequence = [place, name, ...(isMerged && field ? [field] : [])].join(' ')
+      if (!isNewest(sequence, textOf(body, stampName))) delete input[name]
     }
-    return mergeChange(sinceLastSent(user, place, sent, [...Object.keys(texts), ...choices]), texts)
+    return mergeChange(sinceLastSent(user, place, input, [...Object.keys(texts), ...choices]), texts)
   }
 }

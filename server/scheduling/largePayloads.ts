@@ -17,7 +17,7 @@ const smallBudgetSize = 8 * maxSmall
  */
 export function installLargePayloads(
   app: FastifyInstance,
-  { folder, whoOf }: { folder: string; whoOf(request: FastifyRequest): string },
+  { folder, clientKeyOf }: { folder: string; clientKeyOf(request: FastifyRequest): string },
 ): void {
   const spool = createSpool(folder)
   const largeBudget = createMemoryBudget()
@@ -26,7 +26,7 @@ export function installLargePayloads(
 
   app.addHook('preParsing', async (request, _, payload) => {
     if (!isJson(request) || goesToDisk(request) || sizeOf(request) <= maxUncounted) return payload
-    const client = whoOf(request)
+    const client = clientKeyOf(request)
     if (largeBudget.countWaiting(client) + smallBudget.countWaiting(client) >= maxWaiting) throw tooMuchAtOnce()
     const body = spool.create(client)
     try {
@@ -62,7 +62,7 @@ export function installLargePayloads(
     reservations.get(request)?.release()
     const isText = typeof payload === 'string'
     if (!(isText || payload instanceof Uint8Array) || payload.length <= maxUncounted) return payload
-    const client = whoOf(request)
+    const client = clientKeyOf(request)
     const releaseMemory = spool.reserveMemory(client, payload.length)
     if (releaseMemory) {
       finished(reply.raw, releaseMemory)
