@@ -15,18 +15,18 @@ import { isAccountHistoryAvailable } from './hasAccountHistory'
 import './texts'
 
 interface AccountHistoryListProps {
-  /** With a title the list is folded: the two newest accounts show. */
+  /** With a title, only the two newest accounts are shown until the list is unfolded. */
   title?: string
   onBeforeSwitch?(): void
-  /** Without it, the page starts over as the other account. */
+  /** By default, the page reloads with the new account. */
   onSwitched?(token: string, user: User): void
-  /** The account's password is needed. Without it, the page starts over and asks. */
+  /** The account has to sign in again. By default, the page reloads and asks for the password. */
   onRequiresReauth?(account: SavedAccount, message?: string): void
 }
 
 const maxFolded = 2
 
-/** Accounts that have signed in on this device. One press goes over to another. */
+/** The saved accounts of this device. A click switches to one. */
 export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequiresReauth }: AccountHistoryListProps) {
   const { t } = useTranslation()
   const { accounts, reload } = useSavedAccounts()
@@ -142,7 +142,7 @@ function Entry({ account, isCurrent, isSwitching, disabled, onClick }: EntryProp
   )
 }
 
-/** Another server's picture may be out of reach. */
+/** Falls back to an initial: pictures from other servers may fail to load. */
 function Picture({ account }: { account: SavedAccount }) {
   const [isBroken, setBroken] = useState(false)
   const shape = 'size-8 shrink-0 rounded-full'

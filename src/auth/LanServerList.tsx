@@ -9,14 +9,14 @@ import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDis
 import './texts'
 
 interface LanServerListProps {
-  /** Then the first server found is taken by itself. */
+  /** If true, the first server found is selected automatically. */
   currentHostIsEmpty: boolean
   onSelect(parts: ServerUrlParts): void
 }
 
 const searchTimeout = 5000
 
-/** Nothing in a browser, which hears no servers. */
+/** Renders nothing in browsers, which can't discover servers. */
 export function LanServerList(props: LanServerListProps) {
   return getLanDiscoverySource().isAvailable() && <FoundServers {...props} />
 }
@@ -99,7 +99,7 @@ function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: s
   )
 }
 
-/** `pick` is offered the first server of each list, until it has taken one. */
+/** Calls `pick` with the first server of each list until it returns true. */
 function useLanServers(pick: (server: LanServerRecord) => boolean) {
   const [source] = useState(getLanDiscoverySource)
   const [servers, setServers] = useState<readonly LanServerRecord[]>([])

@@ -19,13 +19,13 @@ import { useSignIn } from './useSignIn'
 import './texts'
 
 interface LoginPageProps {
-  /** The token is stored by then. */
+  /** Called after the token was stored. */
   onLogin(token: string, user: User): void
-  /** The same, after a switch to an account that this device knows. */
+  /** Called after a switch to a saved account. */
   onAccountLogin?(token: string, user: User): void
-  /** The page belongs to a client that people bring along, so it also asks for the server. */
+  /** The page runs in a shell or as a separate client, so it also asks for the server. */
   isClientMode?: boolean
-  /** It took the place of something in which somebody may be typing on. */
+  /** The page replaced another one while the user may have been typing: no field takes the focus. */
   isUnexpected?: boolean
   /** After the server's address was cleared. */
   onDisconnect?(): void
@@ -44,7 +44,7 @@ export function LoginPage({
   useFocusedFieldInView(page)
   const { siteConfig } = useSiteConfig()
   const [error, setError] = useState(() => (wasSessionEnded() ? t('auth.loginHistory.sessionExpired') : ''))
-  // Who was writing when the session ended still looks at the keys: the next words are no name.
+  // A user who was typing when the session ended may still be typing: this text must not land in the name field.
   const [takesFocus] = useState(() => !isUnexpected && !wasSessionEnded())
   const server = useLoginServer(isClientMode)
   const form = useLoginForm(isClientMode, server, setError)
@@ -144,7 +144,7 @@ export function LoginPage({
                   size="sm"
                   variant="ghost"
                   onClick={() => {
-                    // A sign-in that still waits for this server ends there first.
+                    // First cancels a pending sign-in at the old server.
                     onDisconnect?.()
                     form.forgetServer()
                   }}

@@ -25,7 +25,7 @@ interface QuickLoginEnrollPromptProps {
   onClose(): void
 }
 
-/** Offered once on each phone, after a sign-in on the login page. */
+/** Offers quick login after a sign-in, once on each phone. */
 export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginEnrollPromptProps) {
   const { t } = useTranslation()
   const [method, setMethod] = useState<'biometry' | 'screenLock' | null>(null)
@@ -95,9 +95,9 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
   )
 }
 
-/** null: there is nothing to offer. */
+/** null: quick login is not available. */
 async function findMethod(): Promise<'biometry' | 'screenLock' | null> {
-  // An older app is not asked about: the offer comes with the next one.
+  // Older apps lack the plug-ins. Their users get the offer after an update.
   const canKeep = isQuickLoginPlatformSupported() && hasBiometry() && hasSecureStorage()
   if (!canKeep || hasAskedEnroll() || (await isQuickLoginEnabled())) return null
   const { available, deviceSecure } = await checkBiometry()

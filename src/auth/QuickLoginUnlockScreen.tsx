@@ -8,11 +8,11 @@ import { type UnlockStep, unlock } from './unlock'
 import './texts'
 
 interface QuickLoginUnlockScreenProps {
-  /** true, with the session, whose token is stored by then. false: the login page takes over. */
+  /** `ok`: signed in, and the token is stored. Otherwise show the login page. */
   onSettled(ok: boolean, session?: SignedIn): void
 }
 
-/** Before the login page, the phone offers the session that it keeps behind its lock. */
+/** Signs in by fingerprint, face or screen lock, before the login page is shown. */
 export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProps) {
   const { t } = useTranslation()
   const [state, setState] = useState<UnlockStep | { name: 'probing' } | { name: 'fallback'; message: string }>({

@@ -13,11 +13,11 @@ interface ServerAddressFieldProps {
   rightSlot?: ReactNode
 }
 
-/** Protocol, host, port and path in one row. A whole address, typed or pasted, is taken apart. */
+/** Protocol, host, port and path in one row. Splits complete URLs that are typed or pasted. */
 export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus, rightSlot }: ServerAddressFieldProps) {
   const { t } = useTranslation()
   const [text, setText] = useState(() => formatServerInput(value))
-  /** What the text stands for. Any other address comes from outside, and shows even while the field is being filled in. */
+  /** The parsed text. If `value` differs from it, the caller has changed the address, and the field shows the new one. */
   const typedParts = useRef(value)
 
   useEffect(() => {
@@ -25,7 +25,7 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
     typedParts.current = value
   }, [value])
 
-  /** An emptied or unreadable text leaves no server behind that the password could go to. */
+  /** Reports an empty server for invalid text, so that the password is never sent to the previous one. */
   const report = (typed: string, isWhole: boolean): boolean => {
     const parts = splitServerInput(typed, value.protocol)
     typedParts.current = parts ?? { ...value, host: '', port: '', path: '' }

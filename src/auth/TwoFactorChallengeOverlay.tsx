@@ -8,7 +8,7 @@ const TwoFactorCodeDialog = lazyComponent(async () => (await import('./TwoFactor
 /** Asks for the second factor of any sign-in, above everything else. Each way out starts the page over. */
 export function TwoFactorChallengeOverlay() {
   const [challenge, setChallenge] = useState(loadTwoFactorChallenge)
-  /** The observer forgets the challenge before its answer has been read here. */
+  /** The observer clears the challenge before this component has read the response. */
   const isAnswering = useRef(false)
 
   useEffect(() => {

@@ -25,9 +25,9 @@ interface CodeDialogProps {
   isAnswering: { current: boolean }
 }
 
-/** Long enough to read why the password is asked for again. */
+/** Milliseconds to show the reason before the page reloads. */
 const readingDelay = 300
-/** Never settles: the form stays busy until the page starts over. */
+/** Never settles: the form stays disabled until the page reloads. */
 const pageGone = new Promise<never>(() => {})
 
 export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
@@ -43,7 +43,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   useLayer(true, leave)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
-    /** Timers stand still while the device sleeps, so the page also checks when it is shown again. */
+    /** Timers stop while the device sleeps, so this is also called when the page becomes visible. */
     const check = () => {
       clearTimeout(timer)
       const left = challenge.expiresAt - Date.now()
@@ -86,7 +86,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (isAnswering.current) return
-    // Another sign-in of this tab may have taken its place.
+    // Another sign-in in this tab may have replaced the challenge.
     if (loadTwoFactorChallenge()?.ticket !== challenge.ticket) {
       setError(t('twoFactorCode.expired'))
       startOver()

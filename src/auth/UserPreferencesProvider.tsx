@@ -11,7 +11,7 @@ export interface UserPreferencesAccess {
   setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void
 }
 
-/** Three settings can also be changed where they are used; the change arrives as an event. */
+/** Settings that editors and lists also change themselves, by event. */
 const changedElsewhere = {
   'sorna:editor-mode-change': 'defaultEditorMode',
   'sorna:codeblock-theme-change': 'codeBlockTheme',
@@ -21,7 +21,7 @@ const changedElsewhere = {
 const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }
 const PreferencesContext = createContext(outside)
 
-/** Outside a provider (a shared page) everybody has the defaults. */
+/** Returns the defaults outside of a provider, as on shared pages. */
 export function useUserPreferences(): UserPreferencesAccess {
   return useContext(PreferencesContext)
 }

@@ -6,11 +6,11 @@ import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/deskto
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
 /*
- * The accounts that have signed in on this device, each with its session, so that people can switch between them. The
- * desktop shell keeps them itself, the phone in its secure storage; a browser keeps none.
+ * Saved accounts with their tokens, for switching between them. They are stored by the desktop shell or in the phone's secure
+ * storage. Browsers store none.
  */
 
-/** As screens get to see it. */
+/** Without its token. */
 export type SavedAccount = DesktopAccount
 
 const secureKey = 'sorna.accountHistory.secureRecords'
@@ -51,7 +51,7 @@ export async function saveAccountHistoryRecord(account: AccountToSave): Promise<
   return { ok: true, id: answer.id }
 }
 
-/** Newest first, and none on any failure. */
+/** Newest first. [] on any failure. */
 export async function listAccountHistory(): Promise<SavedAccount[]> {
   try {
     const stored = (await getDesktopAccountHistory()?.list()) ?? (hasSecureStorage() ? await readPhone() : [])
@@ -78,7 +78,7 @@ export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; t
 }
 
 interface AccountHistoryRecord extends SavedAccount {
-  /** Empty: the account has to sign in again. */
+  /** '' if the account has to sign in again. */
   token: string
 }
 
@@ -108,7 +108,7 @@ function settle(id: string, answer: { ok: boolean; error?: string }): { ok: true
   return { ok: true }
 }
 
-/** Anything a shell or an earlier version has stored; null: no account can be made of it. */
+/** Reads a record of the shell or of an earlier version. null: invalid. */
 function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | null {
   if (!value || typeof value !== 'object') return null
   const stored = value as Partial<Record<keyof AccountHistoryRecord, unknown>>
@@ -130,9 +130,9 @@ function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | n
   }
 }
 
-// ---- which of them is in use ----
+// ---- the current account ----
 
-/** null where the browser stores nothing: the account is then known by its server. */
+/** null if nothing is stored. The account is then identified by its server. */
 export const getCurrentAccountId = () => readLocalStorage(currentKey)
 
 function setCurrentAccountId(id: string | null): void {
@@ -140,7 +140,7 @@ function setCurrentAccountId(id: string | null): void {
   else removeFromLocalStorage(currentKey)
 }
 
-// ---- the phone's list: one text, written as a whole ----
+// ---- the phone's list, stored as one JSON text ----
 
 async function readPhone(): Promise<AccountHistoryRecord[]> {
   try {
@@ -153,7 +153,7 @@ async function readPhone(): Promise<AccountHistoryRecord[]> {
   }
 }
 
-/** One change after the other, or two sign-ins close together would leave only one account. null: not found. */
+/** Changes run one by one, or two sign-ins at the same time would overwrite each other. `change` returns null if not found. */
 function changeOnPhone(
   change: (accounts: readonly AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {

@@ -25,18 +25,18 @@ export type AccountToSwitchTo = Pick<SavedAccount, 'id' | 'serverUrl' | 'usernam
 
 type AccountSwitchResult =
   | { status: 'switched'; token: string; user: User }
-  /** Nobody is signed in any more: the login page takes it from here. */
+  /** The user is signed out, and the login page opens. */
   | { status: 'requires_reauth'; message?: string }
-  // Nothing has changed:
+  // In all other cases, the current account stays signed in.
   | { status: 'network_error' | 'failed'; message?: string }
   | { status: 'storage_error' }
-  /** Something typed could not be saved, and the user preferred to stay with it. */
+  /** Unsaved text could not be stored, and the user chose to stay. */
   | { status: 'stayed' }
 
 const pendingKey = 'sorna-account-history-pending-reauth'
 const answerTimeout = 8000
 
-/** The session in use ends only once the other account is known to be there, and all that was typed is saved. */
+/** Ends the current session only after the other account was verified and all text was saved. */
 export async function switchToAccount(account: AccountToSwitchTo): Promise<AccountSwitchResult> {
   const stored = await loadAccountHistoryToken(account.id)
   if (!stored.ok) return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
@@ -53,9 +53,9 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
   return finish(account, token, body as User)
 }
 
-/** With the password remembered on this device, if it is this account's; else on the login page. */
+/** Uses the remembered password if it belongs to this account, otherwise opens the login page. */
 async function signInAgain(account: AccountToSwitchTo, message?: string): Promise<AccountSwitchResult> {
-  // First: a second factor, should the server want one, is asked for above everything else.
+  // Before the request, since a second-factor challenge would cover the page.
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
   const remembered = await loadRememberedCredentials()
   if (!holdsPasswordOf(remembered, account)) return requireSignIn(account, message)
@@ -87,14 +87,14 @@ async function requireSignIn(account: AccountToSwitchTo, message?: string): Prom
   try {
     sessionStorage.setItem(pendingKey, JSON.stringify({ id, serverUrl, username }))
   } catch {
-    // The login page then comes without the account filled in.
+    // The login page then opens without the account's name.
   }
   setServerUrl(serverUrl)
   showLoginPage()
   return { status: 'requires_reauth', message }
 }
 
-/** The session goes on at the server: the account in use can be switched back to. false: the user stays. */
+/** Opens the login page without ending the session, so that the user can switch back. false: the user chose to stay. */
 export async function leaveForAnotherAccount(): Promise<boolean> {
   if (!(await saveBeforeLeaving())) return false
   showLoginPage()
@@ -105,12 +105,12 @@ function showLoginPage(): void {
   wantLoginPage()
   clearCurrentWorkspace()
   localStorage.removeItem(tokenKey)
-  // Or the shell would sign in its own account again.
+  // Keeps the shell from signing in its local account again.
   if (isDesktopApp()) writeLocalStorage('sorna-prefer-cloud', '1')
   announce('sorna:token-changed')
 }
 
-/** The account that was sent to the login page, told once. */
+/** Returns the account that has to sign in again, and clears it. */
 export function takePendingAccountReauth(): AccountToSwitchTo | null {
   try {
     const stored = JSON.parse(sessionStorage.getItem(pendingKey) ?? 'null')
@@ -123,7 +123,7 @@ export function takePendingAccountReauth(): AccountToSwitchTo | null {
   }
 }
 
-/** Of those shown, while somebody is signed in. */
+/** The id of the signed-in account, if it is in the list. */
 export function findCurrentAccount(accounts: readonly SavedAccount[]): string | undefined {
   if (!getAuthToken()) return undefined
   const current = getCurrentAccountId()
@@ -146,7 +146,7 @@ export function holdsPasswordOf(
   )
 }
 
-/** An error instead of an answer: the server was not reached. */
+/** Returns an error if there was no response. */
 async function answerTo(question: Promise<SignInAnswer>): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
   try {
     const answer = await question
@@ -157,7 +157,7 @@ async function answerTo(question: Promise<SignInAnswer>): Promise<(SignInAnswer 
 }
 
 function unreachable(error: Error): AccountSwitchResult {
-  // A browser's own words for it help nobody.
+  // Browser messages such as "Failed to fetch" don't help the user.
   const isOwnWords = error instanceof TypeError || error.name === 'AbortError'
   return { status: 'network_error', message: isOwnWords ? undefined : error.message }
 }

@@ -2,7 +2,7 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 const key = 'sorna-device-id'
 
-/** Names this browser or shell to the server, so that its sessions can be told apart. Without storage, anew each time. */
+/** Identifies this browser or shell in the list of sessions. Changes each time if storage is blocked. */
 export function getDeviceId(): string {
   const stored = readLocalStorage(key)
   if (stored) return stored

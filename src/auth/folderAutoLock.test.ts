@@ -21,7 +21,7 @@ afterEach(() => {
 })
 
 describe('unlocked folders', () => {
-  it('lock after idle time, which every key press starts anew', () => {
+  it('lock after idle time, which restarts with every key press', () => {
     stop = startFolderAutoLock({ idleMinutes: 15, lockOnBackground: true })
     setFolderUnlockToken('notebook:a', tokenOf({}))
     vi.advanceTimersByTime(14 * minute)
@@ -32,7 +32,7 @@ describe('unlocked folders', () => {
     expect(reasons).toEqual(['idle'])
   })
 
-  it('lock together when the first key expires, however far away the last one is', () => {
+  it('lock together when the first token expires', () => {
     stop = startFolderAutoLock({ idleMinutes: 0, lockOnBackground: false })
     setFolderUnlockToken('notebook:a', tokenOf({ exp: Date.now() / 1000 + 600 }))
     setFolderUnlockToken('notebook:b', tokenOf({ exp: Date.now() / 1000 + 10 ** 8 }))

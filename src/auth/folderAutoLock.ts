@@ -3,17 +3,17 @@ import { on } from '@/lib/events'
 import { onAppStateChange } from '@/platform/nativeApp'
 
 interface FolderAutoLockOptions {
-  /** 0: never for want of activity. */
+  /** 0: never. */
   idleMinutes: number
   lockOnBackground: boolean
 }
 
 export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
-/** Timers beyond this fire at once. */
+/** Longer timers fire immediately. */
 const maxTimer = 2 ** 31 - 1
 const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const
 
-/** Takes the keys of password folders away again: after idle time, at their expiry, in the background, on a new account. */
+/** Locks password folders again: after idle time, when a token expires, in the background, and when the account changes. */
 export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAutoLockOptions): () => void {
   const listening = new AbortController()
   const { signal } = listening
@@ -24,8 +24,8 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 
   const isAnyUnlocked = () => getFolderUnlockState().folderIds.size > 0
   /**
-   * Asked on every key press, so it is kept. It outlasts keys that expire while the machine sleeps: their notes are
-   * still on the screen then.
+   * Cached, since every key press needs it. Stays true if tokens expire while the device sleeps: their notes are still on the
+   * screen and have to be closed.
    */
   let isWatching = isAnyUnlocked()
 

@@ -26,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-it('follows the servers of the network', async () => {
+it('reports added, changed and removed servers', async () => {
   const source = createZeroconfSource(async () => plugin)
   source.onUpdate((servers) => {
     list = servers
@@ -47,7 +47,7 @@ it('follows the servers of the network', async () => {
   expect(list).toEqual([])
 })
 
-it('ends with the last word of a screen that comes and goes', async () => {
+it('ends in the last requested state when a component mounts and unmounts quickly', async () => {
   const source = createZeroconfSource(async () => plugin)
   const stopListening = source.onUpdate(() => {})
   void source.start()
@@ -59,7 +59,7 @@ it('ends with the last word of a screen that comes and goes', async () => {
   expect(calls.at(-1)).toBe('unwatch')
 })
 
-it('says that a phone without the plug-in finds nothing', async () => {
+it('is unavailable on a phone without the plug-in', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const lacking = { ...plugin, watch: () => Promise.reject(new Error('not implemented')) }
   expect(await createZeroconfSource(async () => lacking).start()).toEqual({ ok: false, available: false })

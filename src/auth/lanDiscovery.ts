@@ -4,12 +4,12 @@ import { type DesktopDiscovery, getDesktopDiscovery, type LanServerRecord } from
 import { isNativeApp } from '@/platform/nativeApp'
 import { openZeroconf, type Zeroconf, type ZeroconfEvent } from '@/platform/zeroconf'
 
-/** Servers announce themselves in the local network. A shell hears them; a browser can't. */
+/** Discovers servers in the local network. Only available in shells. */
 interface LanDiscoverySource {
   isAvailable(): boolean
   start(): Promise<DiscoveryStart>
   stop(): Promise<void>
-  /** The listener receives the whole list after every change. Gives the way to stop. */
+  /** The listener receives the whole list after every change. Returns the function that removes it. */
   onUpdate(listener: (servers: LanServerRecord[]) => void): () => void
 }
 
@@ -50,14 +50,14 @@ function createDesktopSource(discovery: DesktopDiscovery): LanDiscoverySource {
     isAvailable: () => true,
     start: () => takeTurn(() => discovery.start()).catch(() => notStarted),
     async stop() {
-      // One that can't be ended ends with the page.
+      // If this fails, discovery ends with the page.
       await takeTurn(() => discovery.stop()).catch(() => {})
     },
     onUpdate: (listener) => discovery.onUpdate(listener),
   }
 }
 
-/** Starts and stops follow one another, however quickly a screen comes and goes. */
+/** Runs starts and stops one by one, even if a component mounts and unmounts quickly. */
 function createTurns() {
   let last: Promise<unknown> = Promise.resolve()
   return function takeTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -160,7 +160,7 @@ function recordOf(name: string, found: NonNullable<ZeroconfEvent['service']>): L
   }
 }
 
-/** A service is told again and again, not always with its addresses. */
+/** Repeated announcements of a service may lack its addresses: keeps the known ones. */
 function withKnownAddresses(record: LanServerRecord, known?: LanServerRecord): LanServerRecord {
   if (record.addresses.length > 0 || !known?.addresses.length) return record
   return { ...record, addresses: known.addresses, ipv4: known.ipv4, host: record.host || known.host }

@@ -44,7 +44,7 @@ async function typeCredentials(): Promise<void> {
   await userEvent.type(screen.getByLabelText(t('auth.password')), 'secret{Enter}')
 }
 
-it('says what a web page in place of the server means', async () => {
+it('explains the error if the server returns a web page', async () => {
   const page = () => new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html' } })
   vi.stubGlobal('fetch', async () => page())
   const parts = { protocol: 'https', host: 'home.example', port: '', path: '' } as const
@@ -53,7 +53,7 @@ it('says what a web page in place of the server means', async () => {
 })
 
 describe('signing in', () => {
-  it('asks for the second factor and keeps a code that was wrong', async () => {
+  it('asks for the second factor, and keeps a wrong code in the field', async () => {
     answers['/auth/login'] = () => [200, { requires2FA: true, ticket: 'T', username: 'ada' }]
     answers['/2fa/verify'] = ({ code }) =>
       code === '123456' ? [200, { token: 'x.y.z', user }] : [400, { code: 'TFA_INVALID_CODE', error: 'no' }]
@@ -73,7 +73,7 @@ describe('signing in', () => {
     expect(localStorage.getItem('sorna-token')).toBe('x.y.z')
   })
 
-  it('leaves the words of who was still writing when the session ended out of its fields', async () => {
+  it('takes no focus if the user was typing when the session ended', async () => {
     const { unmount } = render(<LoginPage onLogin={vi.fn()} isUnexpected />)
     await userEvent.keyboard('and so on')
     expect(screen.getByLabelText(t('auth.username'))).toHaveProperty('value', '')
@@ -82,7 +82,7 @@ describe('signing in', () => {
     expect(document.activeElement).toBe(screen.getByLabelText(t('auth.username')))
   })
 
-  it('shows why it was refused, and keeps what was typed', async () => {
+  it('shows why the sign-in was refused, and keeps the input', async () => {
     answers['/auth/login'] = () => [400, { error: 'The password is wrong.' }]
     render(<LoginPage onLogin={vi.fn()} />)
     await typeCredentials()
@@ -90,7 +90,7 @@ describe('signing in', () => {
     expect(screen.getByLabelText(t('auth.password'))).toHaveProperty('value', 'secret')
   })
 
-  it('asks before it sends a password to a server that only a link has named', async () => {
+  it('asks before it sends a password to a server from a link', async () => {
     history.replaceState(null, '', '/?serverUrl=https://stranger.example')
     const asked = vi.spyOn(window, 'confirm').mockReturnValue(false)
     render(<LoginPage onLogin={vi.fn()} isClientMode />)
@@ -104,7 +104,7 @@ describe('signing in', () => {
     history.replaceState(null, '', '/')
   })
 
-  it('signs in to a NAS whose gateway wants a sign-in of its own first', async () => {
+  it('signs in to a NAS whose gateway requires its own sign-in', async () => {
     vi.stubEnv('SORNA_NAS_DOMAIN', 'nas.example')
     const heard: Record<string, (detail?: unknown) => void> = {}
     const openUgreenRemoteWorkspace = vi.fn(async () => ({ ok: true }))
@@ -138,7 +138,7 @@ describe('signing in', () => {
     vi.unstubAllEnvs()
   })
 
-  it.each(['before', 'after'])('takes a name typed %s the last sign-in was read as it was typed', async (time) => {
+  it.each(['before', 'after'])('keeps a name that was typed %s the remembered one was loaded', async (time) => {
     vi.stubGlobal('ResizeObserver', Observer)
     let read = (_: DesktopLogin) => {}
     const load = () =>
@@ -159,7 +159,7 @@ describe('signing in', () => {
     delete window.sornaDesktop
   })
 
-  it('sends the password nowhere once the address was emptied', async () => {
+  it('never sends the password after the address was cleared', async () => {
     localStorage.setItem('sorna-server-url', 'http://notes.example:3001')
     render(<LoginPage onLogin={vi.fn()} isClientMode />)
     await userEvent.clear(await screen.findByLabelText(t('auth.serverAddress')))

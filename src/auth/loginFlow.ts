@@ -12,11 +12,11 @@ export interface SignedIn {
 export interface SecondFactorRequest {
   ticket: string
   username: string
-  /** The server that gave the ticket; empty: the page's own. */
+  /** The server that issued the ticket. '' for the page's own. */
   server: string
 }
 
-/** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
+/** The server refused the sign-in, with this message. Other errors mean that there was no response. */
 export class SignInError extends Error {
   constructor(
     message: string,
@@ -45,7 +45,7 @@ export async function verifySecondFactor({ ticket, server }: SecondFactorRequest
   return completed(await accepted(question, failed), failed)
 }
 
-/** A refusal in words that people read. */
+/** Throws a `SignInError` unless the request succeeded. */
 async function accepted(question: Promise<SignInAnswer>, failed: string): Promise<SignInBody> {
   const answer = await question
   const body = answer.body ?? {}
@@ -64,7 +64,7 @@ interface RegistrationForm {
   confirmation: string
 }
 
-/** What the form itself can tell; nothing, where there is nothing to complain about. */
+/** Validates the form. '' if it is valid. */
 export function findRegistrationFault({ username, password, confirmation }: RegistrationForm): string {
   if (username.trim().length < 3) return t('auth.usernameInvalid')
   if (password.length < 6) return t('auth.passwordTooShort')

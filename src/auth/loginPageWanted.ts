@@ -1,15 +1,15 @@
 const wantedKey = 'sorna-login-page-wanted'
 
-/** The user goes there for another account: the phone doesn't offer the one that was just left. */
+/** The user wants to sign in with another account: skips quick login, which would offer the current one. */
 export function wantLoginPage(): void {
   try {
     sessionStorage.setItem(wantedKey, '1')
   } catch {
-    // It is offered once more, then.
+    // Quick login is offered then.
   }
 }
 
-/** Since the program was started. */
+/** Until the program is restarted. */
 export function isLoginPageWanted(): boolean {
   try {
     return sessionStorage.getItem(wantedKey) !== null

@@ -2,16 +2,16 @@ import { getAuthToken } from '@/api/session'
 
 const key = 'sorna-new-sign-in'
 
-/** With a second factor, the page starts over between the sign-in and what is offered after it. */
+/** Remembers a new sign-in for what is offered after it: with a second factor, the page reloads in between. */
 export function recordNewSignIn(username: string): void {
   try {
     sessionStorage.setItem(key, username)
   } catch {
-    // Nothing is offered, then.
+    // Nothing is offered then.
   }
 }
 
-/** Once. null: whoever is here was signed in before. */
+/** Returns a new sign-in once. null: the user was already signed in. */
 export function takeNewSignIn(): { token: string; username: string } | null {
   try {
     const username = sessionStorage.getItem(key)

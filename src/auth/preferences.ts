@@ -3,22 +3,21 @@ import { announce } from '@/lib/events'
 import { isRecord } from '@/lib/isRecord'
 import { writeLocalStorage } from '@/lib/localStorage'
 
-/* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
+/* The synchronized settings of an account: allowed values, the format on this device, migration from older versions. */
 
-/** One user's copy on this device. */
 export interface UserPreferencesRecord {
   version: 2
   userId: string
   prefs: UserPreferences
-  /** The highest server revision applied here. */
+  /** The newest server revision that was applied. */
   revision: number
   /** Edits that the server has not acknowledged. */
   pending: Partial<UserPreferences>
-  /** What they grew from. */
+  /** The merge base of each pending edit. */
   origins: PreferenceOrigins
 }
 
-/** The value before an edit, and the edit's own name: the server may have got it, though no answer came. */
+/** The value before an edit, and the edit's id, by which the server recognizes it if it is sent again. */
 export type PreferenceOrigins = { [K in keyof UserPreferences]?: { value: UserPreferences[K]; writer: string } }
 
 const codeBlockThemes = [
@@ -48,7 +47,7 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 
 export const USER_PREFERENCE_KEYS = Object.keys(DEFAULT_USER_PREFERENCES) as (keyof UserPreferences)[]
 
-/** Of everything that is no plain switch. */
+/** Allowed values of all settings that aren't booleans. */
 const choices: {
   [K in keyof UserPreferences as UserPreferences[K] extends boolean ? never : K]: readonly UserPreferences[K][]
 } = {
@@ -67,7 +66,7 @@ const singleKeys = {
   noteListTitleOnly: 'sorna.noteList.titleOnly',
 } as const
 
-/** The server stores nothing else. */
+/** The server rejects everything else. */
 export function isAllowedPreference(key: string, value: unknown): boolean {
   return Object.hasOwn(DEFAULT_USER_PREFERENCES, key) && isAllowed(key as keyof UserPreferences, value)
 }
@@ -77,7 +76,7 @@ function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
   return listed ? listed.includes(value) : typeof value === 'boolean'
 }
 
-/** A complete record: what the input says where that is allowed, the fallback's values elsewhere. */
+/** Completes the input: missing and invalid values come from `fallback`. */
 export function normalizeUserPreferences(
   input: unknown,
   fallback: UserPreferences = DEFAULT_USER_PREFERENCES,
@@ -94,7 +93,7 @@ export function normalizeUserPreferences(
 
 const recordOf = (input: unknown) => (isRecord(input) ? input : {})
 
-/** Only the known keys that the input holds; a value that is not allowed becomes the default. */
+/** Keeps only known keys of the input. Invalid values become the default. */
 export function sanitizePreferencePatch(input: unknown): Partial<UserPreferences> {
   const given = recordOf(input)
   const normal = normalizeUserPreferences(given)
@@ -125,7 +124,7 @@ export function loadUserPreferencesRecord(storage: Stored, userId: string): User
       origins: recordOf(record.origins),
     }
   } catch {
-    return null // unreadable counts as absent
+    return null // unreadable
   }
 }
 
@@ -141,11 +140,11 @@ export function saveUserPreferencesRecord(storage: Stored, record: UserPreferenc
     }
     storage.setItem(userPreferencesKey(record.userId), JSON.stringify(whole))
   } catch {
-    // storage is full or closed: the settings hold for this page
+    // Storage is full or blocked: the settings last as long as the page.
   }
 }
 
-/** Settings that an older version kept for the whole device go to the first user who signs in, and to nobody else. */
+/** Older versions stored settings for the whole device. The first user who signs in gets them, no one else. */
 export function migrateLegacyPreferences(storage: Stored, userId: string): UserPreferences | null {
   try {
     const migrated = storage.getItem(migratedKey)
@@ -163,7 +162,7 @@ export function migrateLegacyPreferences(storage: Stored, userId: string): UserP
     storage.setItem(migratedKey, userId)
     return normalizeUserPreferences(legacy, DEFAULT_USER_PREFERENCES, showTime === null ? null : showTime === 'true')
   } catch {
-    return null // nothing to take over
+    return null // storage is blocked
   }
 }
 
@@ -171,11 +170,11 @@ function parsed(text: string | null): unknown {
   try {
     return JSON.parse(text ?? 'null')
   } catch {
-    return null // damaged: counts as empty
+    return null // damaged
   }
 }
 
-/** The editors read these three from keys of their own, and listen to their events. */
+/** Editors and lists read these three settings from their own keys and events. */
 export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
   writeLocalStorage(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
   writeLocalStorage(singleKeys.codeBlockTheme, prefs.codeBlockTheme)

@@ -31,7 +31,7 @@ beforeEach(() => localStorage.setItem('sorna-token', tokenOf('ada')))
 afterEach(() => vi.restoreAllMocks())
 
 describe('preferences of an account', () => {
-  it('reach a server that has none, and then come from there', async () => {
+  it('are uploaded to a server without any, and then loaded from there', async () => {
     const server: Server = { stored: null, revision: 0 }
     const put = fakeServer(server)
     localStorage.setItem('sorna.user-prefs.v1', JSON.stringify({ enableNoteTabs: true, folderAutoLockMinutes: 10 }))
@@ -45,7 +45,7 @@ describe('preferences of an account', () => {
     expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({})
   })
 
-  it('keep an edit that the server missed, and send it at the next refresh', async () => {
+  it('keep an edit that failed, and send it with the next refresh', async () => {
     const server: Server = { stored: { lockOnOpen: false }, revision: 3 }
     const put = fakeServer(server)
     const store = createPreferencesStore()
@@ -61,7 +61,7 @@ describe('preferences of an account', () => {
     expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({})
   })
 
-  it('send an edit whose answer was lost as the same one, and let go of it once the server has', async () => {
+  it('repeat an edit whose response was lost under the same id, until it is confirmed', async () => {
     const server: Server = { stored: { lockOnOpen: false }, revision: 3 }
     const put = fakeServer(server)
     const store = createPreferencesStore()
@@ -82,7 +82,7 @@ describe('preferences of an account', () => {
     expect(put).toHaveBeenCalledTimes(2)
   })
 
-  it('of a device that could not bring them take nothing back from the next one', async () => {
+  it('of a device whose migration failed never revert those of another device', async () => {
     const server: Server = { stored: null, revision: 0 }
     const put = fakeServer(server)
     put.mockRejectedValueOnce(new TypeError('Failed to fetch'))
@@ -94,7 +94,7 @@ describe('preferences of an account', () => {
     expect(put).toHaveBeenCalledOnce()
   })
 
-  it('of a window that has slept keep what another one has chosen', async () => {
+  it('of a suspended window keep newer choices of another one', async () => {
     fakeServer({ stored: {}, revision: 1 })
     const [old, other] = [createPreferencesStore(), createPreferencesStore()]
     await old.refresh()
@@ -111,7 +111,7 @@ describe('preferences of an account', () => {
     await vi.waitFor(() => expect(loadUserPreferencesRecord(localStorage, 'ada')?.pending).toEqual({}))
   })
 
-  it('do not fall back to an answer that was asked for before an edit was acknowledged', async () => {
+  it('ignore responses to requests from before the last acknowledged edit', async () => {
     fakeServer({ stored: { enableNoteTabs: false }, revision: 1 })
     const store = createPreferencesStore()
     await store.refresh()
@@ -130,7 +130,7 @@ describe('preferences of an account', () => {
     expect(store.getPrefs().enableNoteTabs).toBe(true)
   })
 
-  it('never reach the next user of the same page', async () => {
+  it('are never shown to the next user of the page', async () => {
     fakeServer({ stored: { lockOnOpen: true }, revision: 1 })
     const store = createPreferencesStore()
     await store.refresh()

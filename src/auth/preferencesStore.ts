@@ -20,17 +20,17 @@ import {
 export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 
 /**
- * The preferences of whoever is signed in. An edit counts at once, is kept on the device as pending, and travels to
- * the server, now or at the next refresh; the server's values hold for everything that is not pending. Each edit goes alone,
- * with what it grew from: one that had arrived without an answer takes back nothing that was chosen elsewhere since.
+ * The preferences of the signed-in user. An edit applies at once and stays pending on the device until the server has confirmed
+ * it. The server's values win for all other settings. Each edit is sent with its merge base, so that repeating it never reverts
+ * a newer choice from another device.
  */
 export function createPreferencesStore() {
   const listeners = createListeners()
   let record: Omit<UserPreferencesRecord, 'userId'> & { userId: string | null } = readInitial()
   let refreshes = 0
-  /** Counts acknowledged edits: an answer that was asked for before one of them is too old to tell anything. */
+  /** Number of acknowledged edits. Responses to requests from before the last one are outdated. */
   let acknowledged = 0
-  /** One after the other, or an earlier edit would arrive last. */
+  /** Edits are sent one by one, so that they arrive in order. */
   let sending = Promise.resolve()
 
   function publish(next: typeof record): void {
@@ -82,13 +82,13 @@ export function createPreferencesStore() {
       const base = local?.prefs ?? migrateLegacyPreferences(localStorage, userId) ?? record.prefs
       const prefs = overlayPendingPreferences(base, pending)
       apply({ version: 2, userId, prefs, revision: 0, pending, origins })
-      // Never pending: once another device has brought its own, this one's old state is no news.
+      // The migration is never pending: if another device has migrated meanwhile, this state is outdated.
       if (!(await send(userId, { ...prefs, _migration: true }, 'one value'))) return
     }
     await push(userId, pending, origins)
   }
 
-  /** What fails stays pending and goes with the next refresh. */
+  /** Failed edits stay pending and are sent with the next refresh. */
   function push(userId: string, changes: Partial<UserPreferences>, origins: PreferenceOrigins): Promise<void> {
     sending = sending.then(async () => {
       for (const key of USER_PREFERENCE_KEYS) {
@@ -134,7 +134,7 @@ export function createPreferencesStore() {
       return
     }
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? record
-    // Another window may know more than this one.
+    // Another window may have stored a newer revision.
     const { prefs: known, revision } = stored.revision > record.revision ? stored : record
     const pending = { ...stored.pending, [key]: value }
     const isNew = stored.pending[key] === undefined
@@ -143,7 +143,7 @@ export function createPreferencesStore() {
     void push(userId, { [key]: value }, origins)
   }
 
-  /** Another tab has written this user's copy. */
+  /** Call when another tab has changed the stored record. */
   function adopt(storageKey: string | null): void {
     const userId = getTokenUserId()
     if (userId === null || storageKey !== userPreferencesKey(userId)) return
@@ -155,7 +155,7 @@ export function createPreferencesStore() {
     getPrefs: () => record.prefs,
     subscribe: listeners.add,
     refresh,
-    /** With the line come the edits that could not be sent. */
+    /** Call when the connection is back. */
     sendPending: () => void (Object.keys(record.pending).length > 0 && refresh()),
     setPref,
     adopt,

@@ -49,7 +49,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-it('goes over to the account’s server once that has accepted it', async () => {
+it('switches to the server of the account after it has accepted the token', async () => {
   server.mockImplementation(async () => {
     expect(localStorage.getItem('sorna-server-url')).toBe(here)
     return Response.json(user)
@@ -84,7 +84,7 @@ it.each([
   expect(isKept()).toBe(staysOn)
 })
 
-it('keeps all of a sign-in or nothing, and knows earlier marks', async () => {
+it('stores all items or none, and reads flags of earlier versions', async () => {
   phone.kept.set('sorna.quickLogin.enabled', 1)
   expect(await attemptQuickLogin()).toMatchObject({ ok: true, username: 'ada' })
   phone.writesLeft = 2

@@ -6,13 +6,13 @@ import { openSecureStorage } from '@/platform/secureStorage'
 import './texts'
 
 /*
- * The phone keeps the session of whoever signed in, and gives it back for a fingerprint, a face or the screen's lock.
- * Signing out takes it away.
+ * Quick login: the phone stores the user's token and returns it after a fingerprint, face or screen lock. Signing out deletes
+ * it.
  */
 
 export interface QuickLogin {
   token: string
-  /** Empty: none was set. */
+  /** '' for the page's own server. */
   serverUrl: string
   username: string
 }
@@ -41,7 +41,7 @@ const promptFailures: Record<string, Reason> = {
   biometryLockout: 'biometry_unavailable',
 }
 
-// ---- what the phone lends; null: it can't ----
+// ---- the plug-ins; null if the app lacks them ----
 
 export async function checkBiometry(): Promise<BiometryStatus> {
   try {
@@ -73,12 +73,12 @@ async function hasLock(): Promise<boolean> {
 
 const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message?: string }
 
-// ---- what it keeps ----
+// ---- stored items ----
 
-/** Earlier versions wrote the flag in other ways. */
+/** Earlier versions stored the flag in other formats. */
 export const isQuickLoginEnabled = async () => [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
 
-/** null also where it can't be read. */
+/** null if missing or unreadable. */
 async function readItem(name: keyof typeof items): Promise<unknown> {
   try {
     return (await (await lentStorage())?.get(items[name])) ?? null
@@ -117,7 +117,7 @@ export async function enableQuickLogin({ token, serverUrl, username }: QuickLogi
   }
 }
 
-/** An item that can't be removed doesn't hold up the others. */
+/** If one item can't be removed, the others still are. */
 export async function disableQuickLogin(): Promise<void> {
   const storage = await lentStorage()
   for (const key of Object.values(items)) {

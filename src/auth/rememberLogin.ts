@@ -2,10 +2,7 @@ import { messageOf } from '@/lib/errors'
 import { getDesktopCredentials } from '@/platform/desktopBridge'
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
-/*
- * The last sign-in, so that the next one needs no typing. Only the shells keep its password, each in its encrypted store;
- * a browser keeps none.
- */
+/* The credentials of the last sign-in. Shells store them encrypted, browsers don't store them. */
 
 export interface RememberedCredentials {
   serverUrl: string
@@ -59,12 +56,12 @@ interface SaveInput extends Partial<Omit<RememberedCredentials, 'hasPassword'>> 
 
 interface SaveResult {
   ok: boolean
-  /** The password is held, and encrypted. */
+  /** The password was stored encrypted. */
   encrypted: boolean
   error?: string
 }
 
-/** One login for each device: it takes the place of the one before. Without `remember`, that one is forgotten. */
+/** Replaces the stored credentials. Without `remember`, deletes them. */
 export async function saveRememberedCredentials({ remember, ...input }: SaveInput): Promise<SaveResult> {
   if (!remember) {
     await clearRememberedCredentials()
@@ -107,6 +104,6 @@ export async function canPersistPassword(): Promise<boolean> {
   try {
     return (await getDesktopCredentials()?.isEncryptionAvailable()) === true
   } catch {
-    return false // a store that can't say so is not trusted with a password
+    return false // never store a password without knowing that it is encrypted
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { removedServerProfileCleanup } from './removedServerProfileCleanup'
 
-it('removes the passwords of named servers, and tries again what failed', async () => {
+it('deletes the passwords of server profiles, and retries failures', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   localStorage.setItem('sorna-profile-credential-index-v1', JSON.stringify(['a', '', 7, 'b']))
   localStorage.setItem('sorna-server-profiles-v2', '[]')

@@ -1,9 +1,7 @@
 import { isNativeApp } from '@/platform/nativeApp'
 import { openSecureStorage } from '@/platform/secureStorage'
 
-/*
- * Earlier versions kept named servers with their passwords. What they may have left on the device goes at the next start.
- */
+/* Deletes the server profiles of earlier versions, which included passwords. */
 
 interface Options {
   isNativePlatform?(): boolean
@@ -19,7 +17,7 @@ const listKeys = [
   'sorna-cloud-login-records-v1',
 ]
 
-/** Never fails: what can't be removed now is tried again at the next start. */
+/** Never throws. What can't be removed is tried again at the next start. */
 export async function removedServerProfileCleanup({
   isNativePlatform = isNativeApp,
   removeSecureItem = async (key) => (await openSecureStorage()).remove(key),
@@ -38,7 +36,7 @@ export async function removedServerProfileCleanup({
     if (isComplete) localStorage.removeItem(indexKey)
     sessionStorage.removeItem('sorna-pending-profile-reauth-v1')
   } catch {
-    // Without storage nothing was left there.
+    // Storage is blocked, so there is nothing to remove.
   }
 }
 

@@ -34,7 +34,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-it('keeps one record for each server and user on the phone, also when sign-ins come at once', async () => {
+it('stores one record per server and user on the phone, even for simultaneous sign-ins', async () => {
   const save = (id: string, token: string, serverUrl = account.serverUrl) =>
     saveAccountHistoryRecord({ serverUrl, token, user: { id, username: id } })
   const [first] = await Promise.all([save('u1', 't1'), save('u2', 't2'), save('u1', 't3', 'https://home.example/')])
@@ -74,7 +74,7 @@ it.each<[string, typeof answers, remembered: string, status: string, token: stri
   expect(await listAccountHistory()).toMatchObject([{ requiresReauth: token === null }])
 })
 
-it('never touches the phone’s storage beside a desktop shell, whose failures change nothing', async () => {
+it('never uses the storage of the phone in a desktop shell, even if the shell fails', async () => {
   const fail = async () => {
     throw new Error('locked')
   }

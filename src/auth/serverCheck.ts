@@ -14,13 +14,13 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { showConfirmDialog } from '@/shell/feedback'
 import './texts'
 
-/** `idle`: not tested since the last edit. */
+/** `idle`: not checked since the last edit. */
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
 
 const lastGoodKey = 'sorna-server-url-last'
 let question: Promise<boolean> | null = null
 
-/** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */
+/** The stored server, the last working one, or the page's own in the desktop shell. */
 export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
   const known = getServerUrl() || readLocalStorage(lastGoodKey)
   if (known) return { parts: parseServerUrl(known), status: 'ok' }
@@ -28,14 +28,14 @@ export function initialServer(): { parts: ServerUrlParts; status: ConnectionStat
   return { parts: isOwnServer ? parseServerUrl(location.origin) : emptyServer, status: 'idle' }
 }
 
-/** Only a server that answered its health check becomes the current one. */
+/** Runs the health check, and makes the server the current one if it succeeds. */
 export async function checkServer(parts: ServerUrlParts): Promise<{ url: string } | { error: string }> {
   const url = buildServerUrl(parts)
   if (!url) return { error: t('auth.serverRequired') }
   if (isServerNamedByLink(url) && !(await confirmLinkedServer(url))) return { error: t('auth.serverRequired') }
   const test = await testServerConnection(url)
   if (!test.ok) {
-    // The test's own message may be a parser's: the diagnosis knows what a web page in place of an answer means.
+    // The diagnosis has better messages, for instance if the server returned a web page.
     const steps = test.isSilent ? [] : await diagnoseConnection(url)
     return { error: steps.find(({ ok }) => !ok)?.detail || test.error || t('server.connectFailed') }
   }
@@ -43,13 +43,16 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
   return { url }
 }
 
-/** It has answered: it is the current one, and the one that the next sign-in begins with. */
+/** Makes the server the current one, and the default of the next sign-in. */
 export function chooseServer(url: string): void {
   setServerUrl(url)
   writeLocalStorage(lastGoodKey, url)
 }
 
-/** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */
+/**
+ * Asks before credentials go to a server that only a link has named: browsers fill in this site's password, whichever server gets
+ * it.
+ */
 function confirmLinkedServer(url: string): Promise<boolean> {
   question ??= showConfirmDialog({
     title: t('login.linkedServer.title', { server: url }),
@@ -65,7 +68,7 @@ export function formatServerInput({ host, port, path }: ServerUrlParts): string 
   return `${bracketIpv6Host(host)}${port && `:${port}`}${path}`
 }
 
-/** A scheme in the text wins over the selected one. null: no host can be read from the text. */
+/** A scheme in the text overrides `protocol`. null: the text contains no host. */
 export function splitServerInput(text: string, protocol: ServerUrlParts['protocol']): ServerUrlParts | null {
   const typed = text.trim()
   if (!typed) return null

@@ -14,12 +14,12 @@ const asked = { requires2FA: true, ticket: 'T', username: 'ada' }
 
 afterEach(clearTwoFactorChallenge)
 
-it('lives as long as the server says, within bounds', () => {
+it('expires when the server says, within limits', () => {
   const given = [10, 900, 0, -1, 'soon', 45.9, undefined]
   expect(given.map(clampChallengeLifetime)).toEqual([30, 300, 300, 300, 300, 45, 300])
 })
 
-it('sends the code to the server that asked for it, and nowhere else', () => {
+it('sends the code only to the server that asked for it', () => {
   expect(deriveVerifyUrl(login)).toBe('/api/auth/2fa/verify')
   expect(deriveVerifyUrl('https://home.example/notes/api/auth/login?x=1')).toBe(
     'https://home.example/notes/api/auth/2fa/verify',
@@ -28,7 +28,7 @@ it('sends the code to the server that asked for it, and nowhere else', () => {
   expect(refused.filter(isValidVerifyUrl)).toEqual([])
 })
 
-it('waits from the accepted password to the accepted code', () => {
+it('is pending from the accepted password to the accepted code', () => {
   observeTwoFactorAuthResponse('login', login, true, { ...asked, ticket: 7 })
   observeTwoFactorAuthResponse('login', login, true, { ...asked, requires2FA: 'yes' })
   expect(loadTwoFactorChallenge()).toBeNull()
@@ -39,7 +39,7 @@ it('waits from the accepted password to the accepted code', () => {
   expect(loadTwoFactorChallenge()).toBeNull()
 })
 
-it('comes back after a reload, unless it is over or claims too long a life', () => {
+it('survives a reload, unless it has expired or its lifetime is too long', () => {
   const now = Date.now()
   const store = (life: number) => {
     const challenge = { ticket: 'T', username: '', verifyUrl: '/api/auth/2fa/verify', createdAt: now }

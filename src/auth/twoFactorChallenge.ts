@@ -3,14 +3,14 @@ import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 
 /*
- * A sign-in whose password was accepted and that waits for its second factor. Whoever sent it, the page's own overlay asks
- * for the code. The wait outlives a reload of the tab, and nothing else.
+ * The pending second-factor challenge, after the password was accepted. An overlay asks for the code, whichever code sent the
+ * sign-in. The challenge is stored for this tab, and survives a reload.
  */
 
 export interface TwoFactorLoginChallenge {
   ticket: string
   username: string
-  /** Where the code goes: a path of this site, or another server's address. */
+  /** The URL that the code is sent to. A path for the page's own server. */
   verifyUrl: string
   createdAt: number
   expiresAt: number
@@ -53,7 +53,7 @@ function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFac
   try {
     sessionStorage.setItem(storageKey, JSON.stringify(pending))
   } catch {
-    // It then lives as long as the page.
+    // Then it lasts as long as the page.
   }
   announce('sorna:two-factor-login-challenge')
   return pending
@@ -64,7 +64,7 @@ export function clearTwoFactorChallenge(): void {
   try {
     sessionStorage.removeItem(storageKey)
   } catch {
-    // Nothing was stored then.
+    // Storage is blocked, so nothing was stored.
   }
   announce('sorna:two-factor-login-challenge')
 }
@@ -117,7 +117,7 @@ export function isValidVerifyUrl(text: string): boolean {
 
 // ---- the observer ----
 
-/** Sees every sign-in of the page. The caller gets the answer untouched, once the challenge stands. */
+/** Watches all sign-in requests of the page. Callers get the unchanged response after the challenge was stored. */
 export function installTwoFactorChallengeObserver(): void {
   installFetchMiddleware('__SORNA_TWO_FACTOR_CHALLENGE_OBSERVER__', observeSignIns)
 }
@@ -129,7 +129,7 @@ const observeSignIns: FetchMiddleware = (next) => async (input, init) => {
     try {
       observeTwoFactorAuthResponse(kind, input, response.ok, await response.clone().json())
     } catch {
-      // Whatever the answer was, it is the caller's to read.
+      // Not a JSON response: the caller handles it.
     }
   }
   return response
@@ -177,7 +177,7 @@ function isTwoFactorRequired({ requires2FA, requiresTwoFactor, twoFactorRequired
   return [requires2FA, requiresTwoFactor, twoFactorRequired].includes(true)
 }
 
-/** The code goes to the server that gave the ticket. */
+/** The code must go to the server that issued the ticket. */
 export function deriveVerifyUrl(input: RequestInfo | URL): string {
   const address = addressOf(input)
   const url = new URL(address, location.href)

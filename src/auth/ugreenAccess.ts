@@ -3,13 +3,13 @@ import { normalizeServerUrl } from '@/api/serverAddress'
 import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktopBridge'
 
 /*
- * A server on a NAS can be reached from outside through its maker's remote access, whose gateway wants a sign-in of its
- * own first and keeps it in cookies. The desktop shell has a window for that.
+ * Remote access to a server on a NAS: the vendor's gateway requires its own sign-in, and stores it in cookies. The desktop shell
+ * opens a window for it.
  */
 
 export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''
 
-/** The address in its one spelling; empty: it doesn't belong to the remote access. */
+/** The normalized URL. '' if it doesn't belong to the remote access. */
 function toUgreenAccessUrl(url: string): string {
   const domain: string = import.meta.env.SORNA_NAS_DOMAIN ?? ''
   const containerDomain: string = import.meta.env.SORNA_NAS_CONTAINER_DOMAIN ?? ''
@@ -20,7 +20,7 @@ function toUgreenAccessUrl(url: string): string {
   return (domain && host === domain) || isBelow(domain) || isBelow(containerDomain) ? address : ''
 }
 
-/** In the desktop shell, requests to the remote access carry its cookies. */
+/** Sends the gateway's cookies with requests from the desktop shell. */
 export function installUgreenCredentialedFetch(): void {
   if (getDesktopBridge()?.isDesktop) installFetchMiddleware('__sornaUgreenCredentialedFetchInstalled', withCookies)
 }
@@ -32,7 +32,7 @@ const withCookies: FetchMiddleware = (next) => (input, init) => {
   return isRequest ? next(new Request(input, request)) : next(input, request)
 }
 
-/** Settles when the shell's window is open. */
+/** Resolves when the shell has opened the sign-in window. */
 export async function openUgreenAccess(url: string): Promise<void> {
   const address = toUgreenAccessUrl(url)
   if (!address) throw new Error('Invalid UGREENlink address')

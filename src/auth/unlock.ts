@@ -16,14 +16,14 @@ import {
 import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
 import './texts'
 
-/** "authenticating": the system's own prompt is open. */
+/** "authenticating": the system's prompt is open. */
 export type UnlockStep = { name: 'authenticating'; username: string } | { name: 'verifying' }
 
 type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
 
 const answerTimeout = 8000
 
-/** Signs in with the session that the phone keeps. Once `screen` has gone, nothing changes any more. */
+/** Signs in with the stored token. Has no effect after `screen` was aborted. */
 export async function unlock(show: (step: UnlockStep) => void, screen: AbortSignal): Promise<UnlockResult> {
   if (hasPendingTwoFactorChallenge() || isLoginPageWanted() || !(await isQuickLoginEnabled())) return 'login-page'
   const username = (await getQuickLoginUsername()) ?? ''
@@ -45,7 +45,7 @@ function failure(text: TextIn<'quickLoginUnlock'>, message?: string): { failure:
   }
 }
 
-/** The server becomes the current one only once it has accepted the session. */
+/** Makes the server the current one only after it has accepted the token. */
 async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {
   const server = serverUrl || getServerUrl()
   let answer: SignInAnswer

@@ -18,12 +18,12 @@ type Filled = Pick<AccountToSwitchTo, 'serverUrl' | 'username'> & { password?: s
 const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
-/** What people type to sign in or to register, and what this device knows of earlier sign-ins. */
+/** State of the login and registration form, filled with remembered credentials. */
 export function useLoginForm(isClientMode: boolean, server: LoginServer, setError: (text: string) => void) {
   const id = useId()
   const [mode, setMode] = useState<Mode>('login')
   const [values, setValues] = useState(emptyForm)
-  /** The last sign-in is read meanwhile, which takes a phone its time. */
+  /** Remembered credentials load slowly on phones, and must not replace what the user has typed meanwhile. */
   const hasTyped = useRef(false)
 
   const fillIn = ({ serverUrl, username, password = '' }: Filled) => {
@@ -46,7 +46,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
     login: (last) => {
       if (hasTyped.current) return
       flushSync(() => fillIn(last))
-      // Whoever is about to type there means another name, and not a longer one.
+      // Selects the filled-in text, so that typing replaces it.
       const focused = document.activeElement
       if (focused instanceof HTMLInputElement && loginFields.some((name) => focused.id === `${id}-${name}`)) {
         focused.select()
@@ -91,7 +91,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
       setValues(emptyForm)
       setError('')
     },
-    /** An account that this device knows, but whose session has ended. */
+    /** For a saved account whose session has ended. */
     signInAgain: async (account: AccountToSwitchTo, message?: string) => {
       askForPassword(account, message)
       const login = await loadRememberedCredentials()

@@ -7,7 +7,7 @@ import { type ConnectionStatus, checkServer, initialServer } from './serverCheck
 
 export type LoginServer = ReturnType<typeof useLoginServer>
 
-/** The server that the page signs in to. Only clients that people bring along ask for one. */
+/** The server to sign in to. Only shells and separate clients can change it. */
 export function useLoginServer(isClientMode: boolean) {
   const [{ parts, status }, setServer] = useState(() =>
     isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
@@ -16,7 +16,7 @@ export function useLoginServer(isClientMode: boolean) {
   const check = async () => {
     setServer({ parts, status: 'checking' })
     const result = await checkServer(parts)
-    // An address edited meanwhile has not been tested.
+    // The result doesn't apply if the address was edited meanwhile.
     setServer((before) => (before.parts === parts ? { parts, status: 'url' in result ? 'ok' : 'fail' } : before))
     return result
   }
@@ -31,7 +31,7 @@ export function useLoginServer(isClientMode: boolean) {
   }
 }
 
-/** Asked again whenever the server may be another one; until it answers, nothing is closed and no password is hinted at. */
+/** Loads again when the server changes. Until then, registration counts as open. */
 export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatus) {
   const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server

@@ -8,12 +8,12 @@ import {
 } from './rememberLogin'
 
 interface Fill {
-  /** An account that was sent here, since its session has ended. */
+  /** Called for a saved account that has to sign in again. */
   account(account: AccountToSwitchTo): void
   login(login: RememberedCredentials): void
 }
 
-/** What this device knows of earlier sign-ins fills the page when it opens. Browsers keep nothing, and offer no box. */
+/** Fills the login page with remembered credentials. `canKeep` is false in browsers, which store none. */
 export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
   const [canKeep, setCanKeep] = useState(false)
   const [isRemembered, setRemember] = useState(isClientMode)
@@ -46,7 +46,7 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
     }
   }, [isClientMode])
 
-  /** As soon as the password was accepted: with a second factor, the page ends before the sign-in does. */
+  /** Call as soon as the password was accepted: with a second factor, the page reloads before the sign-in ends. */
   const keep = async (login: { serverUrl: string; username: string; password: string }) => {
     const canPersist = canKeep || (await canPersistPassword())
     const saved = await saveRememberedCredentials({ remember: canPersist && isRemembered, autoLogin: false, ...login })

@@ -29,7 +29,7 @@ interface SignInOptions {
   onLogin(token: string, user: User): void
 }
 
-/** What happens when the form is sent: with a second factor, it is sent twice. */
+/** Submits the login form. With a second factor, it is submitted again with the code. */
 export function useSignIn({ isClientMode, server, form, setError, onLogin }: SignInOptions) {
   const [secondFactor, setSecondFactor] = useState<SecondFactorRequest | null>(null)
   const [code, setCode] = useState('')
@@ -60,7 +60,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     const answer = await signInWithPassword(checked.url, username, password)
     await form.remembered.keep({ serverUrl: checked.url, username, password })
     if ('signedIn' in answer) return enter(answer.signedIn)
-    // The page's overlay asks for the code; the step below is for answers that it doesn't know.
+    // The overlay usually asks for the code. The step below handles responses that it doesn't recognize.
     if (hasPendingTwoFactorChallenge()) return
     setCode('')
     setSecondFactor(answer.secondFactor)
@@ -137,7 +137,7 @@ interface GatewayOptions extends Pick<SignInOptions, 'server' | 'setError'> {
   send(): void
 }
 
-/** A NAS may want its own sign-in first, in a window of the shell. After it, the form is sent again by itself. */
+/** Handles a NAS gateway that requires its own sign-in. Afterwards, the form is submitted again automatically. */
 function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
   const [isReady, setReady] = useState(false)
   const { isWaiting, begin } = useUgreenSignIn({
@@ -152,7 +152,7 @@ function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
       setError(message)
     },
   })
-  // Before the page is drawn again, its form can't be sent.
+  // The form can only be submitted after the next render.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `send` reads a ref only
   useEffect(() => {
     if (!isReady || isSubmitting || isWaiting) return

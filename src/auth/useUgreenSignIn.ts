@@ -6,15 +6,15 @@ import { isUgreenAccessUrl, openUgreenAccess } from './ugreenAccess'
 import './texts'
 
 interface LoginPageAnswers {
-  /** The gateway lets requests to this server through now. */
+  /** The gateway now accepts requests to this server. */
   onReady(serverUrl: string): void
   onFailed(message: string): void
 }
 
-/** While the login page is open, it follows the shell's window for the remote access of a NAS. */
+/** Follows the shell's sign-in window for the remote access of a NAS. */
 export function useUgreenSignIn(answers: LoginPageAnswers) {
   const [isWaiting, setWaiting] = useState(false)
-  /** Events may come before the page is drawn again; without a window of ours they mean nothing. */
+  /** A ref, since events may arrive before the next render. They are ignored unless this page has opened the window. */
   const isRunning = useRef(false)
   const page = useLatest(answers)
 
