@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useAppActions } from './store'
 
-/** On phones, where the sidebar is a drawer. */
+/** Opens the sidebar on phones, where it is a drawer. */
 export function OpenDrawerButton() {
   const { t } = useTranslation()
   const { setMobileSidebar } = useAppActions()

@@ -5,23 +5,23 @@ import { OpenDrawerButton } from './OpenDrawerButton'
 
 interface PageHeaderProps {
   title: ReactNode
-  /** How much there is, or what the page is for. On phones it has a line of its own. */
+  /** A count or short description. On phones it has its own line. */
   detail?: ReactNode
-  /** Before the title. */
+  /** Shown before the title. */
   start?: ReactNode
-  /** The head of a column beside the page itself. */
+  /** The header of a column, not of the whole page. */
   isColumn?: boolean
-  /** On phones, another head above it already names the page and leads to the drawer. */
+  /** Another header above this one has the page title and the drawer button on phones. */
   isBelowAnother?: boolean
-  /** The page's tools. */
+  /** Buttons at the end. */
   children?: ReactNode
   className?: string
 }
 
-/** Stands below each page's title: on phones, the space that one is in. */
+/** Shown below each page title: on phones, the name of the workspace. */
 export const BelowPageTitle = createContext<ReactNode>(null)
 
-/** The head of every page: its name, how much there is, its tools; on phones also the way to the drawer. */
+/** The header of a page: title, details and buttons, on phones also the drawer button. */
 export function PageHeader({
   title,
   detail,
@@ -60,7 +60,7 @@ export function PageHeader({
       {detail && (
         <div
           className={clsx(
-            // Where there is little room, it goes before the title loses a letter.
+            // Shrinks to nothing before the title is truncated.
             'min-w-0 shrink-9999 truncate text-tertiary tabular-nums',
             isBelowAnother ? 'ml-2 flex-1' : 'max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2',
           )}

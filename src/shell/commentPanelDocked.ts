@@ -1,4 +1,4 @@
 import { createObservableValue } from '@/lib/observableValue'
 
-/** The comments of a note stand beside it, and take their room from the note list where a window has little. */
+/** Whether the comments are a column beside the note. In narrow windows, the note list is folded then. */
 export const isCommentPanelDocked = createObservableValue(false)

@@ -1,7 +1,7 @@
-/** Makes a mind map of a diagram's source, and gives its id. */
+/** Creates a mind map from Mermaid source and returns its id. */
 type MakeMindMap = (mermaid: string) => Promise<string>
 
-/** What the mind maps lend to the features below them. null: there are none. */
+/** Provided by the mind map feature for lower folders. null until then. */
 export let makeMindMap: MakeMindMap | null = null
 
 export function provideMindMaps(own: MakeMindMap): void {

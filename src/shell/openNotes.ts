@@ -1,20 +1,23 @@
 import type { Note } from '@/api/records'
 
-/** The note on screen with all that was typed, once its saves have ended or waited long enough. */
+/** The open note with its unsaved changes, after its saves have ended or timed out. */
 export interface SettledNote {
   note: Note
   isSaved: boolean
 }
 
 interface OpenNotes {
-  /** null: no pane has this note. */
+  /** null if the note isn't open. */
   settle(noteId: string): Promise<SettledNote | null>
   settleAll(): Promise<unknown>
-  /** The server was asked at `askedAt`, after `settle`, to add something to a note's text that nobody typed. */
+  /**
+   * Merges text that the server has added on request, such as a generated section. `askedAt`: time of the request, sent
+   * after `settle`.
+   */
   mergeAddition(note: Note, askedAt: number): void
 }
 
-/** What the panes know of the notes on screen, for the features below them. */
+/** Access to the open notes for lower folders. Provided by the panes. */
 export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, mergeAddition: () => {} }
 
 export function provideOpenNotes(own: OpenNotes): void {

@@ -3,7 +3,7 @@ import { buildAppPathUrl, getAppPath, matchPublicRoute, matchShareRoute } from '
 
 const file = 'file:///app/index.html'
 
-it('reads the path of a page, also of one opened from a file', () => {
+it('reads the path of a URL, also of a local file', () => {
   const cases = [
     ['https://notes.example/share/a?x=1#y', '/share/a'],
     [file, '/'],
@@ -14,13 +14,13 @@ it('reads the path of a page, also of one opened from a file', () => {
   for (const [address, path] of cases) expect(getAppPath(address), address).toBe(path)
 })
 
-it('builds the address of a path', () => {
+it('builds the URL of a path', () => {
   expect(buildAppPathUrl(' public ', 'https://notes.example/x')).toBe('/public')
   expect(buildAppPathUrl('/public/a', `${file}#top`)).toBe(`${file}?sornaAppPath=%2Fpublic%2Fa`)
   expect(buildAppPathUrl('/', `${file}?sornaAppPath=%2Fpublic#top`)).toBe(file)
 })
 
-it('tells the pages of shared and public things from the application', () => {
+it('recognizes public pages and share links', () => {
   expect(matchPublicRoute('/public')).toEqual({ matched: true })
   expect(matchPublicRoute('/public/')).toEqual({ matched: true })
   expect(matchPublicRoute('/public/a%20b/')).toEqual({ matched: true, token: 'a b' })

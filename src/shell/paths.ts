@@ -2,7 +2,7 @@ import { getAuthToken } from '@/api/session'
 
 const pathParameter = 'sornaAppPath'
 
-/** The page's path. A page opened from a file carries it in its query. */
+/** The path of the page. Pages opened from a local file have it in their query. */
 export function getAppPath(address: string = location.href): string {
   const url = new URL(address)
   if (url.protocol !== 'file:') return url.pathname
@@ -28,7 +28,7 @@ export function navigateToAppPath(path: string): void {
   location.assign(buildAppPathUrl(path))
 }
 
-/** Where to go after signing in: a path of this site, and nothing that could lead elsewhere. */
+/** The path to open after signing in. null unless it is a path of this site, so that links can't redirect elsewhere. */
 export function readRedirect(search: string): string | null {
   const target = new URLSearchParams(search).get('redirect') ?? ''
   return /^\/(?!\/)[\w\-./?&=%#]*$/.test(target) ? target : null
@@ -42,17 +42,17 @@ export function hasStoredToken(): boolean {
   }
 }
 
-/** Where the session keeps the access token of a public notebook. */
+/** Key in session storage for the access token of a public notebook. */
 export const publicNotebookAccessKey = (publicToken: string) => `sorna-public-notebook:${publicToken}`
 
-/** The public space: its index, or the notebook of a token. */
+/** Matches the list of public notebooks, or one notebook by its token. */
 export function matchPublicRoute(appPath: string): { matched: boolean; token?: string } {
   const found = /^\/public(?:\/([^/]*))?\/?$/.exec(appPath)
   if (!found) return { matched: false }
   return found[1] ? { matched: true, token: decodeSegment(found[1]) } : { matched: true }
 }
 
-/** A shared note, or the invitation to a notebook. Tested on the page's own path, never on that of a file. */
+/** Matches a shared note or an invitation to a notebook. Pass `location.pathname`, not the path of a local file. */
 export function matchShareRoute(pagePath: string): { kind: 'note' | 'notebook'; token: string } | null {
   const found = /^\/(share|notebook-share)\/([\w-]+)$/.exec(pagePath)
   return found?.[2] ? { kind: found[1] === 'share' ? 'note' : 'notebook', token: found[2] } : null

@@ -2,12 +2,11 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { announce, on } from '@/lib/events'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
-/** How this device shows the navigation rail. */
 type RailMode = 'icon' | 'label' | 'hidden'
 
 const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
-/** Set when storage refuses the mode: it then lasts as long as the page. */
+/** The mode for this page, if storage is unavailable. */
 let unstored: RailMode | null = null
 
 export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'

@@ -5,12 +5,12 @@ const nothingToSave: Save = async () => true
 let save = nothingToSave
 
 /**
- * To be awaited before the account, the page or the program goes: what was typed last is saved. When some of it can't
- * reach the server now, the user is asked; false: they stay.
+ * Await this before signing out, leaving the page or closing the program. Saves the latest changes. If some can't reach the
+ * server, the user is asked; false means stay.
  */
 export const saveBeforeLeaving = () => save()
 
-/** The signed-in screen lends its own way for as long as it is there. */
+/** Provided by the signed-in screen. Returns a function that removes it. */
 export function provideSaveBeforeLeaving(own: Save): () => void {
   save = own
   return () => {

@@ -1,14 +1,14 @@
 /*
- * Pages such as the chat take the place of the note that they are asked about. What was selected there goes along: nobody
- * can select it any more.
+ * Remembers the selected text of a closed editor, so that pages that replace the note, such as the chat, can still use it.
  */
 
-let kept = { noteId: '', text: '' }
+let lastSelection = { noteId: '', text: '' }
 
-/** From an editor that closes. */
+/** Called when an editor closes. */
 export function keepSelectedText(noteId: string, text: string): void {
-  // Of two editors side by side, the one without a selection takes nothing from the other.
-  if (text.trim() || noteId === kept.noteId) kept = { noteId, text: text.trim() }
+  // An editor without a selection doesn't overwrite that of another note.
+  if (text.trim() || noteId === lastSelection.noteId) lastSelection = { noteId, text: text.trim() }
 }
 
-export const selectedTextOf = (noteId: string | undefined) => (noteId === kept.noteId ? kept.text : '')
+export const selectedTextOf = (noteId: string | undefined) =>
+  noteId === lastSelection.noteId ? lastSelection.text : ''

@@ -1,26 +1,26 @@
 import { getCurrentWorkspace, getTokenUserId, personalWorkspace, setCurrentWorkspace } from '@/api/session'
 import type { SharedNotebook } from './store'
 
-/** What this window begins with when its page comes back. */
+/** What this window opens after a reload. */
 interface ShownAtStart {
   note?: { id: string; title: string; notebookId: string; isInFront: boolean }
-  /** Of somebody else: joined just now, or shown in the list. */
+  /** A notebook shared by another user: just joined, or selected in the list. */
   notebook?: Pick<SharedNotebook, 'id' | 'name' | 'icon' | 'canCreate'>
 }
 
 const key = 'sorna-shown-at-start'
 
-/** Each window has its own, for one account in one space. */
+/** Stored per window, and only valid for the same user and workspace. */
 export function keepShownAtStart(shown: ShownAtStart): void {
   const record = { ...shown, userId: getTokenUserId(), workspaceId: getCurrentWorkspace() }
   try {
     sessionStorage.setItem(key, JSON.stringify(record))
   } catch {
-    // The window then begins with the list.
+    // The window then opens the note list.
   }
 }
 
-/** Folders of others lie in the personal space, whatever space the window was in. */
+/** Shared notebooks are listed in the personal space, so the window switches to it. */
 export function startWithJoinedNotebook(notebook: NonNullable<ShownAtStart['notebook']>): void {
   setCurrentWorkspace(personalWorkspace)
   keepShownAtStart({ notebook })
@@ -29,8 +29,8 @@ export function startWithJoinedNotebook(notebook: NonNullable<ShownAtStart['note
 export function readShownAtStart(): ShownAtStart {
   try {
     const record = JSON.parse(sessionStorage.getItem(key) ?? 'null')
-    const isOfHere = record?.userId === getTokenUserId() && record?.workspaceId === getCurrentWorkspace()
-    return isOfHere ? record : {}
+    const isValid = record?.userId === getTokenUserId() && record?.workspaceId === getCurrentWorkspace()
+    return isValid ? record : {}
   } catch {
     return {}
   }

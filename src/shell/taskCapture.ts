@@ -1,17 +1,17 @@
 import { announce, type SornaEvents } from '@/lib/events'
 
-/** Where a captured task comes from. */
+/** The text and source of a captured task. */
 export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
-/** A longer selection is cut. */
+/** Longer selections are truncated. */
 export const maxCaptureLength = 8000
 
-/** The quick-capture dialog opens with it, wherever somebody is. */
+/** Opens the quick-capture dialog on any screen. */
 export function openTaskCapture(source: Partial<CaptureSource>): void {
   announce('sorna:open-task-capture', source)
 }
 
-/** From an editor: the selected text becomes a task that names its note. */
+/** Captures the selected text of an editor as a task with a link to its note. */
 export function captureFromNote(note: { id: string; title: string }, selectedText: string): void {
   const text = selectedText.trim().slice(0, maxCaptureLength)
   openTaskCapture({
@@ -23,12 +23,12 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
   })
 }
 
-/** Tells the inbox that something came or went. */
+/** Announces that a task was added to the inbox or removed. */
 export function notifyTaskInboxChanged(detail: { taskId: string; count?: number }): void {
   announce('sorna:task-inbox-changed', detail)
 }
 
-/** For the editors' content elements: selected text knows where it stands. */
+/** Attributes for the editors' content elements, by which the capture finds the note of a selection. */
 export function taskCaptureAttributes({ id, title }: { id: string; title: string }): Record<string, string> {
   return { 'data-note-id': id, 'data-task-capture-title': title }
 }

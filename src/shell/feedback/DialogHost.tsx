@@ -7,23 +7,23 @@ import { type DialogRequest, setDialogHost } from './dialogs'
 interface HostedRequest {
   id: number
   request: DialogRequest
-  /** What had the keyboard when the question came up. */
+  /** The element that had the focus when the dialog was requested. */
   origin: HTMLElement | null
-  /** false once answered, while the dialog still fades away. */
+  /** false once answered, during the closing animation. */
   open: boolean
-  /** true once the dialog stands on the page. */
+  /** true once the dialog is in the document. */
   isReady: boolean
 }
 
 export const DialogView = lazyComponent(async () => (await import('./DialogView')).DialogView, {
   Waiting: () => null,
-  Failed: NotAsked,
+  Failed: CancelledDialog,
 })
 
-const leavingDelay = 200
+const closingDuration = 200
 let lastId = 0
 
-/** Shows the questions that any code asks, the latest on top. One host stands around every tree of pages. */
+/** Shows the dialogs of `showConfirmDialog` and its siblings, the latest on top. Mount one host around each page tree. */
 export function DialogHost({ children }: { children: ReactNode }) {
   const requests = useRef<readonly HostedRequest[]>([])
   const [, redraw] = useState(0)
@@ -38,7 +38,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
       const entry = requests.current.find((candidate) => candidate.id === id && candidate.open)
       if (!entry) return
       change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
-      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingDelay)
+      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), closingDuration)
       giveFocusBackSoon(entry.origin)
       settle(entry.request, value)
     },
@@ -59,7 +59,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     return () => {
       isMounted.current = false
       setDialogHost(null)
-      // Strict mode unmounts for a trial and is back within the same task.
+      // React's strict mode unmounts and remounts within the same task.
       queueMicrotask(() => {
         if (isMounted.current) return
         for (const entry of requests.current) if (entry.open) settle(entry.request, null)
@@ -71,7 +71,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
   const open = requests.current.filter(({ open }) => open)
   const topId = open.at(-1)?.id
 
-  // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
+  // Each dialog hides the content behind it from screen readers, so simultaneous requests open one after the other.
   const firstNew = requests.current.findIndex(({ isReady }) => !isReady)
   const drawn = firstNew === -1 ? requests.current : requests.current.slice(0, firstNew + 1)
   return (
@@ -95,8 +95,8 @@ export function DialogHost({ children }: { children: ReactNode }) {
   )
 }
 
-/** A question that nobody sees is declined. */
-function NotAsked({ onCancel }: { onCancel(): void }) {
+/** Cancels the request if the code of the dialogs can't be loaded. */
+function CancelledDialog({ onCancel }: { onCancel(): void }) {
   const cancel = useEffectEvent(onCancel)
   useEffect(() => {
     announce('sorna:code-missing')
@@ -105,7 +105,7 @@ function NotAsked({ onCancel }: { onCancel(): void }) {
   return null
 }
 
-/** null stands for cancelled in all three kinds. */
+/** null: cancelled. */
 function settle(request: DialogRequest, value: boolean | string | null): void {
   if (request.kind === 'confirm') request.resolve(value === true)
   else request.resolve(typeof value === 'string' ? value : null)

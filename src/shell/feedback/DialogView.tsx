@@ -16,9 +16,9 @@ interface DialogViewProps {
   isTop: boolean
   onCancel(): void
   onConfirm(value?: string): void
-  /** The dialog stands on the page. */
+  /** Called when the dialog is in the document. */
   onReady(): void
-  /** The dialog has gone, and the keyboard may go back to where it was. */
+  /** Called after the dialog was removed, to restore the focus. */
   onClosed(): void
 }
 

@@ -7,14 +7,14 @@ import { on } from '@/lib/events'
 import { IconButton } from '@/ui/IconButton'
 import { subscribeToasts, type Toast, toast } from './toasts'
 
-const looks = {
+const styles = {
   success: { Icon: CircleCheck, icon: 'text-success', border: 'border-success/30' },
   error: { Icon: CircleAlert, icon: 'text-danger', border: 'border-danger/30' },
   info: { Icon: Info, icon: 'text-accent', border: 'border-accent/30' },
   warning: { Icon: TriangleAlert, icon: 'text-warning', border: 'border-warning/30' },
 }
 
-/** Shows the toasts. Mounted once in every tree of pages. */
+/** Shows the toasts. Mount it once in each page tree. */
 export function ToastStack() {
   const [toasts, setToasts] = useState<readonly Toast[]>([])
   useEffect(() => subscribeToasts(setToasts), [])
@@ -27,11 +27,12 @@ export function ToastStack() {
       className="pointer-events-none fixed inset-x-4 top-[calc(16px+var(--safe-area-top,0px))] z-toast flex flex-col items-center gap-2"
     >
       {toasts.map(({ id, type, message, action }) => {
-        const { Icon, icon, border } = looks[type]
+        const { Icon, icon, border } = styles[type]
         return (
           <div
             key={id}
-            // On each of them: dialogs learn of the press when its message has left the page already.
+            // On each toast, not on the stack: a dismissed toast has left the document when dialogs check where the click
+            // was.
             data-toasts
             className={clsx(
               'ui-panel pointer-events-auto flex max-w-[480px] animate-drop-in items-start gap-2.5 py-2 pr-2 pl-3',

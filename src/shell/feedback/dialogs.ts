@@ -10,12 +10,12 @@ export interface DialogOptions {
 }
 
 export interface PromptOptions extends DialogOptions {
-  /** The field's input type, "text" by default. */
+  /** Input type, 'text' by default. */
   type?: string
   placeholder?: string
   defaultValue?: string
   allowEmpty?: boolean
-  /** Gives an error message, or nothing when the text is acceptable. */
+  /** Returns an error message for invalid text. */
   validate?(value: string): string | null | undefined
 }
 
@@ -39,22 +39,22 @@ interface RegisteredDialogHost {
   resolve(id: number, value: boolean | string | null): void
 }
 
-/** How long a question waits for a host before the browser's own dialogs answer it. */
+/** Milliseconds that a request waits for `DialogHost` before the browser's own dialog is used. */
 const hostDelay = 100
 let host: RegisteredDialogHost | null = null
 let waiting: DialogRequest[] = []
 
-/** true when confirmed, false when cancelled. */
+/** false if cancelled. */
 export function showConfirmDialog(options: DialogOptions): Promise<boolean> {
   return new Promise((resolve) => ask({ kind: 'confirm', options, resolve }))
 }
 
-/** The text as typed, or null when cancelled. */
+/** The text, not trimmed. null if cancelled. */
 export function showPromptDialog(options: PromptOptions): Promise<string | null> {
   return new Promise((resolve) => ask({ kind: 'prompt', options, resolve }))
 }
 
-/** The `value` of the chosen button, or null when cancelled. */
+/** The `value` of the chosen button. null if cancelled. */
 export function showChoiceDialog(options: ChoiceOptions): Promise<string | null> {
   return new Promise((resolve) => ask({ kind: 'choice', options, resolve }))
 }

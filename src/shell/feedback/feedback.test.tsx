@@ -34,15 +34,15 @@ function ask<T>(question: () => Promise<T>): Promise<T> {
   return answer as Promise<T>
 }
 
-/** Waits until a question stands and has the keyboard where it belongs. */
+/** Waits until the dialog is open and has set the focus. */
 async function asked(title: string): Promise<HTMLElement> {
   const dialog = await screen.findByRole('dialog', { name: title })
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
   return dialog
 }
 
-describe('questions', () => {
-  it('shows what was asked before the host came, and Escape answers only the top one', async () => {
+describe('dialogs', () => {
+  it('shows requests from before the host was mounted, and Escape cancels only the top one', async () => {
     const first = showConfirmDialog({ title: 'first' })
     const second = showPromptDialog({ title: 'second' })
     renderHost()
@@ -53,7 +53,7 @@ describe('questions', () => {
     expect(await first).toBe(true)
   })
 
-  it('lets Enter press the button that has the keyboard', async () => {
+  it('activates the focused button on Enter', async () => {
     renderHost()
     const plain = ask(() => showConfirmDialog({ title: 'plain' }))
     await asked('plain')
@@ -73,7 +73,7 @@ describe('questions', () => {
     expect(await prompt).toBeNull()
   })
 
-  it('keeps a prompt open until its text is acceptable, and hands the text over untrimmed', async () => {
+  it('keeps a prompt open until its text is valid, and returns the text untrimmed', async () => {
     renderHost()
     const answer = ask(() =>
       showPromptDialog({ title: 'name', validate: (text) => (text.includes('/') ? 'no slashes' : null) }),
@@ -89,7 +89,7 @@ describe('questions', () => {
     expect(await answer).toBe(' a b ')
   })
 
-  it('leaves the keys of a composition to the word, as Safari sends them, too', async () => {
+  it('ignores Enter and Escape during IME composition, also in Safari', async () => {
     renderHost()
     const answer = ask(() => showPromptDialog({ title: 'name', defaultValue: '会' }))
     const field = within(await asked('name')).getByRole('textbox')
@@ -98,7 +98,7 @@ describe('questions', () => {
     expect(await answer).toBe('会议')
   })
 
-  it('answers what is still open as cancelled when the host goes, and gives the keyboard back before', async () => {
+  it('restores the focus, and cancels open dialogs when the host unmounts', async () => {
     const { unmount } = renderHost()
     screen.getByRole('button', { name: 'page' }).focus()
     const choice = ask(() => showChoiceDialog({ title: 'choice', choices: [{ value: 'a', label: 'A' }] }))
@@ -107,7 +107,7 @@ describe('questions', () => {
     await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
     expect(document.activeElement?.textContent).toBe('page')
 
-    // Whoever has gone on elsewhere by then keeps the keyboard there.
+    // A focus that the user has moved meanwhile stays.
     const quick = ask(() => showConfirmDialog({ title: 'quick' }))
     fireEvent.click(within(await asked('quick')).getByRole('button', { name: 'OK' }))
     screen.getByRole('textbox').focus()
@@ -121,7 +121,7 @@ describe('questions', () => {
     expect(await left).toBe(false)
   })
 
-  it('asks through the browser where no host comes', async () => {
+  it('uses the browser dialogs without a host', async () => {
     const confirm = vi.fn(() => true)
     vi.stubGlobal('confirm', confirm)
     expect(await showConfirmDialog({ title: 'Leave?', description: 'Unsaved text.' })).toBe(true)
@@ -132,7 +132,7 @@ describe('questions', () => {
 })
 
 describe('toasts', () => {
-  it('go after their time, or stay until dismissed', () => {
+  it('disappear after their duration, or stay until dismissed', () => {
     vi.useFakeTimers()
     const seen: string[] = []
     const unsubscribe = subscribeToasts((toasts) => seen.push(toasts.map(({ message }) => message).join()))
@@ -145,7 +145,7 @@ describe('toasts', () => {
     vi.useRealTimers()
   })
 
-  it('stand as long as their sentence takes to read, and longer if something went wrong', () => {
+  it('stay long enough to be read, errors longer', () => {
     const sentences = [
       'The reverse proxy before the server takes no request of this size. Its limit has to be raised.',
       '服务器前的反向代理不接受这么大的请求，请调高其大小限制',
@@ -167,7 +167,7 @@ describe('toasts', () => {
     expect(shownFor(toast.error('a long answer '.repeat(1000)))).toBeLessThanOrEqual(30_000)
   })
 
-  it('say the same thing once at a time', () => {
+  it('replace an equal message', () => {
     const ids = ['refused', 'other', 'refused'].map((message) => toast.error(message))
     subscribeToasts((toasts) => expect(toasts.map(({ id }) => id)).toEqual(ids.slice(1)))()
     for (const id of ids) toast.dismiss(id)

@@ -1,10 +1,7 @@
 import { t } from '@/i18n'
 import { toast } from './toasts'
 
-/**
- * For `import()` on first use: when the server went away right after the start, the code isn't there yet. Then this says
- * so, and gives nothing.
- */
+/** Wraps an `import()` on first use. If the code can't be loaded, shows an error and returns undefined. */
 export async function loadCode<T>(load: () => Promise<T>): Promise<T | undefined> {
   try {
     return await load()

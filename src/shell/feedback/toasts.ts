@@ -9,7 +9,7 @@ export interface Toast {
   message: string
   /** Milliseconds; 0 or less keeps the toast until it is dismissed. */
   duration: number
-  /** A way back, beside the message. The toast goes with it. */
+  /** A button such as "Undo". It also dismisses the toast. */
   action?: ToastAction
 }
 
@@ -25,15 +25,15 @@ const toasts = createObservableValue<readonly Toast[]>([])
 let lastId = 0
 
 /**
- * Short messages at the top of the page, from anywhere in the code. Each stands as long as it takes to read, unless told
- * otherwise. Each call gives the new toast's id.
+ * Shows short messages at the top of the page. By default, the duration depends on the length of the text. Returns the id of
+ * the toast.
  */
 export const toast = {
   success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
   error: (message: string, duration?: number) => add('error', message, duration),
   info: (message: string, duration?: number, action?: ToastAction) => add('info', message, duration, action),
   warning: (message: string, duration?: number) => add('warning', message, duration),
-  /** Says what is under way until it is done: what became of it stands alone. */
+  /** Shows a message until `work` has ended. */
   during<T>(message: string, work: Promise<T>): Promise<T> {
     const id = add('info', message, 0)
     return work.finally(() => toast.dismiss(id))
@@ -43,19 +43,19 @@ export const toast = {
   },
 }
 
-/** Hands over the list, oldest first, now and after every change. */
+/** Calls the listener now and after each change, with the oldest toast first. */
 export function subscribeToasts(listener: ToastListener): () => void {
-  const tell = () => listener([...toasts.get()])
-  tell()
-  return toasts.subscribe(tell)
+  const notify = () => listener([...toasts.get()])
+  notify()
+  return toasts.subscribe(notify)
 }
 
-function add(type: ToastType, message: string, asked?: number, action?: ToastAction): number {
+function add(type: ToastType, message: string, chosenDuration?: number, action?: ToastAction): number {
   const id = ++lastId
-  const duration = asked ?? readingTime(message, type === 'error' || type === 'warning', shortestTime)
-  // Twenty files may be refused for one reason: it stands there once, for its whole time.
-  const isSaidAgain = (one: Toast) => one.type === type && one.message === message && one.duration > 0 && !one.action
-  const others = duration > 0 && !action ? toasts.get().filter((one) => !isSaidAgain(one)) : toasts.get()
+  const duration = chosenDuration ?? readingTime(message, type === 'error' || type === 'warning', shortestTime)
+  // Replaces an equal message, as when many uploads fail for the same reason.
+  const isRepeated = (one: Toast) => one.type === type && one.message === message && one.duration > 0 && !one.action
+  const others = duration > 0 && !action ? toasts.get().filter((one) => !isRepeated(one)) : toasts.get()
   toasts.set([...others, { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) setTimeout(() => toast.dismiss(id), duration)
   return id

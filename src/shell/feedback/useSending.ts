@@ -1,7 +1,10 @@
 import { useState } from 'react'
 import { messageOf } from '@/lib/errors'
 
-/** One request of a form at a time. Its failure stands in the form until the next attempt. */
+/**
+ * State of a form's request: whether it runs, and its error until the next attempt. `fallback`: message for errors without
+ * one.
+ */
 export function useSending(fallback?: string) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')

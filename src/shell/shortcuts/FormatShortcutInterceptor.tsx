@@ -5,7 +5,7 @@ import { getDefaultShortcutBindings, isShortcutAllowedHere, matchesShortcut } fr
 import { detectShortcutPlatform, detectShortcutSurface, matchesKeyCombo } from './keyboard'
 import { shortcutCommands } from './registry'
 
-/** What the editors do on "sorna:format". */
+/** The detail of 'sorna:format', which the editors apply. */
 export type FormatAction = SornaEvents['sorna:format']
 
 const actions: Record<string, FormatAction> = {
@@ -27,7 +27,7 @@ const formatCommands = shortcutCommands
   .filter((command) => command.customizable && actions[command.id])
   .map(({ id }) => id)
 
-/** Turns the format keys pressed in an editor into "sorna:format", before the editor's own keys see them. */
+/** Converts format shortcuts in an editor into 'sorna:format' events, before the editor handles the keys. */
 export function FormatShortcutInterceptor() {
   useEffect(() => {
     const platform = detectShortcutPlatform()
@@ -42,11 +42,11 @@ export function FormatShortcutInterceptor() {
         announce('sorna:format', action)
         return
       }
-      // The user gave this command other keys, or none; the editor must not act on the old ones by itself.
-      const isFormerKey = allowed.some((id) =>
+      // The user has changed the shortcut: the editor must not handle the default one.
+      const isReplacedDefault = allowed.some((id) =>
         getDefaultShortcutBindings(id, platform, surface).some((chord) => matchesKeyCombo(chord, event, platform)),
       )
-      if (isFormerKey) stop(event)
+      if (isReplacedDefault) stop(event)
     }
     window.addEventListener('keydown', intercept, true)
     return () => window.removeEventListener('keydown', intercept, true)

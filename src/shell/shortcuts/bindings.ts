@@ -23,7 +23,7 @@ export function getDefaultShortcutBindings(
   return command ? defaults(command, platform, surface) : []
 }
 
-/** What to show beside a label: the command's first chord, or empty text. */
+/** The first shortcut of the command as text, or ''. */
 export function getShortcutLabel(
   id: string,
   platform: ShortcutPlatform = detectShortcutPlatform(),
@@ -38,7 +38,7 @@ function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: 
   return command ? resolveShortcutBindings(command, platform, surface) : []
 }
 
-/** The keys of a command now: the user's own, or the defaults. */
+/** The user's shortcuts for the command, or the defaults. */
 function resolveShortcutBindings(
   command: ShortcutCommand,
   platform: ShortcutPlatform = detectShortcutPlatform(),
@@ -58,7 +58,7 @@ export function matchesShortcut(
   return getShortcutBindings(id, platform, surface).some((chord) => matchesKeyCombo(chord, event, platform))
 }
 
-/** Whether the command may act where the key was pressed. */
+/** Whether the command is allowed for the focused element. */
 export function isShortcutAllowedHere(id: string, target: EventTarget | null): boolean {
   const scope = getShortcutDefinition(id)?.scope
   if (!scope) return false
@@ -76,7 +76,7 @@ interface ShortcutConflict {
   customizable: boolean
 }
 
-/** The commands that a new chord would take its keys from. */
+/** Other commands that already use the chord. */
 export function findShortcutConflicts(id: string, chord: Chord, platform: ShortcutPlatform): ShortcutConflict[] {
   const command = getShortcutDefinition(id)
   if (!command) return []
@@ -104,7 +104,7 @@ interface ShortcutCollision {
   commandIds: string[]
 }
 
-/** Chords that several commands share in the same place. With the defaults there are none. */
+/** Chords that several commands use in the same scope. The defaults have none. */
 export function findShortcutCollisions(commands: readonly ShortcutCommand[] = shortcutCommands): ShortcutCollision[] {
   return (['web', 'desktop', 'android'] as const).flatMap((surface) =>
     shortcutPlatforms.flatMap((platform) => {

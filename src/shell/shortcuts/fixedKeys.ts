@@ -2,11 +2,11 @@ import { matchesShortcut } from './bindings'
 import { type Chord, matchesKeyCombo } from './keyboard'
 import { shortcutCommands } from './registry'
 
-/** Keys that nobody can change. They work while somebody writes, with Ctrl as with Cmd. */
+/** Shortcuts that can't be changed. They also work while typing, with Ctrl and Cmd. */
 export const fixedKeys = {
-  /** Into the tree of folders and notes. */
+  /** Moves the focus to the tree. */
   tree: ['Mod', 'Shift', 'K'],
-  /** A new task for the inbox. */
+  /** Creates a task in the inbox. */
   taskCapture: ['Mod', 'Shift', 'A'],
 } satisfies Record<string, Chord>
 
@@ -14,7 +14,7 @@ export function matchesFixedKey(name: keyof typeof fixedKeys, event: KeyboardEve
   return (['macos', 'windows'] as const).some((platform) => matchesKeyCombo(fixedKeys[name], event, platform))
 }
 
-/** Whether the key is the application's wherever it is pressed: no editor may act on it as well. */
+/** Whether the application handles this shortcut everywhere, so that editors must ignore it. */
 export function isApplicationKey(event: KeyboardEvent): boolean {
   if (!event.ctrlKey && !event.metaKey && !event.altKey) return false
   return (

@@ -6,7 +6,7 @@ interface ShortcutGroup {
   commands: readonly ShortcutCommand[]
 }
 
-/** The commands that have `query` in their texts or those of their categories, under each category that they stand in. */
+/** Groups commands by category. `query` is searched in their texts and category names. */
 export function groupShortcutCommands(
   commands: readonly ShortcutCommand[],
   query: string,

@@ -8,17 +8,16 @@ const idsByAlias = new Map(
   shortcutCommands.flatMap((command) => (command.tooltipAliases ?? []).map((alias) => [normalize(alias), command.id])),
 )
 
-/** The title with the command's current keys behind it: "Bold" becomes "Bold (Ctrl+B)". */
+/** Adds the current shortcut to a button title: "Bold" becomes "Bold (Ctrl+B)". */
 export function withShortcutHint(label: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): string {
   const id = findShortcutByLabel(label)
   const keys = id && getShortcutLabel(id, platform, surface)
   return keys ? `${label.replace(trailingHint, '').trim()} (${keys})` : label
 }
 
-/** The command that a button's title names. */
 const findShortcutByLabel = (label: string) => idsByAlias.get(normalize(label))
 
-/** The list above needs it while the module loads. */
+/** A function declaration, since `idsByAlias` calls it while the module loads. */
 function normalize(label: string): string {
   return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
 }

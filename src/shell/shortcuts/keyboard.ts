@@ -3,7 +3,7 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 
 export type ShortcutSurface = 'web' | 'desktop' | 'android'
 
-/** `Mod` (Command on macOS, Ctrl elsewhere), `Alt`, `Shift`, and one main key. */
+/** Modifiers and one main key. `Mod` is Command on macOS, Ctrl elsewhere. */
 export type Chord = readonly string[]
 
 export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
@@ -34,9 +34,9 @@ const namedKeys = new Set([
   ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
 ])
 
-const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
+const macSymbols: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
 
-const signsByCode: Record<string, string> = {
+const charactersByCode: Record<string, string> = {
   Minus: '-',
   Equal: '=',
   BracketLeft: '[',
@@ -58,7 +58,7 @@ export function detectShortcutPlatform(): ShortcutPlatform {
   return 'linux'
 }
 
-/** Every phone and tablet counts as `android`. */
+/** 'android' includes all phones and tablets. */
 export function detectShortcutSurface(): ShortcutSurface {
   const agent = navigator.userAgent.toLowerCase()
   if (/android|iphone|ipad/.test(agent)) return 'android'
@@ -71,7 +71,7 @@ export function formatKeyCombo(chord: Chord, platform: ShortcutPlatform = detect
   const isMac = platform === 'macos'
   const names = chord.map((key) => {
     if (key === 'Escape') return 'Esc'
-    if (isMac && macSigns[key]) return macSigns[key]
+    if (isMac && macSymbols[key]) return macSymbols[key]
     if (key === 'Mod') return 'Ctrl'
     return key.length === 1 ? key.toUpperCase() : key
   })
@@ -96,7 +96,7 @@ export function matchesKeyCombo(
   )
 }
 
-/** The chord that a key press means, or nothing for a modifier alone and during composition. */
+/** The chord of a key press. undefined for a modifier alone and during IME composition. */
 export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatform): Chord | undefined {
   if (isComposing(event)) return undefined
   const key = keyUnderOption(event, platform) ?? normalizeShortcutKey(keyName(event.key))
@@ -105,7 +105,7 @@ export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatfo
   return [...(isMod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
 }
 
-/** Two chords collide when this text is the same. */
+/** Equal for chords that conflict. */
 export function comboConflictKey(chord: Chord, platform: ShortcutPlatform): string {
   return chord
     .map((key) => (key === 'Mod' ? (platform === 'macos' ? 'Meta' : 'Ctrl') : key).toLowerCase())
@@ -132,8 +132,8 @@ function keyName(key: string): string {
   return key === 'Esc' ? 'Escape' : key
 }
 
-/** Option changes the typed character on macOS, so there the place of the key counts as well. Elsewhere AltGr types. */
+/** On macOS, Option changes the typed character, so the physical key is used. Elsewhere, AltGr is needed for typing. */
 function keyUnderOption(event: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
   if (platform !== 'macos' || !event.altKey || !event.code) return undefined
-  return /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? signsByCode[event.code]
+  return /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? charactersByCode[event.code]
 }

@@ -11,18 +11,18 @@ export function getShortcutOverride(id: string, platform: ShortcutPlatform): rea
   return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
 }
 
-/** The user's own keys, kept by this browser. An empty list: the command has no keys. */
+/** The user's shortcuts, stored in this browser. An empty list disables the shortcut. */
 interface ShortcutOverrides {
   version: 1
   platforms: Partial<Record<ShortcutPlatform, Record<string, readonly Chord[]>>>
 }
 
-/** Read afresh at every look-up, so that a change works at the next key press, in every window. */
+/** Read from storage each time, so that changes apply at once in all windows. */
 function loadShortcutOverrides(): ShortcutOverrides {
   try {
     return normalizeShortcutOverrides(JSON.parse(readLocalStorage(storageKey) ?? 'null'))
   } catch {
-    // Unreadable keys are as good as none: the defaults hold.
+    // Invalid data: use the defaults.
     return emptyShortcutOverrides()
   }
 }
@@ -54,7 +54,7 @@ export function setShortcutOverride(id: string, platform: ShortcutPlatform, chor
   setShortcutOverrides(platform, { [id]: chords })
 }
 
-/** All of them, or none: storage that is full throws, and the keys before hold on. */
+/** Saves all or none: throws if storage is full. */
 export function setShortcutOverrides(platform: ShortcutPlatform, chords: Record<string, readonly Chord[]>): void {
   const overrides = loadShortcutOverrides()
   overrides.platforms[platform] = { ...overrides.platforms[platform], ...chords }
@@ -75,7 +75,7 @@ export function removeShortcutOverride(id: string, platform: ShortcutPlatform): 
   saveShortcutOverrides(overrides)
 }
 
-/** Without a platform, all of them. */
+/** Default: all platforms. */
 export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
   if (!platform) {
     saveShortcutOverrides(emptyShortcutOverrides())
@@ -92,22 +92,22 @@ export const exportShortcutOverrides = () => JSON.stringify(loadShortcutOverride
 interface ShortcutImportRules {
   ids: ReadonlySet<string>
   customizableIds: ReadonlySet<string>
-  /** Gives the reason against a chord, or nothing. */
+  /** Returns an error message for chords that aren't allowed. */
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-/** Replaces all overrides by those of the file, and gives their number. Throws, and changes nothing, at the first fault. */
+/** Replaces all overrides by those of a file and returns their number. Throws at the first error, without any change. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {
   const value = parse(text)
-  if (!isRecord(value)) throw refusal('badFormat')
-  if (value.version !== 1) throw refusal('badVersion')
-  if (!isRecord(value.platforms)) throw refusal('noPlatforms')
+  if (!isRecord(value)) throw importError('badFormat')
+  if (value.version !== 1) throw importError('badVersion')
+  if (!isRecord(value.platforms)) throw importError('noPlatforms')
   const result = emptyShortcutOverrides()
   let count = 0
   for (const [key, commands] of Object.entries(value.platforms)) {
     const platform = shortcutPlatforms.find((known) => known === key)
-    if (!platform) throw refusal('unknownPlatform', { platform: key })
-    if (!isRecord(commands)) throw refusal('badPlatform', { platform: key })
+    if (!platform) throw importError('unknownPlatform', { platform: key })
+    if (!isRecord(commands)) throw importError('badPlatform', { platform: key })
     const imported = Object.entries(commands).map(([id, chords]) => [id, readImported(id, chords, platform, rules)])
     if (imported.length > 0) result.platforms[platform] = Object.fromEntries(imported)
     count += imported.length
@@ -122,19 +122,19 @@ function readImported(
   platform: ShortcutPlatform,
   rules: ShortcutImportRules,
 ): readonly Chord[] {
-  if (!rules.ids.has(id)) throw refusal('unknownCommand', { command: id })
-  if (!rules.customizableIds.has(id)) throw refusal('fixedCommand', { command: id })
-  if (!Array.isArray(chords) || chords.length > 1) throw refusal('oneChord', { command: id })
+  if (!rules.ids.has(id)) throw importError('unknownCommand', { command: id })
+  if (!rules.customizableIds.has(id)) throw importError('fixedCommand', { command: id })
+  if (!Array.isArray(chords) || chords.length > 1) throw importError('oneChord', { command: id })
   return chords.map((value) => {
     const chord = normalizeShortcutChord(value)
-    if (!chord) throw refusal('badChord', { command: id })
+    if (!chord) throw importError('badChord', { command: id })
     const reason = rules.validate(chord, platform, id)
     if (reason) throw new Error(t('app.labelled', { label: id, value: reason }))
     return chord
   })
 }
 
-/** Why a chord can't be taken, or nothing. The same rules hold on every platform and for every command. */
+/** Returns the reason why a chord isn't allowed, for any command and platform. */
 export function validateShortcutChord(chord: Chord): string | undefined {
   const main = mainKey(chord)
   const has = (key: string) => chord.includes(key)
@@ -156,10 +156,10 @@ function parse(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    throw refusal('notJson')
+    throw importError('notJson')
   }
 }
 
-function refusal(reason: TextIn<'shortcuts.import'>, values?: Record<string, string>): Error {
+function importError(reason: TextIn<'shortcuts.import'>, values?: Record<string, string>): Error {
   return new Error(t(`shortcuts.import.${reason}`, values))
 }

@@ -1,26 +1,26 @@
 import { type TextIn, t } from '@/i18n'
 import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatforms } from './keyboard'
 
-/** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere. */
+/** 'noneditable': not while typing. 'input-safe': also while typing. 'editor': only in an editor. 'global': everywhere. */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
 type PlatformChords = Partial<Record<ShortcutPlatform, readonly Chord[]>>
 
 export interface ShortcutCommand {
   id: string
-  /** In the language of the moment. */
+  /** In the current language. */
   readonly label: string
   readonly description: string
   category: ShortcutCategory
-  /** Further categories under which the help lists the command. */
+  /** Further categories in the shortcut help. */
   secondaryCategories?: readonly ShortcutCategory[]
   scope: ShortcutScope
   customizable?: boolean
   defaultKeys: PlatformChords
-  /** Takes the place of `defaultKeys` on that surface. */
+  /** Replaces `defaultKeys` on that surface. */
   surfaceKeys?: Partial<Record<ShortcutSurface, PlatformChords>>
   availableIn: readonly ShortcutSurface[]
-  /** Titles of buttons that do the same. */
+  /** Titles of buttons for the same command, which get its shortcut as a hint. */
   tooltipAliases?: readonly string[]
 }
 
@@ -75,7 +75,7 @@ export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
 export const shortcutCategoryLabelOf = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
 
-/** Commands whose two texts stand under their id. */
+/** Ids of the commands that have texts of their own. */
 type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
 function command(

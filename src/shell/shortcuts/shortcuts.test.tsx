@@ -53,7 +53,7 @@ describe('matching', () => {
     expect(matchesShortcut(id, event, platform, surface)).toBe(expected)
   })
 
-  it('records what it will match', () => {
+  it('recorded chords match the same key press', () => {
     const press = key('ß', 'alt meta', { code: 'KeyS' })
     const chord = chordFromKeyEvent(press, 'macos')
     expect(chord).toEqual(['Mod', 'Alt', 'S'])
@@ -62,7 +62,7 @@ describe('matching', () => {
     expect(chordFromKeyEvent(key('Control', 'ctrl'), 'windows')).toBeUndefined()
   })
 
-  it('knows where a command may act', () => {
+  it('checks the focused element for the scope of a command', () => {
     document.body.innerHTML =
       '<input><div class="ProseMirror" contenteditable="true"><p>text</p></div><div id="list" tabindex="0"></div>'
     const [field, text, list] = ['input', 'p', '#list'].map((selector) => document.querySelector(selector))
@@ -74,8 +74,8 @@ describe('matching', () => {
   })
 })
 
-describe("the user's own keys", () => {
-  it('replace the defaults for commands that allow it', () => {
+describe('custom shortcuts', () => {
+  it('replace the defaults of customizable commands', () => {
     setShortcutOverride('bold', 'windows', [['Mod', 'Alt', 'B']])
     setShortcutOverride('undo', 'windows', [['Mod', 'Alt', 'U']])
     setShortcutOverride('italic', 'windows', [])
@@ -91,7 +91,7 @@ describe("the user's own keys", () => {
     expect(getShortcutLabel('bold', 'windows', 'web')).toBe('Ctrl+B')
   })
 
-  it('are imported whole or not at all', () => {
+  it('are imported completely or not at all', () => {
     const rules = {
       ids: new Set(shortcutCommands.map(({ id }) => id)),
       customizableIds: new Set(shortcutCommands.filter(({ customizable }) => customizable).map(({ id }) => id)),
@@ -121,7 +121,7 @@ describe("the user's own keys", () => {
     expect(getShortcutLabel('bold', 'linux', 'web')).toBe('Ctrl+B')
   })
 
-  it('are checked against those of other commands', () => {
+  it('are checked for conflicts with other commands', () => {
     expect(findShortcutCollisions()).toEqual([])
     expect(findShortcutConflicts('new-note', ['Mod', 'K'], 'macos')).toEqual([
       { surface: 'web', commandId: 'command-palette', customizable: true },
@@ -135,8 +135,8 @@ describe("the user's own keys", () => {
   })
 })
 
-describe('format keys in an editor', () => {
-  it('become one event, and never reach the editor by their former keys', () => {
+describe('format shortcuts in an editor', () => {
+  it('become a format event; replaced defaults never reach the editor', () => {
     const editor = document.createElement('div')
     editor.className = 'cm-editor'
     document.body.append(editor)

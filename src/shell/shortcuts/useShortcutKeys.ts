@@ -2,10 +2,10 @@ import { useEffectEvent, useLayoutEffect } from 'react'
 import { isShortcutAllowedHere, matchesShortcut } from './bindings'
 import { detectShortcutPlatform, detectShortcutSurface } from './keyboard'
 
-/** Runs a command on its keys, wherever they are pressed and it may act. */
+/** Runs `run` when the shortcut of a command is pressed where the command is allowed. */
 export function useShortcutKeys(id: string, run: () => void): void {
   const runLatest = useEffectEvent(run)
-  // Before the first paint: whoever sees the screen may press its keys.
+  // A layout effect, so that the shortcut works as soon as the screen is visible.
   useLayoutEffect(() => {
     const platform = detectShortcutPlatform()
     const surface = detectShortcutSurface()

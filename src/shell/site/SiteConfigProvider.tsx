@@ -11,21 +11,21 @@ type SiteIdentity = Pick<SiteConfig, 'title' | 'favicon'>
 
 interface SiteConfigContext {
   siteConfig: SiteConfig
-  /** Each update reaches the server first; a refusal is the caller's to show, and changes nothing here. */
+  /** Updates are sent to the server first. If that fails, they throw and change doNothing here. */
   updateSiteConfig(identity: SiteIdentity, base: SiteIdentity): Promise<SiteConfig>
   updatePublicWebOrigin(origin: string): Promise<void>
   updateEditorFont(fontId: string): Promise<void>
-  /** true after the first load, whether it succeeded or not. */
+  /** true after the first attempt to load, even if it failed. */
   isLoaded: boolean
 }
 
-const nothing = async () => {}
+const doNothing = async () => {}
 
 const Context = createContext<SiteConfigContext>({
   siteConfig: defaultSiteConfig,
   updateSiteConfig: async () => defaultSiteConfig,
-  updatePublicWebOrigin: nothing,
-  updateEditorFont: nothing,
+  updatePublicWebOrigin: doNothing,
+  updateEditorFont: doNothing,
   isLoaded: false,
 })
 
@@ -33,7 +33,7 @@ export function useSiteConfig(): SiteConfigContext {
   return useContext(Context)
 }
 
-/** Title, icon and editor font as the server's administrator set them. */
+/** Loads title, icon and editor font of this server and applies them to the page. */
 export function SiteConfigProvider({ children }: { children: ReactNode }) {
   const [siteConfig, setSiteConfig] = useState(defaultSiteConfig)
   const [isLoaded, setLoaded] = useState(false)

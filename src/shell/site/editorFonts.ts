@@ -8,7 +8,7 @@ interface BuiltInFont {
 }
 
 export const builtInFonts: readonly BuiltInFont[] = [
-  // The interface's own typeface, which each skin sets.
+  // The interface font, which the skin defines.
   { id: '', nameKey: 'fonts.interDefault', family: 'var(--interface-font-family)' },
   {
     id: '__system',
@@ -23,7 +23,10 @@ export const builtInFonts: readonly BuiltInFont[] = [
   },
 ]
 
-/** An uploaded font counts only with its name from the server's list; one that is gone gives the default. */
+/**
+ * Applies a built-in or uploaded font. `name`: of an uploaded font; without it, the font was deleted and the default is
+ * used.
+ */
 export function applyEditorFont(id: string, name?: string): void {
   const builtIn = findBuiltIn(id)
   if (builtIn || !name) {
@@ -41,7 +44,7 @@ export function applyEditorFont(id: string, name?: string): void {
   setFamily(`'${family}', system-ui, sans-serif`)
 }
 
-/** The name of an uploaded font, which its rule on the page needs; built-in fonts ask nobody. */
+/** Returns the name of an uploaded font. undefined for built-in and deleted fonts. */
 export async function findFontName(
   id: string,
   listFonts: () => Promise<readonly { id: string; name: string }[]>,

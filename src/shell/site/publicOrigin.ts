@@ -3,18 +3,18 @@ import { type TextKey, t } from '@/i18n'
 import { normalizePublicOrigin, publicOriginHost } from '@/lib/webOrigin'
 import type { SiteConfig } from './siteConfig'
 
-/* What stands in front of every link for outsiders, and whether they are likely to get through to it. */
+/* The origin of public links, and whether guests can probably reach it. */
 
 type PublicOriginSource = 'settings' | 'environment' | 'build' | 'current' | 'relative'
 type PublicOriginRisk = 'protected-gateway' | 'localhost' | 'private-network' | 'verify' | 'none'
 
 export interface PublicOriginInfo {
-  /** Empty: links are bare paths. */
+  /** Empty: links are relative. */
   origin: string
   source: PublicOriginSource
   usesCurrentOrigin: boolean
   isLikelyProtectedGateway: boolean
-  /** Somebody should open a link as a guest before it is handed out. */
+  /** Whether to recommend testing a link without signing in. */
   requiresAnonymousCheck: boolean
   risk: PublicOriginRisk
 }
@@ -29,7 +29,7 @@ const sources: Record<PublicOriginSource, TextKey> = {
   relative: 'publicAddress.relativeAddress',
 }
 
-const toBeVerified = {
+const unverified = {
   label: 'publicAddress.publicAddressNotVerified',
   message: 'publicAddress.unverified',
 } as const
@@ -47,8 +47,8 @@ const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
     label: 'publicAddress.internalOnly',
     message: 'publicAddress.internalOnlyHint',
   },
-  verify: toBeVerified,
-  none: toBeVerified,
+  verify: unverified,
+  none: unverified,
 }
 
 let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
@@ -83,7 +83,7 @@ function isPrivateNetworkHost(value: string): boolean {
   if (!host || isLoopbackHost(value)) return false
   if (/\.(?:local|lan|internal)$/.test(host)) return true
   if (host.includes(':')) return /^(?:fc|fd|fe80:)/.test(host)
-  const [first = -1, second = -1] = dotted(host) ?? []
+  const [first = -1, second = -1] = parseIpv4(host) ?? []
   return (
     first === 10 ||
     (first === 172 && second >= 16 && second <= 31) ||
@@ -92,19 +92,19 @@ function isPrivateNetworkHost(value: string): boolean {
   )
 }
 
-function dotted(host: string): number[] | undefined {
+function parseIpv4(host: string): number[] | undefined {
   const numbers = host.split('.').map((part) => (/^\d{1,3}$/.test(part) ? Number(part) : 256))
   return numbers.length === 4 && numbers.every((number) => number <= 255) ? numbers : undefined
 }
 
 function isLoopbackHost(value: string): boolean {
   const host = publicOriginHost(value)
-  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || dotted(host)?.[0] === 127
+  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || parseIpv4(host)?.[0] === 127
 }
 
 // ---- the decision ----
 
-/** What stands in the place of what is known; a given but empty value counts, too. */
+/** Overrides of the detected values. An empty text is an override, too. */
 interface PublicOriginOptions {
   runtimeOrigin?: string
   runtimeSource?: ConfiguredSource

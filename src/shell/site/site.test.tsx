@@ -19,7 +19,7 @@ const icons = () =>
 
 const editorFont = () => document.documentElement.style.getPropertyValue('--editor-font-family')
 
-it('replaces the icons of the page', () => {
+it('replaces the icons of the page, or restores the built-in ones', () => {
   applySiteIdentity('Home', 'data:image/X-Icon;base64,AA')
   expect(icons()).toEqual([
     ['icon', 'image/x-icon', 'data:image/X-Icon;base64,AA'],
@@ -38,7 +38,7 @@ function Title() {
   return <p>{isLoaded ? siteConfig.title : 'loading'}</p>
 }
 
-it("takes title and font from the server in use, and outlives a server that doesn't answer", async () => {
+it('loads title and font after a change of the server, and uses defaults without a response', async () => {
   const settings = vi.fn(async () => ({ site_title: 'Home', editor_font_family: 'abcdefgh-1234' }))
   Object.assign(api, {
     getSiteSettingsPublic: settings,
@@ -52,7 +52,7 @@ it("takes title and font from the server in use, and outlives a server that does
   await screen.findByText('Home')
   expect(editorFont()).toBe("'CustomFont-abcdefgh', system-ui, sans-serif")
 
-  // The font has been deleted meanwhile.
+  // The font was deleted.
   Object.assign(api, { getFontsPublic: async () => [] })
   act(() => void window.dispatchEvent(new Event(SERVER_URL_CHANGED_EVENT)))
   await waitFor(() => expect(editorFont()).toBe('var(--interface-font-family)'))

@@ -2,13 +2,13 @@ import type { SiteSettings } from '@/api/records'
 
 export interface SiteConfig {
   title: string
-  /** A data address of an image, or empty. */
+  /** Data URL of an image, or ''. */
   favicon: string
-  /** The site's public record number, shown on the login page. */
+  /** Registration number of the site (ICP), shown on the login page. */
   icpBeian: string
   publicWebOrigin: string
   publicWebOriginSource: SiteSettings['site_public_web_origin_source']
-  /** A font id; empty for the default. */
+  /** Font id. Empty: the default font. */
   editorFontFamily: string
 }
 

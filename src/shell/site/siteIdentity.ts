@@ -2,7 +2,7 @@ import { defaultSiteConfig } from './siteConfig'
 
 const iconLinks = ['icon', 'shortcut icon', 'alternate icon', 'apple-touch-icon']
 
-/** Puts the site's title and icon on the page; an empty one brings back the built-in. */
+/** Sets title and icon of the page. Empty values restore the defaults. */
 export function applySiteIdentity(title: string, favicon: string): void {
   document.title = title || defaultSiteConfig.title
   for (const rel of iconLinks) for (const link of document.head.querySelectorAll(`link[rel="${rel}"]`)) link.remove()
@@ -20,5 +20,5 @@ function addLink(rel: string, href: string, type?: string): void {
   document.head.append(link)
 }
 
-/** A page opened from a file has no root of its own to start from. */
+/** Pages opened from a local file need relative URLs. */
 const builtInIcon = (name: string) => (location.protocol === 'file:' ? `./${name}` : `/${name}`)

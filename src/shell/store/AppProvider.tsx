@@ -10,7 +10,7 @@ import type { AppState } from './state'
 const reloadDelay = 250
 const AppContext = createContext<{ store: AppStore; actions: AppActions } | null>(null)
 
-/** Holds the state that several screens share, from sign-in to sign-out. */
+/** Provides the state that several screens share, from signing in to signing out. */
 export function AppProvider({ children }: { children: ReactNode }) {
   const [value] = useState(() => {
     const store = createAppStore()
@@ -25,7 +25,7 @@ export function AppProvider({ children }: { children: ReactNode }) {
   )
 }
 
-/** The whole state; the component is drawn again on every change of any field. Prefer `useAppValue`. */
+/** Returns the whole state and renders on every change. Prefer `useAppValue`. */
 export function useApp(): { state: AppState; dispatch(action: AppAction): void } {
   const { store } = useAppContext()
   const state = useSyncExternalStore(store.subscribe, store.getState)
@@ -33,8 +33,8 @@ export function useApp(): { state: AppState; dispatch(action: AppAction): void }
 }
 
 /**
- * What `select` picks from the state. The component is drawn again only when that changes: for a record or a list put
- * together by `select`, when one of its members does.
+ * Returns the selected part of the state. The component renders again only when it changes. New objects and arrays from
+ * `select` are compared by their members.
  */
 export function useAppValue<T>(select: (state: AppState) => T): T {
   const { store } = useAppContext()
@@ -49,12 +49,12 @@ export function useAppValue<T>(select: (state: AppState) => T): T {
   return useSyncExternalStore(store.subscribe, read)
 }
 
-/** The same object for the provider's whole life. */
+/** Returns the same object on every render. */
 export function useAppActions(): AppActions {
   return useAppContext().actions
 }
 
-/** Reads the state at the moment of an event, without drawing anything. */
+/** Returns a function that reads the current state, for event handlers. Never renders again. */
 export function useAppSnapshot(): () => AppState {
   return useAppContext().store.getState
 }
@@ -67,7 +67,7 @@ function useAppContext() {
 
 function isSame<T>(a: T, b: T): boolean {
   if (Object.is(a, b)) return true
-  // The list of notes may hold tens of thousands, and is compared after every save of anybody.
+  // Compared by index: the note list can have tens of thousands of entries.
   if (Array.isArray(a) && Array.isArray(b)) {
     return a.length === b.length && a.every((member, index) => Object.is(member, b[index]))
   }

@@ -10,23 +10,23 @@ import type { AppState, EditorSplitState, NoteLoadingState, SharedNotebook, Sync
 export type AppActions = ReturnType<typeof createAppActions>
 
 export function createAppActions({ getState, dispatch }: AppStore) {
-  let lastAsked = 0
-  let lastAnswered = 0
+  let lastRequest = 0
+  let lastShown = 0
 
   /**
-   * Settles when the list has arrived, with false when that failed. An answer older than the list shown is dropped, and so
-   * is that of a space that was left meanwhile: new notes would go there.
+   * Loads the notebooks. Resolves to false on failure. Ignores outdated responses, and those of a workspace that was left
+   * meanwhile, where new notes would otherwise be created.
    */
   async function refreshNotebooks(): Promise<boolean> {
-    const turn = ++lastAsked
+    const requestNumber = ++lastRequest
     const workspaceId = getCurrentWorkspace()
     function show(notebooks: Notebook[]): void {
-      if (turn < lastAnswered || getCurrentWorkspace() !== workspaceId) return
-      lastAnswered = turn
+      if (requestNumber < lastShown || getCurrentWorkspace() !== workspaceId) return
+      lastShown = requestNumber
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })
     }
     try {
-      // What the server has said before is newer than this device's copy.
+      // Show the local copy only if there is no list from the server yet.
       const isFirst = getState().notebooks.length === 0
       const notebooks = await api.getNotebooks(
         workspaceId,
@@ -46,10 +46,10 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     if (split) dispatchPrepareEditorSplitClose(split.noteId)
   }
 
-  /** The split goes with its note's tab. */
-  function leaveSplitOf(isLeft: (noteId: string) => boolean): void {
+  /** Announces that the split closes if its note's tab closes. */
+  function announceSplitCloseOf(isClosing: (noteId: string) => boolean): void {
     const split = getState().editorSplit
-    if (split && isLeft(split.noteId)) announceSplitClose()
+    if (split && isClosing(split.noteId)) announceSplitClose()
   }
 
   return {
@@ -67,7 +67,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     updateNoteInList: (note: Patch<NoteListItem>) => dispatch({ type: 'UPDATE_NOTE_IN_LIST', payload: note }),
     removeNoteFromList: (id: string) => dispatch({ type: 'REMOVE_NOTE_FROM_LIST', payload: id }),
     addNoteToList: (note: NoteListItem) => dispatch({ type: 'ADD_NOTE_TO_LIST', payload: note }),
-    /** Makes the note list load again. */
+    /** Reloads the note list. */
     refreshNotes: () => dispatch({ type: 'TRIGGER_REFRESH_NOTES' }),
     setActiveNote: (note: Note | null) => dispatch({ type: 'SET_ACTIVE_NOTE', payload: note }),
 
@@ -94,7 +94,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     setMobileSidebar: (open: boolean) => dispatch({ type: 'SET_MOBILE_SIDEBAR', payload: open }),
 
     setNoteLoading: (on: boolean) => dispatch({ type: 'SET_NOTE_LOADING', payload: on }),
-    /** Each further word about a load names its request; one that is no longer current is ignored. */
+    /** The following actions name the load by its `requestId` and are ignored once another load has begun. */
     beginNoteLoad: (start: NoteLoadStart) => dispatch({ type: 'BEGIN_NOTE_LOAD', payload: start }),
     showNoteLoad: (requestId: number) => dispatch({ type: 'SHOW_NOTE_LOAD', payload: requestId }),
     markNoteLoadSlow: (requestId: number) => dispatch({ type: 'MARK_NOTE_LOAD_SLOW', payload: requestId }),
@@ -105,11 +105,11 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     openNoteTab: (tab: NoteTab) => dispatch({ type: 'OPEN_NOTE_TAB', payload: tab }),
     updateNoteTab: (tab: Patch<NoteTab>) => dispatch({ type: 'UPDATE_NOTE_TAB', payload: tab }),
     closeNoteTab(id: string) {
-      leaveSplitOf((noteId) => noteId === id)
+      announceSplitCloseOf((noteId) => noteId === id)
       dispatch({ type: 'CLOSE_NOTE_TAB', payload: id })
     },
     removeNoteTab(id: string) {
-      leaveSplitOf((noteId) => noteId === id)
+      announceSplitCloseOf((noteId) => noteId === id)
       dispatch({ type: 'REMOVE_NOTE_TAB', payload: id })
     },
     clearNoteTabs() {
@@ -117,16 +117,16 @@ export function createAppActions({ getState, dispatch }: AppStore) {
       dispatch({ type: 'CLEAR_NOTE_TABS' })
     },
     setNoteTabs(tabs: NoteTab[]) {
-      leaveSplitOf((noteId) => !tabs.some(({ id }) => id === noteId))
+      announceSplitCloseOf((noteId) => !tabs.some(({ id }) => id === noteId))
       dispatch({ type: 'SET_NOTE_TABS', payload: tabs })
     },
 
-    /** One note stands beside the open one; another takes its place. */
+    /** Shows a note beside the open one, in place of an earlier one. */
     splitEditor(split: EditorSplitState) {
-      leaveSplitOf((noteId) => noteId !== split.noteId)
+      announceSplitCloseOf((noteId) => noteId !== split.noteId)
       dispatch({ type: 'SPLIT_EDITOR', payload: split })
     },
-    /** Only the note that the split names. */
+    /** Ignored unless the split shows this note. */
     putSplitNote: (note: Note) => dispatch({ type: 'PUT_SPLIT_NOTE', payload: note }),
     closeEditorSplit() {
       announceSplitClose()

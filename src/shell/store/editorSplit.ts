@@ -1,8 +1,8 @@
 import { announce } from '@/lib/events'
 
 /*
- * What the two panes tell one another. The pane beside the main editor mirrors the open note when both show the same one:
- * it asks for the current text, and hears of each change before the store does.
+ * Events between the two editor panes. If both show the same note, the side pane mirrors the main editor: it requests the
+ * current text and gets each change before the store does.
  */
 
 export interface MirrorUpdate {
@@ -24,7 +24,7 @@ export function dispatchEditorSplitMirrorUpdate(noteId: string, update: MirrorUp
   announce('sorna:update-editor-split-mirror', { noteId, update })
 }
 
-/** The change that an event brings to a mirror, or null. */
+/** Reads the update of an event. null if invalid. */
 export function readEditorSplitMirrorUpdate(event: Event): { noteId: string; update: MirrorUpdate } | null {
   const detail: unknown = event instanceof CustomEvent ? event.detail : null
   const noteId = noteIdOf(detail)

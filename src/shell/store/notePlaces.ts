@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import type { AppActions } from './actions'
 import type { AppState } from './state'
 
-/** Where an open note stands: in the main editor, or in the pane beside it. */
+/** The pane of an open note: main editor or side pane. */
 export interface NotePlace {
   read(state: AppState): Note | null
   put(actions: AppActions, note: Note): void
@@ -18,10 +18,10 @@ export const sidePlace: NotePlace = {
   put: (actions, note) => actions.putSplitNote(note),
 }
 
-/** A note in both places is the main editor's: the pane beside it only mirrors it. */
+/** If both panes show the note, returns the main editor, which the side pane mirrors. */
 export function findPlace(state: AppState, noteId: string): NotePlace | undefined {
   return [mainPlace, sidePlace].find((place) => place.read(state)?.id === noteId)
 }
 
-/** The note as it is on screen, with whatever was typed into it. */
+/** The open note, including unsaved changes. */
 export const findShownNote = (state: AppState, noteId: string) => findPlace(state, noteId)?.read(state) ?? null

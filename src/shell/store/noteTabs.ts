@@ -1,6 +1,6 @@
 import type { Flag, Note } from '@/api/records'
 
-/** An open tab: what its label and its menu need, without the note's text. */
+/** The fields of an open note that its tab and menu need. */
 export interface NoteTab {
   id: string
   title: string
@@ -15,12 +15,12 @@ export interface NoteTab {
 
 const maxTabs = 12
 
-/** Tabs keep their order inside two groups: pinned first, then the rest. */
+/** Pinned tabs first, otherwise in their order. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
   return [...tabs.filter(({ pinned }) => pinned), ...tabs.filter(({ pinned }) => !pinned)]
 }
 
-/** Too many tabs: the first unpinned one goes, or else the first pinned one, but never that of the open note. */
+/** Limits the tabs to `maxTabs`. Removes the first unpinned tabs, then pinned ones, but never that of the open note. */
 export function trimNoteTabs(tabs: NoteTab[], activeNoteId: string | null | undefined): NoteTab[] {
   let kept = tabs
   while (kept.length > maxTabs) {

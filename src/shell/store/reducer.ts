@@ -18,7 +18,7 @@ import {
   type ViewMode,
 } from './state'
 
-/** Some fields of a record that its id names. */
+/** Changed fields of the record with this id. */
 export type Patch<T extends { id: string }> = Partial<T> & { id: string }
 
 export interface NoteLoadStart {
@@ -115,8 +115,8 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'TRIGGER_REFRESH_NOTES':
       return { ...state, notesRefreshToken: state.notesRefreshToken + 1 }
     case 'SET_ACTIVE_NOTE': {
-      const editorSplit = leftBeside(state, action.payload)
-      // A phone has nothing to show in the editor's place then.
+      const editorSplit = keepInSplit(state, action.payload)
+      // Phones return to the list if no note is left to show.
       const isLeft = !action.payload && !editorSplit && !state.noteLoadingState.pendingNoteId
       const mobileView = isLeft ? 'list' : state.mobileView
       return { ...state, activeNote: action.payload, editorSplit, mobileView }
@@ -177,7 +177,7 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       const begun = { ...createInitialNoteLoadingState(), ...start, pendingNoteId: noteId, pendingSummary: summary }
       return { ...state, noteLoading: false, noteLoadingState: begun }
     }
-    // A late word about an earlier load must not touch the overlay of the current one.
+    // Ignores reports of earlier loads.
     case 'SHOW_NOTE_LOAD':
       return isCurrentLoad(state, action.payload) ? loading(state, { visible: true }) : state
     case 'MARK_NOTE_LOAD_SLOW':
@@ -204,14 +204,14 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       return { ...state, openNoteTabs: [], editorSplit: null }
     case 'SET_NOTE_TABS': {
       const splitId = state.editorSplit?.noteId
-      // Whoever works without tabs has none to close.
+      // If tabs are disabled, the split has no tab that could be closed.
       const isClosed = has(state.openNoteTabs, splitId) && !has(action.payload, splitId)
       return arrangeTabs({ ...state, editorSplit: isClosed ? null : state.editorSplit }, action.payload)
     }
 
     case 'SPLIT_EDITOR': {
       const { editorSplit: before } = state
-      // The one on screen has what was typed last.
+      // The shown note has the latest changes.
       const note = (before?.noteId === action.payload.noteId && before.note) || action.payload.note
       return { ...state, editorSplit: { ...action.payload, ...(note && { note }) } }
     }
@@ -226,8 +226,8 @@ export function appReducer(state: AppState, action: AppAction): AppState {
   }
 }
 
-/** A mirrored note that leaves the main editor stays in the pane beside it, as it was last. */
-function leftBeside({ activeNote, editorSplit }: AppState, next: Note | null): EditorSplitState | null {
+/** If the main editor leaves a mirrored note, the side pane keeps its latest state. */
+function keepInSplit({ activeNote, editorSplit }: AppState, next: Note | null): EditorSplitState | null {
   const stays = activeNote !== null && activeNote.id !== next?.id && activeNote.id === editorSplit?.noteId
   return stays ? { ...editorSplit, note: activeNote } : editorSplit
 }
@@ -247,7 +247,7 @@ function idle(state: AppState): AppState {
   return { ...state, noteLoading: false, noteLoadingState: createInitialNoteLoadingState() }
 }
 
-/** A tab that is opened again keeps its pin, unless the caller says otherwise. */
+/** Adds the tab, or updates an open one, which keeps its pin by default. */
 function openTab(tabs: readonly NoteTab[], opened: NoteTab): NoteTab[] {
   if (!has(tabs, opened.id)) return [...tabs, opened]
   return tabs.map((tab) => (tab.id === opened.id ? { ...tab, ...opened, pinned: opened.pinned ?? tab.pinned } : tab))

@@ -4,19 +4,21 @@ import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
-/** The views that fill the main area, where the others have list and editor. `src/app/layout/screens.tsx` draws them, `e2e/mainPages.ts` walks them. */
+/**
+ * Views that fill the main area instead of note list and editor. `src/app/layout/screens.tsx` renders them,
+ * `e2e/mainPages.ts` tests them.
+ */
 const pages = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
 export type PageViewMode = (typeof pages)[number]
-/** Which screen the layout shows. */
 export type ViewMode = ListViewMode | PageViewMode
 
 export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
 
-/** The note beside the open one. */
+/** The note in the side pane. */
 export interface EditorSplitState {
   noteId: string
   direction: 'right' | 'down'
-  /** As it is on screen, once it has loaded. */
+  /** The shown note, after it has loaded. */
   note?: Note
 }
 
@@ -26,9 +28,9 @@ export interface PendingNoteSummary {
   contentFormat?: Note['contentFormat']
 }
 
-/** How far the note being opened has come. */
+/** Progress of the note that is being opened. */
 export interface NoteLoadingState {
-  /** 0 when idle; loads are numbered from 1. */
+  /** 0 while idle. */
   requestId: number
   pendingNoteId: string | null
   pendingSummary: PendingNoteSummary | null
@@ -39,20 +41,20 @@ export interface NoteLoadingState {
   error: string | Error | null
 }
 
-/** A folder of somebody else's. */
+/** A notebook shared by another user. */
 export type SharedNotebook = Notebook & { canCreate: boolean }
 
 export interface AppState {
-  /** Of the current space, with those not yet confirmed by the server. */
+  /** Notebooks of the current workspace, including temporary ones. */
   notebooks: Notebook[]
-  /** What others shared, as the content tree has it: beside the user's own, never among them. */
+  /** Notebooks shared by other users. Never part of `notebooks`. */
   sharedNotebooks: readonly SharedNotebook[]
-  /** The rows of the current list view. */
+  /** The rows of the note list. */
   notes: NoteListItem[]
   activeNote: Note | null
   tags: Tag[]
   selectedNotebookId: string | null
-  /** Set while exactly one tag is selected. */
+  /** null unless exactly one tag is selected. */
   selectedTagId: string | null
   selectedTagIds: string[]
   viewMode: ViewMode
@@ -70,7 +72,7 @@ export interface AppState {
   lastSyncedAt: string | null
   mobileView: 'list' | 'editor'
   mobileSidebarOpen: boolean
-  /** Each rise makes the note list load again. */
+  /** Increasing it reloads the note list. */
   notesRefreshToken: number
   openNoteTabs: NoteTab[]
   editorSplit: EditorSplitState | null
@@ -84,7 +86,7 @@ export const NOTE_LIST_MAX_WIDTH = 500
 export const NOTE_LIST_DEFAULT_WIDTH = 300
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
-/** In these an open note is in sight. */
+/** Views that show the editor. */
 export const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 export function createInitialNoteLoadingState(): NoteLoadingState {
@@ -129,7 +131,7 @@ export function createInitialAppState(): AppState {
   }
 }
 
-/** Keeps what the next start begins with. */
+/** Stores the layout for the next start. */
 export function storeLayout(before: AppState, after: AppState): void {
   if (after.sidebarWidth !== before.sidebarWidth) writeLocalStorage(sidebarWidthKey, String(after.sidebarWidth))
   if (after.noteListWidth !== before.noteListWidth) writeLocalStorage(noteListWidthKey, String(after.noteListWidth))
@@ -139,7 +141,7 @@ export function storeLayout(before: AppState, after: AppState): void {
   }
 }
 
-/** The views that are nothing but the note list on a phone. */
+/** Views that show only the note list on phones. */
 export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
 export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode => pages.some((page) => page === viewMode)

@@ -18,7 +18,7 @@ const useBoth = () => ({ ...useApp(), actions: useAppActions() })
 afterEach(cleanup)
 
 describe('notebooks', () => {
-  it('keeps temporary ones until the server knows them, and none twice', () => {
+  it('keep temporary ones until the server has them, without duplicates', () => {
     const { getState, dispatch } = createAppStore()
     dispatch({ type: 'SET_NOTEBOOKS', payload: [notebook('a'), notebook('temp-notebook:1')] })
     dispatch({ type: 'SET_NOTEBOOKS', payload: [] })
@@ -33,7 +33,7 @@ describe('notebooks', () => {
     expect(getState().notebooks.map(({ name }) => name)).toEqual(['a', 'renamed', 'c'])
   })
 
-  it('are loaded once for a burst of changes, then the note list follows', async () => {
+  it('are reloaded once after several changes, followed by the note list', async () => {
     vi.useFakeTimers()
     const getNotebooks = vi.spyOn(api, 'getNotebooks').mockResolvedValue([notebook('fresh')])
     const { result } = renderHook(useApp, { wrapper })
@@ -48,7 +48,7 @@ describe('notebooks', () => {
     vi.useRealTimers()
   })
 
-  it('show the newest answer, whichever comes last', async () => {
+  it('show the response to the latest request, whatever the order', async () => {
     const answers: ((list: Notebook[]) => void)[] = []
     vi.spyOn(api, 'getNotebooks').mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
     const { result } = renderHook(useBoth, { wrapper })
@@ -61,7 +61,7 @@ describe('notebooks', () => {
     expect(ids(result.current.state.notebooks)).toEqual(['here'])
   })
 
-  it('of a space that was left never stand in the next one', async () => {
+  it('of a previous workspace are never shown in the next one', async () => {
     const answers: ((list: Notebook[]) => void)[] = []
     vi.spyOn(api, 'getNotebooks').mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
     const { result } = renderHook(useBoth, { wrapper })
@@ -80,9 +80,9 @@ describe('notebooks', () => {
 
 describe('tabs', () => {
   it.each([
-    ['the first unpinned other tab goes', [tab('a'), ...tabs(12, false)], 'a', 't0'],
-    ['with all others pinned, the first of them goes', [...tabs(12, true), tab('a')], 'a', 't0'],
-    ['a new unpinned tab yields to pinned ones', [...tabs(12, true), tab('new')], 'elsewhere', 'new'],
+    ['removes the first other unpinned tab', [tab('a'), ...tabs(12, false)], 'a', 't0'],
+    ['removes the first pinned tab if all others are pinned', [...tabs(12, true), tab('a')], 'a', 't0'],
+    ['removes a new unpinned tab if all others are pinned', [...tabs(12, true), tab('new')], 'elsewhere', 'new'],
   ])('%s', (_, open, activeId, dropped) => {
     const { getState, dispatch } = createAppStore()
     dispatch({ type: 'SET_ACTIVE_NOTE', payload: { id: activeId } as Note })
@@ -91,7 +91,7 @@ describe('tabs', () => {
     expect(ids(getState().openNoteTabs)).not.toContain(dropped)
   })
 
-  it('stand pinned first, keep their pin when opened again, and take the split with them', () => {
+  it('are sorted by pin, keep it when opened again, and close the split of their note', () => {
     const { getState, dispatch } = createAppStore()
     dispatch({ type: 'SET_NOTE_TABS', payload: [tab('a'), tab('b', true), tab('c')] })
     dispatch({ type: 'OPEN_NOTE_TAB', payload: { id: 'b', title: 'New' } })
@@ -107,7 +107,7 @@ describe('tabs', () => {
   })
 })
 
-it('ignores late words about a load that another one has replaced', () => {
+it('ignores reports of a load that another one has replaced', () => {
   const { getState, dispatch } = createAppStore()
   const begin = (requestId: number) =>
     dispatch({ type: 'BEGIN_NOTE_LOAD', payload: { requestId, noteId: 'n', summary: null, startedAt: 0 } })
@@ -121,7 +121,7 @@ it('ignores late words about a load that another one has replaced', () => {
   expect(getState()).toMatchObject({ noteLoading: false, noteLoadingState: { requestId: 0, pendingNoteId: null } })
 })
 
-it('hands the split over before it closes, under its note', () => {
+it('announces that the split closes, with the id of its note', () => {
   const { result } = renderHook(useBoth, { wrapper })
   const heard: unknown[] = []
   const listen = (event: Event) => heard.push((event as CustomEvent).detail.noteId)
@@ -134,7 +134,7 @@ it('hands the split over before it closes, under its note', () => {
   expect(result.current.state.editorSplit).toBeNull()
 })
 
-it('keeps the layout for the next start, within its limits', () => {
+it('stores the layout within its limits', () => {
   const { dispatch } = createAppStore()
   dispatch({ type: 'SET_SIDEBAR_WIDTH', payload: 1000 })
   dispatch({ type: 'SET_NOTELIST_WIDTH', payload: 10 })
@@ -146,24 +146,24 @@ it('keeps the layout for the next start, within its limits', () => {
   expect(createAppStore().getState()).toMatchObject({ sidebarWidth: 260, noteListWidth: 300, noteListCollapsed: false })
 })
 
-it('draws a reader again only when its own value changes', () => {
-  let drawings = 0
+it('renders a component only when its selected value changes', () => {
+  let renders = 0
   const { result } = renderHook(
     () => {
       useAppValue(({ viewMode, notes }) => ({ viewMode, notes }))
-      drawings += 1
+      renders += 1
       return useAppActions()
     },
     { wrapper },
   )
   act(() => result.current.setSidebarWidth(300))
   act(() => result.current.setSidebarWidth(310))
-  expect(drawings).toBe(1)
+  expect(renders).toBe(1)
   act(() => result.current.setViewMode('trash'))
-  expect(drawings).toBe(2)
+  expect(renders).toBe(2)
 })
 
-it('fails outside its provider', () => {
+it('throws outside of its provider', () => {
   const quiet = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(() => renderHook(useApp)).toThrow('useApp must be used within AppProvider')
   quiet.mockRestore()
@@ -175,7 +175,7 @@ describe('context menu', () => {
     window.innerHeight = 200
   })
 
-  it('opens inside the window, and closes on what happens outside it', () => {
+  it('opens within the window, and closes on events outside of the menu', () => {
     const { result } = renderHook(useContextMenu)
     const list = document.body.appendChild(document.createElement('div'))
     const menu = document.body.appendChild(document.createElement('div'))
@@ -199,7 +199,7 @@ describe('context menu', () => {
       expect(result.current.menu).toMatchObject({ isOpen: false, targetId: null })
     }
 
-    // The finger that rested on the page is lifted, which is no tap; a tap beside the menu opens nothing there.
+    // Lifting the finger after the long press isn't a tap. A tap outside closes the menu and does nothing else.
     open()
     expect(fireEvent.touchEnd(list)).toBe(true)
     expect(result.current.menu.isOpen).toBe(true)

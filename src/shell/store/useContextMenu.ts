@@ -9,7 +9,7 @@ export interface ContextMenuState {
   targetType: string | null
 }
 
-interface PointerPlace {
+interface PointerPosition {
   clientX: number
   clientY: number
   preventDefault(): void
@@ -20,7 +20,7 @@ export interface ContextMenuControl {
   menu: ContextMenuState
   /** For the menu's root element. */
   menuRef: RefObject<HTMLDivElement | null>
-  openMenu(event: PointerPlace, targetId: string, targetType?: string | null): void
+  openMenu(event: PointerPosition, targetId: string, targetType?: string | null): void
   openMenuAt(x: number, y: number, targetId: string, targetType?: string | null): void
   closeMenu(): void
 }
@@ -30,7 +30,7 @@ const footprint = { width: 192, height: 240 }
 const margin = 4
 let current = closed
 
-/** One owner's menu: where it stands and what it is about. Whatever happens outside the menu closes it. */
+/** State and position of a context menu. It closes on any event outside. */
 export function useContextMenu(): ContextMenuControl {
   const [menu, setMenu] = useState(closed)
   const menuRef = useRef<HTMLDivElement>(null)
@@ -47,7 +47,7 @@ export function useContextMenu(): ContextMenuControl {
   }, [])
 
   const openMenu = useCallback(
-    (event: PointerPlace, targetId: string, targetType: string | null = null) => {
+    (event: PointerPosition, targetId: string, targetType: string | null = null) => {
       event.preventDefault()
       event.stopPropagation()
       openMenuAt(event.clientX, event.clientY, targetId, targetType)
@@ -67,7 +67,8 @@ export function useContextMenu(): ContextMenuControl {
     const closeOutside = (event: Event) => {
       if (isOutside(event)) closeMenu()
     }
-    // A tap beside the menu only closes it, and opens nothing that lies there. The finger that opened it is no tap.
+    // A tap outside only closes the menu and doesn't activate anything there. Lifting the finger after the long press isn't
+    // a tap.
     let isTapOutside = false
     const startTap = (event: Event) => {
       isTapOutside = isOutside(event)

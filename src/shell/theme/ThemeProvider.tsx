@@ -2,7 +2,7 @@ import { ThemeProvider as NextThemes } from 'next-themes'
 import { type ReactNode, useEffect } from 'react'
 import { followSkin } from './skins'
 
-/** Puts "light" or "dark" on the root element as its class; the choice belongs to this browser. */
+/** Sets the class "light" or "dark" on the root element. The choice is stored in this browser. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   useEffect(followSkin, [])
   return (
@@ -12,7 +12,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
       defaultTheme="light"
       enableSystem
       disableTransitionOnChange
-      // The library's own script is for pages drawn by a server; as plain data React leaves it in peace.
+      // The library adds a script for server-rendered pages. As JSON, React accepts it and it never runs.
       scriptProps={{ type: 'application/json' }}
     >
       {children}

@@ -8,7 +8,7 @@ export interface SkinCard {
   key: Skin
   titleKey: TextKey
   descriptionKey: TextKey
-  /** What the little window in the picker is painted with, whatever skin is in force. */
+  /** Colours of the preview in the picker. */
   preview: { background: string; sidebar: string; accent: string; text: string }
 }
 
@@ -31,28 +31,28 @@ const skins = skinCatalogue.map(({ key }) => key)
 const storageKey = 'sorna-note-skin'
 
 export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: readonly Skin[] } {
-  const [skin, show] = useState(readSkin)
+  const [skin, setShown] = useState(readSkin)
 
-  useEffect(() => onSkinChosenElsewhere(show), [])
+  useEffect(() => onSkinStored(setShown), [])
 
   const setSkin = useCallback((next: Skin) => {
     writeLocalStorage(storageKey, next)
     applySkin(next)
-    show(next)
+    setShown(next)
   }, [])
 
   return { skin, setSkin, skins }
 }
 
-/** For the whole page, whether its settings are open or not: other tabs change the skin here too. */
+/** Applies the skin to the page, and follows changes in other tabs. */
 export function followSkin(): () => void {
   applySkin(readSkin())
-  return onSkinChosenElsewhere(applySkin)
+  return onSkinStored(applySkin)
 }
 
-function onSkinChosenElsewhere(take: (skin: Skin) => void): () => void {
+function onSkinStored(listener: (skin: Skin) => void): () => void {
   function follow(event: StorageEvent): void {
-    if (event.key === storageKey) take(readSkin())
+    if (event.key === storageKey) listener(readSkin())
   }
   window.addEventListener('storage', follow)
   return () => window.removeEventListener('storage', follow)
