@@ -14,7 +14,7 @@ export interface BadgeProps extends ComponentProps<'span'> {
   tone?: keyof typeof tones
 }
 
-/** A short mark beside a title: a format, a state, a count. */
+/** A short label beside a title: a format, a state, a count. */
 export function Badge({ tone = 'plain', className, ...rest }: BadgeProps) {
   return (
     <span

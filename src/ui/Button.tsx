@@ -6,11 +6,11 @@ import { Spinner } from './Spinner'
 export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  /** One `default` button at most in a group: the way forward. */
+  /** Use at most one `default` button per group, for the main action. */
   variant?: ButtonVariant
   size?: 'sm' | 'md' | 'lg'
   icon?: ReactNode
-  /** Work is under way: a spinner takes the icon's place, and the button can't be pressed again. */
+  /** Replaces the icon by a spinner and disables the button. */
   busy?: boolean
 }
 

@@ -6,7 +6,7 @@ import type { ReactNode } from 'react'
 interface CheckboxProps extends Omit<Radix.CheckboxProps, 'onCheckedChange'> {
   checked: boolean | 'indeterminate'
   onCheckedChange?(checked: boolean): void
-  /** Shown beside the box; without it give an `aria-label`. */
+  /** Shown beside the box. Without it, pass an `aria-label`. */
   label?: ReactNode
 }
 

@@ -8,7 +8,7 @@ interface ChoiceCardsProps<T extends string> {
   cards: readonly { value: NoInfer<T>; label: string; hint?: string; icon?: ReactNode; disabled?: boolean }[]
 }
 
-/** One choice of two or three, as cards in a row. The arrow keys change it. */
+/** Radio buttons as a row of two or three cards. */
 export function ChoiceCards<T extends string>({ label, value, onChange, cards }: ChoiceCardsProps<T>) {
   const name = useId()
   return (

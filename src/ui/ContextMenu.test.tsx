@@ -11,8 +11,8 @@ const view = { width: 1000, height: 600 }
 describe('placement', () => {
   it.each([
     ['where it was asked for', { x: 300, y: 200 }, { width: 192, height: 300 }, { x: 300, y: 200 }],
-    ['back from the corner', { x: 990, y: 590 }, { width: 192, height: 300 }, { x: 800, y: 292 }],
-    ['away from the edge', { x: -5, y: 2 }, { width: 192, height: 300 }, { x: 8, y: 8 }],
+    ['within the bottom right corner', { x: 990, y: 590 }, { width: 192, height: 300 }, { x: 800, y: 292 }],
+    ['away from the top left edge', { x: -5, y: 2 }, { width: 192, height: 300 }, { x: 8, y: 8 }],
     ['at the top when too tall', { x: 300, y: 200 }, { width: 192, height: 700 }, { x: 300, y: 8 }],
   ])('puts the menu %s', (_, requested, menu, expected) => {
     expect(placeMenu(requested, menu, view)).toEqual(expected)
@@ -20,16 +20,31 @@ describe('placement', () => {
 
   it.each([
     ['right', { left: 300, right: 492, top: 100 }, { width: 160, height: 100 }, { x: 496, y: 100 }],
-    ['left for want of room', { left: 700, right: 892, top: 100 }, { width: 160, height: 100 }, { x: 536, y: 100 }],
-    ['right with equal room', { left: 100, right: 900, top: 100 }, { width: 160, height: 100 }, { x: 904, y: 100 }],
-    ['up from the bottom', { left: 300, right: 492, top: 550 }, { width: 160, height: 100 }, { x: 496, y: 492 }],
+    [
+      'left if there is no space on the right',
+      { left: 700, right: 892, top: 100 },
+      { width: 160, height: 100 },
+      { x: 536, y: 100 },
+    ],
+    [
+      'right if both sides have the same space',
+      { left: 100, right: 900, top: 100 },
+      { width: 160, height: 100 },
+      { x: 904, y: 100 },
+    ],
+    [
+      'higher at the bottom of the window',
+      { left: 300, right: 492, top: 550 },
+      { width: 160, height: 100 },
+      { x: 496, y: 492 },
+    ],
   ])('opens the flyout %s', (_, entry, flyout, expected) => {
     expect(placeFlyout(entry, flyout, view)).toEqual(expected)
   })
 
   it.each<[string, Side, number, number, object]>([
     ['below', 'bottom', 300, 100, { x: 270, y: 126 }],
-    ['above for want of room', 'bottom', 300, 575, { x: 270, y: 549 }],
+    ['above if there is no space below', 'bottom', 300, 575, { x: 270, y: 549 }],
     ['beside', 'right', 10, 100, { x: 36, y: 100 }],
     ['within the window', 'bottom', 980, 100, { x: 912, y: 126 }],
   ])('puts the tooltip %s', (_, side, left, top, expected) => {
@@ -57,7 +72,7 @@ function renderMenu() {
 }
 
 describe('choosing', () => {
-  it('acts on the press and leaves the focus alone; disabled entries do nothing', async () => {
+  it('selects on mouse down without moving the focus; disabled items do nothing', async () => {
     const onAction = renderMenu()
     screen.getByRole('textbox').focus()
     await userEvent.pointer({ keys: '[MouseLeft>]', target: screen.getByText('Move') })
@@ -70,7 +85,7 @@ describe('choosing', () => {
     expect(onAction.mock.calls).toEqual([['open'], ['pdf']])
   })
 
-  it('works from the keyboard, and gives the focus back before it acts', async () => {
+  it('can be used by keyboard, and restores the focus before the action', async () => {
     const onAction = renderMenu()
     screen.getByRole('textbox').focus()
     await userEvent.keyboard('{ArrowUp}{ArrowRight}')
@@ -81,9 +96,9 @@ describe('choosing', () => {
     expect(onAction).toHaveBeenCalledExactlyOnceWith('pdf')
   })
 
-  it('ignores the finger that opened it, not the next one', () => {
+  it('ignores the end of the touch that opened it, but not the next touch', () => {
     renderMenu()
-    // A touch whose end is refused sends no press after it.
+    // Preventing the default of touchend suppresses the click.
     expect(fireEvent.touchEnd(screen.getByRole('textbox'))).toBe(false)
     fireEvent.touchStart(screen.getByText('Open'))
     expect(fireEvent.touchEnd(screen.getByText('Open'))).toBe(true)

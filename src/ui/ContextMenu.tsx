@@ -19,7 +19,7 @@ import { focusOrigin, giveFocusBack } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
-  /** Reported to `onAction`; unique within the menu. */
+  /** Passed to `onAction`. Unique within the menu. */
   id: string
   label: string
   icon?: ReactNode
@@ -28,7 +28,7 @@ export interface ContextMenuItem {
   disabled?: boolean
   danger?: boolean
   separator?: boolean
-  /** Plain actions; there is one level of submenus. */
+  /** Items of the submenu. Only one level is supported. */
   children?: ContextMenuItem[]
 }
 
@@ -37,17 +37,17 @@ interface ContextMenuProps {
   x: number
   y: number
   items: readonly ContextMenuItem[]
-  /** Holds the menu's root element while it is open, so that the owner can tell presses inside from outside. */
+  /** Set to the root element while the menu is open, so that the owner can detect clicks outside. */
   menuRef?: RefObject<HTMLDivElement | null>
   onAction(id: string): void
   header?: string
-  /** Below the entries. */
+  /** Shown below the items. */
   hint?: string
 }
 
 const hoverDelay = 150
 
-/** The menu at the pointer's place. Its owner opens and closes it, and does what was chosen. */
+/** A menu at the pointer. The owner opens and closes it, and runs the selected action. */
 export function ContextMenu({ open, ...rest }: ContextMenuProps) {
   return open ? createPortal(<OpenMenu {...rest} />, document.body) : null
 }
@@ -74,7 +74,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
   const releaseFocus = useMenuKeys(rootRef, openId, setOpenId)
-  useEffect(returnFromPress, [])
+  useEffect(restoreFocusAfterClick, [])
 
   const keepOpen = () => clearTimeout(closeTimer.current)
   const closeSoon = () => {
@@ -114,8 +114,8 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
             type="button"
             role="menuitem"
             tabIndex={-1}
-            onMouseDown={press(() => setOpenId(undefined))}
-            onClick={byKeyboard(() => setOpenId(undefined))}
+            onMouseDown={onPress(() => setOpenId(undefined))}
+            onClick={onKeyboardClick(() => setOpenId(undefined))}
             className="ui-menu-item font-medium"
           >
             <ChevronLeft />
@@ -169,8 +169,8 @@ function Entry({ item, small = false, onChoose }: EntryProps) {
       tabIndex={-1}
       aria-disabled={item.disabled || undefined}
       data-danger={(item.danger && !small) || undefined}
-      onMouseDown={press(() => onChoose(item))}
-      onClick={byKeyboard(() => onChoose(item))}
+      onMouseDown={onPress(() => onChoose(item))}
+      onClick={onKeyboardClick(() => onChoose(item))}
       className={clsx('ui-menu-item', small && 'text-sm')}
     >
       <EntryFace item={item} small={small} />
@@ -219,7 +219,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
     const listening = new AbortController()
     const { signal } = listening
     window.addEventListener('resize', update, { signal })
-    // Where the menu scrolls, its flyout goes with the entry.
+    // The flyout follows its item while the menu scrolls.
     document.addEventListener('scroll', update, { capture: true, signal })
     return () => listening.abort()
   }, [open, menuPoint])
@@ -239,7 +239,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
         aria-haspopup="menu"
         aria-expanded={open}
         aria-disabled={item.disabled || undefined}
-        onMouseDown={press(() => {})}
+        onMouseDown={onPress(() => {})}
         onClick={() => !item.disabled && onOpen()}
         className="ui-menu-item"
       >
@@ -254,7 +254,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
           tabIndex={-1}
           onMouseEnter={onKeepOpen}
           onMouseLeave={onCloseSoon}
-          // Not within the menu's box: that scrolls, and would cut it.
+          // Positioned in the window, since the scrolling menu would clip it.
           style={{ left: place.x, top: place.y, zIndex: 101 }}
           className="ui-panel fixed max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden"
         >
@@ -267,8 +267,8 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
   )
 }
 
-/** Entries act on the press, and leave the focus where it was, so that an editor keeps its selection. */
-function press(act: () => void): (event: ReactMouseEvent) => void {
+/** Items act on mouse down and don't take the focus, so that an editor keeps its selection. */
+function onPress(act: () => void): (event: ReactMouseEvent) => void {
   return (event: ReactMouseEvent) => {
     event.preventDefault()
     event.stopPropagation()
@@ -276,14 +276,14 @@ function press(act: () => void): (event: ReactMouseEvent) => void {
   }
 }
 
-/** The press has already acted by the time its click arrives; only a click without one, from a key, acts here. */
-function byKeyboard(act: () => void): (event: ReactMouseEvent) => void {
+/** Handles clicks by keyboard only, since mouse down has already acted. */
+function onKeyboardClick(act: () => void): (event: ReactMouseEvent) => void {
   return (event: ReactMouseEvent) => {
     if (event.detail === 0) act()
   }
 }
 
-/** A finger that opened the menu by resting on the page still has to be lifted; that must not choose an entry. */
+/** Ignores the end of the long onPress that opened the menu, which would select an item. */
 export function ignoreOpeningTouch(): () => void {
   function forget(): void {
     window.removeEventListener('touchstart', forget, true)
@@ -300,18 +300,18 @@ export function ignoreOpeningTouch(): () => void {
   return forget
 }
 
-/** The press that opened the menu may have taken the keyboard from a text. */
-function returnFromPress(): () => void {
+/** Restores the focus that was lost by the click that opened the menu. */
+function restoreFocusAfterClick(): () => void {
   const pressed = document.activeElement
   const origin = focusOrigin()
   return () => {
     if (document.activeElement === pressed) origin?.focus({ preventScroll: true })
-    // The entry may have taken away what was pressed.
+    // The action may have removed the clicked element.
     else giveFocusBack(origin)
   }
 }
 
-/** Arrow keys walk through the entries, and only then take the focus; closing gives it back. */
+/** Moves between items by arrow keys. The menu takes the focus on the first key and restores it when it closes. */
 function useMenuKeys(
   rootRef: RefObject<HTMLDivElement | null>,
   openId: string | undefined,

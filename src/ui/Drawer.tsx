@@ -13,15 +13,15 @@ interface DrawerProps {
   open: boolean
   onClose(): void
   title: string
-  /** More buttons, before the one that closes. */
+  /** Buttons before the close button. */
   actions?: ReactNode
   footer?: ReactNode
-  /** Its width on wide screens; phones give all of theirs. */
+  /** Sets the width on wide screens. On phones the drawer fills the screen. */
   className?: string
   children: ReactNode
 }
 
-/** Slides in from the right, over a veil that lets the page behind be read. */
+/** A panel that slides in from the right. The page behind stays readable. */
 export function Drawer({ open, onClose, title, actions, footer, className, children }: DrawerProps) {
   const { t } = useTranslation()
   const returnFocus = useReturnFocus(open)
@@ -35,7 +35,7 @@ export function Drawer({ open, onClose, title, actions, footer, className, child
           aria-modal="true"
           onCloseAutoFocus={returnFocus}
           onInteractOutside={(event) => {
-            // A message may be dismissed while the drawer stays.
+            // Clicks on toasts don't close the drawer.
             if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
           }}
           className={clsx(

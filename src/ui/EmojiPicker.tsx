@@ -34,9 +34,9 @@ import './texts'
 
 interface EmojiPickerProps {
   currentIcon: string
-  /** Where the panel's top left corner is wanted, in pixels of the window. */
+  /** Preferred position of the top left corner, in window pixels. */
   position: { top: number; left: number }
-  /** The choice is saved with the form around it. */
+  /** Part of a form that is saved later: hides the note that choices are saved at once. */
   inForm?: boolean
   onSelect(emoji: string): void
   onClose(): void
@@ -49,7 +49,7 @@ const fullHeight = 460
 const margin = 8
 const columns = 8
 
-/** Chooses one emoji as an icon. Whoever opens it keeps the choice, and takes the picker away on `onClose`. */
+/** Lets the user choose an emoji. The owner stores the choice and unmounts the picker on `onClose`. */
 export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, onClose }: EmojiPickerProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
@@ -60,11 +60,14 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
   const returnFocus = useReturnFocus(true)
   useLayer(true, onClose)
 
-  const wanted = useDeferredValue(query.trim())
-  const found = useMemo(() => (wanted ? searchEmojis(wanted).map(({ emoji }) => emoji) : undefined), [wanted])
+  const searchText = useDeferredValue(query.trim())
+  const found = useMemo(
+    () => (searchText ? searchEmojis(searchText).map(({ emoji }) => emoji) : undefined),
+    [searchText],
+  )
   const category = emojiCategories.find(({ id }) => id === tab)
   const shown = found ?? category?.emojis ?? recents
-  const place = usePlace(panel, position, shown)
+  const place = usePickerPosition(panel, position, shown)
 
   useEffect(() => {
     const find = (event: KeyboardEvent) => {
@@ -83,7 +86,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
     onClose()
   }
   return (
-    // Within a dialog it has to be one itself: the outer one would keep focus and wheel.
+    // Within a dialog, the picker must be modal, or the dialog would keep focus and scrolling.
     <Radix.Root open modal={useContext(InsideDialog)} onOpenChange={(open) => open || onClose()}>
       <Radix.Portal>
         <Radix.Content
@@ -100,7 +103,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
           onEscapeKeyDown={(event) => event.preventDefault()}
           onPointerDownOutside={swallowTapOutside}
           onFocusOutside={(event) => event.preventDefault()}
-          // Menus and panels that close on a press outside stay open.
+          // Stops the events, so that menus and panels around the picker don't close.
           onMouseDown={(event) => event.stopPropagation()}
           onTouchStart={(event) => event.stopPropagation()}
           onClick={(event) => event.stopPropagation()}
@@ -121,7 +124,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
                 onChange={(event) => setQuery(event.target.value)}
                 onKeyDown={(event) => {
                   if (isComposing(event.nativeEvent)) return
-                  // The emoji that one has searched for.
+                  // Enter selects the first result.
                   const first = event.key === 'Enter' && query.trim() && searchEmojis(query)[0]
                   if (first) {
                     event.preventDefault()
@@ -180,7 +183,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
             </span>
             <span>{shown.length}</span>
           </div>
-          <EmojiGrid key={found ? `?${wanted}` : tab} emojis={shown} currentIcon={currentIcon} onChoose={choose} />
+          <EmojiGrid key={found ? `?${searchText}` : tab} emojis={shown} currentIcon={currentIcon} onChoose={choose} />
           {!inForm && (
             <p className="shrink-0 border-line border-t px-3 py-2 text-tertiary text-xs">{t('emojiPicker.hint')}</p>
           )}
@@ -224,7 +227,7 @@ interface EmojiGridProps {
   onChoose(emoji: string): void
 }
 
-/** One stop for the Tab key; arrows walk inside. */
+/** A grid with a single tab stop. Arrow keys move within it. */
 function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
   const { t } = useTranslation()
   const [stop, setStop] = useState(() => Math.max(0, emojis.indexOf(currentIcon)))
@@ -283,8 +286,8 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
   )
 }
 
-/** Follows what is shown, since that changes the panel's height, and the window. */
-function usePlace(
+/** Keeps the picker within the window when its content or the window changes. */
+function usePickerPosition(
   panel: RefObject<HTMLElement | null>,
   { top, left }: EmojiPickerProps['position'],
   shown: readonly string[],
@@ -305,14 +308,14 @@ function usePlace(
 }
 
 export function placePicker(
-  wanted: { top: number; left: number },
+  requested: { top: number; left: number },
   drawnHeight: number | undefined,
   view: { width: number; height: number },
 ): { top: number; left: number; maxHeight: number } {
   const height = drawnHeight || Math.min(fullHeight, view.height - 2 * margin)
   return {
-    top: clamp(wanted.top, margin, view.height - height - margin),
-    left: clamp(wanted.left, margin, view.width - width - margin),
+    top: clamp(requested.top, margin, view.height - height - margin),
+    left: clamp(requested.left, margin, view.width - width - margin),
     maxHeight: Math.min(fullHeight, Math.max(220, view.height - 2 * margin)),
   }
 }

@@ -8,9 +8,9 @@ interface EmptyStateProps {
   icon?: ReactNode
   title: ReactNode
   description?: ReactNode
-  /** What the user can do about it, usually one button. */
+  /** Usually one button. */
   action?: ReactNode
-  /** The place is empty because something went wrong: announced, and marked in red. */
+  /** Shows an error instead: red, and announced by screen readers. */
   failed?: boolean
   className?: string
 }

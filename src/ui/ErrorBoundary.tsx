@@ -6,15 +6,15 @@ import { EmptyState } from './EmptyState'
 
 export interface ErrorFallbackProps {
   error: Error
-  /** Draws the part anew. */
+  /** Renders the content again. */
   onRetry(): void
 }
 
 interface ErrorBoundaryProps {
   children: ReactNode
-  /** Another value draws the part anew after a failure. */
+  /** A new value renders the content again after an error. */
   resetKey?: string
-  /** What stands in its place; without it a message with a way to try again. */
+  /** Shown instead of the content. Default: a message with a retry button. */
   Failed?: ComponentType<ErrorFallbackProps>
 }
 
@@ -23,7 +23,7 @@ interface ErrorBoundaryState {
   resetKey: string | undefined
 }
 
-/** A part of the page that can't be drawn takes no other with it. Each page and each dialog stands in one. */
+/** Limits a rendering error to a part of the page. Every page and dialog has one. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   override state: ErrorBoundaryState = { error: null, resetKey: this.props.resetKey }
 
@@ -48,7 +48,6 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 }
 
-/** Says so, with a way to try again. */
 export function ErrorFallback({ onRetry }: ErrorFallbackProps) {
   const { t } = useTranslation()
   return (

@@ -5,7 +5,7 @@ import { Input, type InputProps } from './Input'
 interface FieldProps {
   label: string
   required?: boolean
-  /** Receives the id that the label names. */
+  /** Receives the id for the control. */
   children(id: string): ReactNode
 }
 
@@ -40,7 +40,7 @@ export function TextField({ label, onChange, ...rest }: TextFieldProps) {
   )
 }
 
-/** What to know before going on. */
+/** A warning within a form or dialog. */
 export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
   return (
     <div
@@ -52,13 +52,13 @@ export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
 
 interface ErrorLineProps {
   text: ReactNode
-  /** For the field that it describes. */
+  /** For the `aria-describedby` of a field. */
   id?: string
-  /** Its place alone: the look is the same everywhere. */
+  /** For the position only, not for the appearance. */
   className?: string
 }
 
-/** What went wrong with a form, or with what was to stand in its place. */
+/** The error of a form or of content that failed to load. Renders nothing without text. */
 export function ErrorLine({ text, id, className }: ErrorLineProps) {
   if (!text) return null
   return (

@@ -4,14 +4,14 @@ import { useFocusAfterRemoval } from './returnFocus'
 import { Tooltip, type TooltipProps } from './Tooltip'
 
 export interface IconButtonProps extends ComponentProps<'button'> {
-  /** The button's name for screen readers, and its tooltip unless `title` says more. */
+  /** Name for screen readers, and the tooltip unless `title` is given. */
   label: string
-  /** The tooltip's text; an empty one turns it off. */
+  /** Tooltip. '' disables it. */
   title?: string
   side?: TooltipProps['side']
-  /** sm 26 px (columns, toolbars), md 32 px, lg 40 px (the phone's bars). */
+  /** sm: 26 px (columns, toolbars), md: 32 px, lg: 40 px (phone bars). */
   size?: 'sm' | 'md' | 'lg'
-  /** Set for buttons that stay pressed. */
+  /** Only for toggle buttons. */
   pressed?: boolean
   danger?: boolean
 }

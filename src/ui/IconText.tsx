@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { splitDataImageText } from '@/lib/noteIcon'
 
-/** The icon or title of a folder, note or workspace: a picture in it is drawn, not spelt out. */
+/** The icon or title of a folder, note or workspace. Data URLs of images in it are shown as images. */
 export const IconText = memo(function IconText({ text }: { text: string }) {
   const parts = splitDataImageText(text)
   if (parts.length === 1 && parts[0]?.type === 'text') return text

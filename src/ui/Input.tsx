@@ -3,11 +3,11 @@ import type { ComponentProps } from 'react'
 import { SidebarSearchInput } from './SidebarSearchInput'
 
 export interface InputProps extends ComponentProps<'input'> {
-  /** Makes it the sidebar's search field, which tells its text by events only. Put it into a positioned container. */
+  /** Turns it into the sidebar's search field, which reports its text by events only. Its container must be positioned. */
   'data-sidebar-search'?: unknown
 }
 
-/** The one text field of all forms: a native input with the shared look. */
+/** The text field of all forms. */
 export function Input({ className, type = 'text', ...rest }: InputProps) {
   if (rest['data-sidebar-search'] !== undefined) {
     return <SidebarSearchInput {...rest} type={type} className={className} />

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import type { ComponentProps } from 'react'
 
-/** Keys to press, drawn as on a keyboard. */
+/** A keyboard key. */
 export function KeyCap({ className, ...rest }: ComponentProps<'kbd'>) {
   return (
     <kbd

@@ -3,7 +3,7 @@ import { overlayPart, useOpening } from './useOverlays'
 
 export type { MenuProps } from './overlays/Menu'
 
-/** A menu that hangs on a button. For one at the pointer's place see `ContextMenu`. */
+/** A menu that opens from a button. For a menu at the pointer, see `ContextMenu`. */
 export function Menu(props: MenuProps) {
   const { overlays, button, state } = useOpening('menu', props)
   return overlays ? <overlays.Menu {...props} {...state} /> : button

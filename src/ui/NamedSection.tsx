@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** Names a part of the page for whoever reads the component tree, and draws nothing of its own. */
+/** Marks a section in React's component tree by its `id`. Renders only its children. */
 export function NamedSection({ children }: { id?: string; children: ReactNode }) {
   return children
 }

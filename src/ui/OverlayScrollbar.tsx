@@ -2,15 +2,15 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRe
 import { clamp } from '@/lib/clamp'
 
 interface OverlayScrollbarProps {
-  /** Stands in the same positioned parent, has this id, and holds one element with all its content. */
+  /** The scrolling element: in the same positioned parent, with the id `scrollerId` and a single child. */
   scroller: RefObject<HTMLElement | null>
   scrollerId: string
   label: string
 }
 
 /**
- * A scrollbar that lies over what it scrolls and takes no room from it. The scroller hides its own by the class
- * `sorna-knowledge-tree-custom-scroll-host`.
+ * A scrollbar over the content, without a width of its own. Add the class `sorna-knowledge-tree-custom-scroll-host` to the
+ * scrolling element to hide its native scrollbar.
  */
 export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollbarProps) {
   const track = useRef<HTMLDivElement>(null)
@@ -19,7 +19,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
 
   const measure = () => (scroller.current ? computeScrollbarThumb(scroller.current) : undefined)
 
-  // Past React: nothing else changes while the list moves.
+  // Updates the DOM directly, since rendering on every scroll event would be slow.
   useEffect(() => {
     const box = scroller.current
     if (!box) return

@@ -7,26 +7,26 @@ import './texts'
 interface PagerProps {
   page: number
   pages: number
-  /** Which page this is, and of how much. */
+  /** Page number and total. */
   text: string
-  /** The next one is on its way. */
+  /** The next page is loading. */
   busy?: boolean
   onPage(page: number): void
-  /** At the other end. */
+  /** Shown at the end. */
   children?: ReactNode
 }
 
-/** Below a list that comes in pages. */
+/** Buttons for a list with several pages. */
 export function Pager({ page, pages, text, busy = false, onPage, children }: PagerProps) {
   const { t } = useTranslation()
-  const look = { size: 'sm', variant: 'ghost', className: 'max-md:h-10' } as const
+  const buttonProps = { size: 'sm', variant: 'ghost', className: 'max-md:h-10' } as const
   return (
     <footer className="flex min-h-11 shrink-0 items-center gap-1.5 border-line border-t px-4 text-sm text-tertiary tabular-nums max-md:pb-(--safe-area-bottom,0px)">
-      <Button {...look} icon={<ChevronLeft />} disabled={page <= 1 || busy} onClick={() => onPage(page - 1)}>
+      <Button {...buttonProps} icon={<ChevronLeft />} disabled={page <= 1 || busy} onClick={() => onPage(page - 1)}>
         {t('pager.previous')}
       </Button>
       <span className="max-md:flex-1 max-md:text-center">{text}</span>
-      <Button {...look} disabled={page >= pages || busy} onClick={() => onPage(page + 1)}>
+      <Button {...buttonProps} disabled={page >= pages || busy} onClick={() => onPage(page + 1)}>
         {t('pager.next')}
         <ChevronRight />
       </Button>

@@ -5,15 +5,15 @@ import { IconButton } from './IconButton'
 import { Input, type InputProps } from './Input'
 
 interface PasswordInputProps extends Omit<InputProps, 'type' | 'className'> {
-  /** Where one eye opens the eyes of several fields. */
+  /** Controls the visibility from outside, for several fields with one button. */
   isShown?: boolean
   onShownChange?(isShown: boolean): void
-  /** For secrets that are no passwords. */
+  /** For secrets other than passwords. */
   showLabel?: string
   hideLabel?: string
 }
 
-/** Its text can be looked at. */
+/** A password field with a button that shows its text. */
 export function PasswordInput({ isShown, onShownChange, showLabel, hideLabel, ...rest }: PasswordInputProps) {
   const { t } = useTranslation()
   const [isOwnShown, setOwnShown] = useState(false)

@@ -10,7 +10,7 @@ afterEach(cleanup)
 const shown = () => document.querySelector<HTMLImageElement>('img[draggable="false"]') as HTMLImageElement
 const press = (name: string) => userEvent.click(screen.getByRole('button', { name }))
 
-it('zooms within its bounds, turns pages, and keeps a turn for each place of the same picture', async () => {
+it('limits the zoom, switches images, and rotates each image separately', async () => {
   await changeLanguage('en')
   const pictures = [{ src: '/a.png' }, { src: '/b.png', rotation: 90, flipX: true }, { src: '/a.png' }]
   render(<PictureViewer pictures={pictures} zoom={noteZoom} onClose={() => {}} />)
@@ -31,7 +31,7 @@ it('zooms within its bounds, turns pages, and keeps a turn for each place of the
   expect(screen.getByRole('button', { name: 'Next image' })).toHaveProperty('disabled', true)
 })
 
-it('a click on the picture leaves it open, a press beside it and a tap close it, but for a tap in a gallery', async () => {
+it('stays open on a click on the image, closes on a click beside it or a tap, and toggles the controls of a gallery on a tap', async () => {
   const onClose = vi.fn()
   const { unmount } = render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} onClose={onClose} />)
   await userEvent.click(shown())
@@ -43,13 +43,13 @@ it('a click on the picture leaves it open, a press beside it and a tap close it,
 
   render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} onClose={onClose} />)
   const finger = { pointerId: 3, pointerType: 'touch' }
-  for (const [way, closes] of [
+  for (const [distance, closes] of [
     [20, false],
     [10, true],
   ] as const) {
     fireEvent.pointerDown(shown(), { ...finger, clientX: 100, clientY: 100 })
-    fireEvent.pointerMove(shown(), { ...finger, clientX: 100 + way, clientY: 100 })
-    fireEvent.pointerUp(shown(), { ...finger, clientX: 100 + way, clientY: 100 })
+    fireEvent.pointerMove(shown(), { ...finger, clientX: 100 + distance, clientY: 100 })
+    fireEvent.pointerUp(shown(), { ...finger, clientX: 100 + distance, clientY: 100 })
     fireEvent.click(shown())
     if (closes) await waitFor(() => expect(onClose).toHaveBeenCalledTimes(2))
     else expect(onClose).toHaveBeenCalledOnce()
@@ -69,6 +69,6 @@ it.each([
   [-60, 60, 0],
   [-60, 50, 1],
   [60, 10, -1],
-])('a finger that went %d across and %d down steps by %d', (x, y, step) => {
+])('detects a swipe by %d, %d as step %d', (x, y, step) => {
   expect(detectHorizontalSwipe({ x: 0, y: 0 }, { x, y })).toBe(step)
 })

@@ -14,31 +14,31 @@ import './texts'
 export { noteZoom, type ZoomRules } from './pictureGestures'
 
 export interface Picture {
-  /** An address the browser can load by itself. */
+  /** A URL that the browser can load without a token. */
   src: string
   alt?: string
-  /** As the note shows it: clockwise degrees in quarter turns, and mirrored left to right. */
+  /** Rotation in clockwise degrees, a multiple of 90, and horizontal mirroring, as in the note. */
   rotation?: number
   flipX?: boolean
 }
 
 interface PictureViewerProps {
   pictures: readonly Picture[]
-  /** The one shown first. */
+  /** Index of the first image. */
   index?: number
-  /** Without rules the picture is only shown: it neither zooms nor turns. */
+  /** Without it, the image can't be zoomed or rotated. */
   zoom?: ZoomRules
   isGallery?: boolean
-  /** Called when the viewer has faded away; take it off the page then. */
+  /** Called after the closing animation. Unmount the viewer then. */
   onClose(): void
 }
 
-/** Room for the picture, between the controls. */
+/** Maximum size of the image. */
 const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
 
 /**
- * Pictures over the whole window, one at a time. A click on the picture hides and shows the controls, and a press beside it
- * closes it. So does a finger's tap, but for a gallery, through which fingers leaf.
+ * Shows images in full screen, one at a time. A click on the image toggles the controls, a click beside it closes the
+ * viewer. A tap closes it, too, except in a gallery.
  */
 export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
   const { t } = useTranslation()
@@ -46,7 +46,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
   const [isOpen, setOpen] = useState(true)
   const [index, setIndex] = useState(first)
   const [areControlsShown, setControlsShown] = useState(true)
-  // By place, since a note may show one picture several times.
+  // Rotations by index, since a note may contain an image several times.
   const [turns, setTurns] = useState<Readonly<Record<number, number>>>({})
   const [failed, setFailed] = useState<string | null>(null)
   const stage = useRef<HTMLDivElement>(null)

@@ -1,17 +1,16 @@
 import clsx from 'clsx'
 
 interface ProgressBarProps {
-  /** What is under way, for screen readers. */
+  /** Name for screen readers. */
   label: string
-  /** Leave it away while nobody knows how far it is. */
+  /** Omit it while the progress is unknown. */
   value?: number
-  /** Nobody knows either where it is 0. */
+  /** 0 also means unknown. */
   max?: number
-  /** Room around it, and another colour: `text-danger`. */
+  /** For margins and the colour, for example `text-danger`. */
   className?: string
 }
 
-/** How far some work has come. */
 export function ProgressBar({ label, value, max = 100, className }: ProgressBarProps) {
   return (
     <progress

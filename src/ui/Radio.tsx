@@ -2,17 +2,17 @@ import clsx from 'clsx'
 import type { ReactNode } from 'react'
 
 interface RadioProps {
-  /** The same for all of which one holds. */
+  /** The name of the group. */
   name: string
   checked: boolean
   onChoose(): void
   label: ReactNode
-  /** What it means to choose this one. */
+  /** Explains the option. */
   hint?: ReactNode
   className?: string
 }
 
-/** One of several that stand in words; short ones side by side are a `SegmentedChoice`, or `ChoiceCards`. */
+/** One option of a vertical list. For short options side by side, use `SegmentedChoice` or `ChoiceCards`. */
 export function Radio({ name, checked, onChoose, label, hint, className }: RadioProps) {
   return (
     <label className={clsx('flex gap-2', className)}>

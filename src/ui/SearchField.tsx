@@ -8,16 +8,16 @@ import { useFieldLayer } from './layers'
 interface SearchFieldProps {
   value: string
   onChange(value: string): void
-  /** Its name, and what stands in it while it is empty, unless `placeholder` says more. */
+  /** Name for screen readers, and the placeholder unless `placeholder` is given. */
   label: string
   placeholder?: string
   className?: string
-  /** Where a label stands above it. */
+  /** For a separate label. */
   id?: string
   ref?: Ref<HTMLInputElement>
 }
 
-/** The field by which a page narrows what it shows. Escape empties it. */
+/** Filters the content of a page. Escape clears it. */
 export function SearchField({ value, onChange, label, placeholder = label, className, id, ref }: SearchFieldProps) {
   const { t } = useTranslation()
   const layer = useFieldLayer(value !== '', () => onChange(''))

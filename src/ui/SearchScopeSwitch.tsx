@@ -2,13 +2,13 @@ import clsx from 'clsx'
 import { ListTree, TextSearch } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-/** "tree" narrows the content tree by title, "content" looks through the notes' text. */
+/** 'tree' filters the tree by title, 'content' searches the text of notes. */
 export type SearchScope = 'tree' | 'content'
 
 interface SearchScopeSwitchProps {
   scope: SearchScope
   onChange(scope: SearchScope): void
-  /** Without labels, small enough for the inside of a search field. */
+  /** Without labels, to fit into a search field. */
   compact?: boolean
   treeLabel?: string
   contentLabel?: string

@@ -5,9 +5,9 @@ interface Choice<T extends string> extends Pick<ComponentProps<'button'>, 'title
   value: T
   label: ReactNode
   icon?: ReactNode
-  /** How many there are of it; pale without any. */
+  /** Number of entries. 0 is shown paler. */
   count?: number
-  /** By which others know its button. */
+  /** Data attributes for the button. */
   [marker: `data-${string}`]: string
 }
 
@@ -18,11 +18,11 @@ interface SegmentedChoiceProps<T extends string> {
   options: readonly Choice<T>[]
   onChange(value: NoInfer<T>): void
   disabled?: boolean
-  /** `framed` in forms, `raised` in bars, where it changes what is shown, `plain` above a list, for a part of it. */
+  /** 'framed': in forms. 'raised': in toolbars, to switch the view. 'plain': above a list, to filter it. */
   look?: 'framed' | 'raised' | 'plain'
-  /** In narrow bars, where it is `raised`. */
+  /** For narrow toolbars. Only with 'raised'. */
   small?: boolean
-  /** Its place alone: the look is the same everywhere. */
+  /** For the position only, not for the appearance. */
   className?: string
 }
 
@@ -41,10 +41,10 @@ const buttons = {
   plain: 'ui-button',
 }
 
-/** As a small `Button` that is a ghost. */
-const quiet = { 'data-variant': 'ghost', 'data-size': 'sm' }
+/** The attributes of a small ghost `Button`. */
+const ghostButton = { 'data-variant': 'ghost', 'data-size': 'sm' }
 
-/** A few values side by side, one of them in force. */
+/** A row of buttons of which one is active. */
 export function SegmentedChoice<T extends string>({
   label,
   value: current,
@@ -60,7 +60,7 @@ export function SegmentedChoice<T extends string>({
     <fieldset aria-label={label} disabled={disabled} className={clsx('flex', frames[look], className)}>
       {options.map(({ value, label, icon, count, ...rest }) => (
         <button
-          {...(look === 'plain' && quiet)}
+          {...(look === 'plain' && ghostButton)}
           {...rest}
           key={value}
           type="button"

@@ -33,8 +33,8 @@ export function Select<T extends string>({
   return (
     <Radix.Root
       {...useOpenLayer()}
-      value={options.some((option) => option.value === value) ? mark(value) : ''}
-      onValueChange={(marked) => onValueChange(marked.slice(1) as T)}
+      value={options.some((option) => option.value === value) ? toRadixValue(value) : ''}
+      onValueChange={(radixValue) => onValueChange(radixValue.slice(1) as T)}
       disabled={disabled}
     >
       <Radix.Trigger {...rest} className={clsx('ui-field items-center gap-2 text-left', className)}>
@@ -56,7 +56,7 @@ export function Select<T extends string>({
             {options.map((option) => (
               <Radix.Item
                 key={option.value}
-                value={mark(option.value)}
+                value={toRadixValue(option.value)}
                 disabled={option.disabled}
                 className="ui-menu-item pr-8"
               >
@@ -73,5 +73,5 @@ export function Select<T extends string>({
   )
 }
 
-/** The primitive keeps the empty value for "nothing chosen", while our lists may well offer it. */
-const mark = (value: string) => `=${value}`
+/** Radix reserves the empty value for "nothing selected", but our options may have it. */
+const toRadixValue = (value: string) => `=${value}`

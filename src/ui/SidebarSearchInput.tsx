@@ -18,8 +18,8 @@ let sharedValue = ''
 let isSharedPending = false
 
 /**
- * A search field whose text leaves it only by events: delayed while the user types, once per composed word, and shared
- * by every such field of the page.
+ * A search field that reports its text only by events: delayed while the user types, and once per IME composition. All such
+ * fields of the page share the text.
  */
 export function SidebarSearchInput({
   ref,
@@ -39,7 +39,7 @@ export function SidebarSearchInput({
   const [isPending, setPending] = useState(isSidebarSearchPending)
   const typing = useRef({
     isComposing: false,
-    /** A composition has ended, and its text is not scheduled yet. */
+    /** A composition has ended, but its text isn't scheduled yet. */
     hasJustComposed: false,
     composed: undefined as string | undefined,
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
@@ -78,7 +78,7 @@ export function SidebarSearchInput({
     const { value } = event.target
     setText(value)
     const native = event.nativeEvent as InputEvent
-    // What a script writes is shown, but it is no search.
+    // Changes by scripts are shown but don't start a search.
     if (typing.isComposing || native.isComposing || !native.isTrusted) return
     typing.hasJustComposed = false
     const isKnown = value === typing.composed
@@ -130,7 +130,7 @@ export function SidebarSearchInput({
           const input = event.currentTarget
           Object.assign(typing, { isComposing: false, hasJustComposed: true, restoresFocus: hasFocus() })
           setText(input.value)
-          // Some browsers send one more change after the composition, some don't; the word counts once.
+          // Some browsers send another change event after the composition. It must not start a second search.
           queueMicrotask(() => {
             if (!typing.hasJustComposed || !input.isConnected) return
             typing.hasJustComposed = false
@@ -162,7 +162,6 @@ export function SidebarSearchInput({
   )
 }
 
-/** The last search text that a field committed. */
 const getSidebarSearchValue = () => sharedValue
 
 const isSidebarSearchPending = () => isSharedPending
@@ -177,7 +176,7 @@ function setSidebarSearchPending(pending: boolean): void {
   announce('sorna:sidebar-search-pending', { pending })
 }
 
-/** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
+/** Another field's text only replaces the own one if the user isn't typing, or if both are equal. */
 function shouldApplySearchSync(
   value: string,
   pendingValue: string | undefined,
@@ -187,7 +186,7 @@ function shouldApplySearchSync(
   return !isComposing && (!isTimerRunning || value === pendingValue)
 }
 
-/** The search centre may take the keyboard when the results arrive; whoever still types gets it back. */
+/** Restores the focus if the search results have taken it while the user types. */
 function restoreFocusSoon(inputRef: RefObject<HTMLInputElement | null>): void {
   setTimeout(() => {
     const input = inputRef.current

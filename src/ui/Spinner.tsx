@@ -3,7 +3,7 @@ import { LoaderCircle } from 'lucide-react'
 import type { ReactNode } from 'react'
 
 interface SpinnerProps {
-  /** Read out to screen readers; leave it away beside a text that already says it. */
+  /** For screen readers. Omit it beside a text that says the same. */
   label?: string
   /** Size and colour, for example `size-5 text-accent`. */
   className?: string
@@ -21,12 +21,12 @@ export function Spinner({ label, className }: SpinnerProps) {
 }
 
 interface WaitingLineProps {
-  /** Keeps the room of what will stand there, for example `py-10`. */
+  /** Reserves the space of the content, for example `py-10`. */
   className: string
   children: ReactNode
 }
 
-/** In the place of what is being loaded or made. */
+/** A spinner with text, in place of content that is loading. */
 export function WaitingLine({ className, children }: WaitingLineProps) {
   return (
     <p role="status" className={clsx('flex items-center justify-center gap-2 text-tertiary', className)}>

@@ -6,7 +6,7 @@ interface SwitchProps extends Radix.SwitchProps {
   checked: boolean
 }
 
-/** Takes effect at once. Give it an `aria-label`, or an `id` that a label names. */
+/** A switch that takes effect at once. Pass an `aria-label`, or an `id` for a label. */
 export function Switch({ className, ...rest }: SwitchProps) {
   useFocusAfterRemoval(rest.disabled)
   return (

@@ -5,13 +5,12 @@ import type { ReactNode } from 'react'
 interface TabsProps<T extends string> {
   value: T
   onValueChange(value: T): void
-  /** The tabs in their order. */
   tabs: readonly { value: T; label: ReactNode; icon?: ReactNode }[]
-  /** Names the row of tabs for screen readers. */
+  /** Name for screen readers. */
   label: string
-  /** `vertical` stands left of the panels, as in settings; on phones it becomes a row, too. */
+  /** 'vertical': left of the panels, as in settings. On phones always a row. */
   orientation?: 'horizontal' | 'vertical'
-  /** One `TabPanel` for each tab. */
+  /** One `TabPanel` per tab. */
   children: ReactNode
   className?: string
 }

@@ -14,7 +14,7 @@ interface TagColorPickerProps {
   y: number
   currentColor: string
   title?: string
-  /** The button that opened the picker, and closes it as well. */
+  /** The button that toggles the picker. */
   trigger?: RefObject<HTMLElement | null>
   onPick(color: string): void
   onClose(): void
@@ -41,7 +41,7 @@ const presets = [
 
 const light: readonly string[] = ['#e6edf3', '#ffffff']
 
-/** The colours of a tag. Whatever happens outside closes it. */
+/** A palette for tag colours. Any event outside closes it. */
 export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onClose }: TagColorPickerProps) {
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)

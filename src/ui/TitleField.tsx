@@ -6,10 +6,10 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 import { fitHeight, joinLines } from './growingField'
 import './texts'
 
-/** How others reach the field's text. */
+/** Access to the field for its owner. */
 export interface TitleHandle {
   input: RefObject<HTMLTextAreaElement | null>
-  /** A word is being composed: the text isn't done yet. */
+  /** true during IME composition, while the text is incomplete. */
   isComposing: RefObject<boolean>
 }
 
@@ -19,16 +19,16 @@ interface TitleFieldProps {
   editable: boolean
   small?: boolean
   onLeave(): void
-  /** Soon after a key, and again for as long as somebody types on. */
+  /** Called regularly while the user types. */
   onTyping?(): void
   onEnter(): void
   onSave(): void
 }
 
-/** A crash takes no more than this. */
+/** Milliseconds between calls of `onTyping`, and the most that a crash can lose. */
 const typingDelay = 700
 
-/** The title above a document. It keeps its own text: others write into it only when nobody is typing there. */
+/** The title of a document, an uncontrolled field. The owner writes into it only while the user isn't typing. */
 export function TitleField({
   field,
   title,
@@ -53,11 +53,11 @@ export function TitleField({
     return () => window.removeEventListener('resize', refit)
   }, [field.input, title, small])
 
-  const tellSoon = () => {
+  const notifySoon = () => {
     typing.current ??= setTimeout(() => {
       typing.current = undefined
-      // A word being composed is no title yet.
-      if (field.isComposing.current) tellSoon()
+      // Wait for the end of the IME composition.
+      if (field.isComposing.current) notifySoon()
       else onTyping?.()
     }, typingDelay)
   }
@@ -92,7 +92,7 @@ export function TitleField({
           isFirstTap.current = isTouchDevice()
         }}
         onClick={({ currentTarget }) => {
-          // On a touch screen nothing has selected the name that a new note was given.
+          // The first tap on a touch screen selects the default name of a new note. Elsewhere it is selected already.
           if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
           isFirstTap.current = false
         }}
@@ -100,7 +100,7 @@ export function TitleField({
         onInput={({ currentTarget }) => {
           joinLines(currentTarget)
           fitHeight(currentTarget)
-          tellSoon()
+          notifySoon()
         }}
         onCompositionStart={() => {
           field.isComposing.current = true

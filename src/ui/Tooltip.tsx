@@ -17,7 +17,7 @@ import { createPortal } from 'react-dom'
 import { placeTooltip, type Side } from './menuPlacement'
 
 interface TooltipProviderProps {
-  /** Adds what belongs to a text at the moment it shows, as the keys that do the same. */
+  /** Changes a text when it is shown, for example to add its shortcut. */
   wording?(text: string): string
   children: ReactNode
 }
@@ -25,24 +25,24 @@ interface TooltipProviderProps {
 export interface TooltipProps {
   content: ReactNode
   side?: Side
-  /** One element that takes the usual pointer and focus handlers. */
+  /** A single element that accepts pointer and focus handlers. */
   children: ReactElement
 }
 
 const delay = 450
-/** These press a button, and open what hangs on it. */
+/** Keys that activate a button, which hides its tooltip. */
 const pressingKeys = ['Enter', ' ', 'ArrowDown']
-/** After one tooltip has shown, its neighbours follow without delay. */
+/** Milliseconds after a tooltip during which the next one appears without delay. */
 const maxGap = 250
 const Wording = createContext((text: string) => text)
 let lastShown = 0
 
-/** Around the page, whose tooltips say more than their texts. */
-export function TooltipProvider({ wording = asItIs, children }: TooltipProviderProps) {
+/** Provides `wording` for all tooltips of the page. */
+export function TooltipProvider({ wording = unchanged, children }: TooltipProviderProps) {
   return <Wording value={wording}>{children}</Wording>
 }
 
-const asItIs = (text: string) => text
+const unchanged = (text: string) => text
 
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)
@@ -53,7 +53,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
 
   const show = (element: Element, after: number) => {
     clearTimeout(timer.current)
-    // It would lie over what the button has opened.
+    // It would cover the menu that the button has opened.
     timer.current = setTimeout(() => element.ariaExpanded !== 'true' && setAnchor(element), after)
   }
 
@@ -65,8 +65,8 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   }
 
   const props = children.props as Record<string, unknown>
-  /** After the element's own answer to the event. */
-  const also = (name: string, respond: (event: never) => void) => ({
+  /** Runs `respond` after the element's own handler. */
+  const withHandler = (name: string, respond: (event: never) => void) => ({
     [name]: (event: SyntheticEvent) => {
       ;(props[name] as ((event: SyntheticEvent) => void) | undefined)?.(event)
       respond(event as never)
@@ -76,16 +76,16 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
     <>
       {cloneElement(children as ReactElement<Record<string, unknown>>, {
         ...(anchor && { 'aria-describedby': id }),
-        ...also('onPointerEnter', ({ pointerType, currentTarget }: PointerEvent) => {
+        ...withHandler('onPointerEnter', ({ pointerType, currentTarget }: PointerEvent) => {
           if (pointerType !== 'touch') show(currentTarget, Date.now() - lastShown < maxGap ? 0 : delay)
         }),
-        ...also('onPointerLeave', hide),
-        ...also('onPointerDown', hide),
-        // A closing menu gives the focus back to the button that was clicked; that asks for no explanation.
-        ...also('onFocus', ({ currentTarget }: FocusEvent) => {
+        ...withHandler('onPointerLeave', hide),
+        ...withHandler('onPointerDown', hide),
+        // When a menu closes, its button gets the focus. After a mouse click, this must not show the tooltip.
+        ...withHandler('onFocus', ({ currentTarget }: FocusEvent) => {
           if (currentTarget.matches(':focus-visible')) show(currentTarget, 0)
         }),
-        ...also('onBlur', hide),
+        ...withHandler('onBlur', hide),
       })}
       {anchor && (
         <Bubble anchor={anchor} id={id} side={side} onEnd={hide}>

@@ -2,27 +2,27 @@ import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef
 
 interface VirtualRowsProps {
   count: number
-  /** A function for rows of several heights; always the same one while the rows stay as they are. */
+  /** Pixels, or a function for different heights. Pass the same function as long as the heights don't change. */
   rowHeight: number | ((index: number) => number)
-  /** The element that scrolls, somewhere around the list. */
+  /** The scrolling element around the list. */
   scroller: RefObject<HTMLElement | null>
-  /** These rows stay in the page wherever the list stands, because the keyboard is in them. */
+  /** Rows that are always rendered, because they have the focus. */
   kept?: readonly number[]
   row(index: number): ReactNode
 }
 
-/** Shorter lists stand in the page as a whole. */
+/** Shorter lists are rendered completely. */
 const maxWhole = 150
-/** Rows beyond the visible ones, and the step in which the window moves. */
+/** Number of rows rendered beyond the visible ones, and step by which the range moves. */
 const margin = 20
 
-/** Rows of known heights, of which only those in sight are in the page. */
+/** Renders only the visible rows of a long list. */
 export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: VirtualRowsProps) {
   const list = useRef<HTMLDivElement>(null)
   const [from, setFrom] = useState(0)
   const [length, setLength] = useState(3 * margin)
   const isWhole = count <= maxWhole
-  const tops = useMemo(() => (isWhole ? [] : topsOf(count, rowHeight)), [isWhole, count, rowHeight])
+  const tops = useMemo(() => (isWhole ? [] : rowTops(count, rowHeight)), [isWhole, count, rowHeight])
 
   const update = useCallback(() => {
     const box = scroller.current
@@ -33,7 +33,7 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
     setLength(rowAt(tops, above + box.clientHeight) - first + 1 + 3 * margin)
   }, [isWhole, tops, scroller])
 
-  // What stands above the list may have grown or shrunk.
+  // Content above the list may have changed its height.
   useEffect(update)
 
   useEffect(() => {
@@ -74,8 +74,8 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
   )
 }
 
-/** Where each row begins, and behind the last one the end. */
-function topsOf(count: number, rowHeight: VirtualRowsProps['rowHeight']): number[] {
+/** The top of each row in pixels, followed by the total height. */
+function rowTops(count: number, rowHeight: VirtualRowsProps['rowHeight']): number[] {
   const tops = [0]
   for (let index = 0; index < count; index += 1) {
     tops.push((tops[index] ?? 0) + (typeof rowHeight === 'number' ? rowHeight : rowHeight(index)))

@@ -1,6 +1,6 @@
 /**
- * Browsers have one history for the whole page: once a field has nothing left to undo, Ctrl+Z there would go on in the note
- * behind it, or in its title. Undoing is for the place that one writes in.
+ * Prevents undo and redo outside of the focused field. Browsers have one undo history per page: without this, Ctrl+Z in a
+ * field with nothing to undo would change the note behind it.
  */
 export function confineUndoToFocusedField(): void {
   document.addEventListener(

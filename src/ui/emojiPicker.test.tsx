@@ -14,12 +14,12 @@ afterEach(cleanup)
 const found = (query: string) => searchEmojis(query).map(({ emoji }) => emoji)
 
 describe('the emojis', () => {
-  it('keeps its lists whole', () => {
+  it('have complete lists', () => {
     const sizes = emojiCategories.map(({ emojis }) => emojis.length)
     expect([...sizes, knownEmojis.length]).toEqual([278, 211, 131, 153, 173, 240, 229, 265, 1610])
   })
 
-  it('draws each flag as one sign', () => {
+  it('combine each flag into one character', () => {
     const signs = new Intl.Segmenter().segment(emojiCategories.at(-1)?.emojis.join('') ?? '')
     expect([...signs]).toHaveLength(265)
   })
@@ -32,14 +32,14 @@ describe('the emojis', () => {
     ['sun', '☀️'],
     ['🦊', '🦊'],
     ['nothing like it', ''],
-  ])('finds by "%s"', (query, expected) => expect(found(query).join(' ')).toBe(expected))
+  ])('are found by "%s"', (query, expected) => expect(found(query).join(' ')).toBe(expected))
 
-  it('finds a whole category by its name', () => {
+  it('are found by the name of their category', () => {
     expect(found('食物')).toEqual(emojiCategories[2]?.emojis)
     expect(found('food')).toHaveLength(131)
   })
 
-  it('reads only what it knows from the recent ones', () => {
+  it('ignore unknown and invalid entries of the recent ones', () => {
     localStorage.setItem(recentKey, JSON.stringify(['🚀', 7, 'x', '🚀', ...knownEmojis.slice(0, 30)]))
     expect(loadRecentEmojis()).toEqual(['🚀', ...knownEmojis.slice(0, 23)])
     for (const broken of ['{', '{"a":1}']) {
@@ -50,15 +50,15 @@ describe('the emojis', () => {
 })
 
 it.each([
-  ['where it was asked for', { top: 100, left: 50 }, { width: 1000, height: 800 }, { top: 100, left: 50 }],
-  ['inside the corner', { top: 790, left: 990 }, { width: 1000, height: 800 }, { top: 332, left: 640 }],
+  ['at the requested position', { top: 100, left: 50 }, { width: 1000, height: 800 }, { top: 100, left: 50 }],
+  ['within the window at a corner', { top: 790, left: 990 }, { width: 1000, height: 800 }, { top: 332, left: 640 }],
   [
-    'with room to scroll in a low window',
+    'with a minimum height in a low window',
     { top: 50, left: 50 },
     { width: 1000, height: 200 },
     { top: 8, maxHeight: 220 },
   ],
-])('the picker stands %s', (_, wanted, view, expected) => {
+])('places the picker %s', (_, wanted, view, expected) => {
   expect(placePicker(wanted, undefined, view)).toMatchObject(expected)
 })
 
@@ -77,7 +77,7 @@ describe('the picker', () => {
     return { calls, unmount }
   }
 
-  it('hands the choice over, and begins with it the next time', async () => {
+  it('returns the choice, and opens with the recent ones next time', async () => {
     const first = open()
     expect(screen.getByRole('button', { name: 'Recently used' })).toHaveProperty('disabled', true)
     await userEvent.type(screen.getByRole('textbox'), 'rocket')
@@ -91,7 +91,7 @@ describe('the picker', () => {
     expect(second.calls).toEqual(['🐱', 'close'])
   })
 
-  it('ends alone on Escape, not while a word is composed, and leaves the dialog below', async () => {
+  it('closes on Escape without its dialog, but not during IME composition', async () => {
     const closeDialog = vi.fn()
     const closePicker = vi.fn()
     render(

@@ -3,7 +3,7 @@ import './texts'
 
 export interface EmojiCategory {
   id: 'smileys' | 'nature' | 'food' | 'activities' | 'travel' | 'objects' | 'symbols' | 'flags'
-  /** Stands on the category's tab. */
+  /** Icon of the category's tab. */
   icon: string
   labelKey: `emojiPicker.${EmojiCategory['id']}`
   fallbackLabel: string
@@ -17,7 +17,7 @@ interface FoundEmoji {
   categoryId: EmojiCategory['id']
 }
 
-/** Joined by U+200D: without it, the last three fall into two signs each. */
+/** Joined by U+200D, without which the last three would be shown as two characters each. */
 const plainFlags = ['🏁', '🚩', '🎌', '🏴', '🏳️', '🏳️\u200D🌈', '🏳️\u200D⚧️', '🏴\u200D☠️']
 
 const regionCodes = splitEmojiList(`
@@ -31,7 +31,7 @@ const regionCodes = splitEmojiList(`
   YE YT ZA ZM ZW
 `)
 
-/** Some emojis stand in two lists, since people look for them in both. */
+/** Some emojis are in two categories, since users look for them in both. */
 export const emojiCategories: readonly EmojiCategory[] = [
   {
     id: 'smileys',
@@ -168,7 +168,7 @@ export const emojiCategories: readonly EmojiCategory[] = [
   },
 ]
 
-/** What else people call the emojis that make good icons for folders and notes. */
+/** Further search terms for emojis that are often used as icons of folders and notes. */
 const emojiKeywords: Record<string, readonly string[]> = {
   '📁': ['文件夹', '目录', 'folder', 'directory'],
   '📂': ['打开的文件夹', '文件夹', 'open folder', 'directory'],
@@ -233,7 +233,7 @@ const emojiKeywords: Record<string, readonly string[]> = {
 export const knownEmojis: readonly string[] = uniqueTruthy(emojiCategories.flatMap(({ emojis }) => emojis))
 const recentKey = 'sorna.emojiPicker.recent'
 const maxRecent = 24
-/** Every emoji with the text it is found by. */
+/** All emojis with their search text. */
 let searchTexts: readonly (FoundEmoji & { text: string })[] | null = null
 
 export function searchEmojis(query: string): FoundEmoji[] {
@@ -259,14 +259,14 @@ export function searchEmojis(query: string): FoundEmoji[] {
 
 const normalizeEmojiSearch = (text: string) => text.trim().toLocaleLowerCase()
 
-/** Last chosen first. They belong to this device. */
+/** The recently used emojis of this device, latest first. */
 export function loadRecentEmojis(): string[] {
   try {
     const stored: unknown = JSON.parse(readLocalStorage(recentKey) ?? '[]')
     if (!Array.isArray(stored)) return []
     return uniqueTruthy(stored.filter((emoji) => knownEmojis.includes(emoji))).slice(0, maxRecent)
   } catch {
-    // Unreadable: the picker does without.
+    // Invalid data: no recent emojis.
     return []
   }
 }
@@ -288,7 +288,7 @@ function uniqueTruthy(items: readonly string[]): string[] {
   return [...new Set(items.filter(Boolean))]
 }
 
-/** Each letter becomes its regional indicator; the two together are drawn as a flag. */
+/** Converts a country code to the regional indicators that form its flag. */
 function regionFlag(code: string): string {
   return String.fromCodePoint(...[...code.toUpperCase()].map((letter) => 0x1f1e6 + letter.charCodeAt(0) - 65))
 }

@@ -16,7 +16,7 @@ function Content() {
   return <p>content</p>
 }
 
-it('a dialog that fails takes neither its frame nor the page with it, and a page comes back when asked', () => {
+it('limits an error to the dialog or page part, and renders it again on retry', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const close = vi.fn()
   render(

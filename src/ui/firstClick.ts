@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
 
-/** For buttons that take their row away: the second click of two would act on the row that moves into its place. */
+/** Ignores the second click of a double click. For buttons that remove their row, where it would hit the next row. */
 export function firstClick(act: () => unknown): (event: MouseEvent) => void {
   return (event) => {
     if (event.detail < 2) act()

@@ -1,4 +1,4 @@
-/** What names a thing has one line, however many the page needs for it. */
+/** Replaces line breaks by spaces, for titles that wrap but have only one line. */
 export function joinLines(area: HTMLTextAreaElement): void {
   if (!area.value.includes('\n')) return
   const caret = area.selectionEnd
@@ -6,7 +6,7 @@ export function joinLines(area: HTMLTextAreaElement): void {
   area.setSelectionRange(caret, caret)
 }
 
-/** For browsers that don't fit a field to its text by themselves. */
+/** Fits the height of a field to its text, in browsers without `field-sizing`. */
 export function fitHeight(area: HTMLTextAreaElement): void {
   if (!window.CSS?.supports || CSS.supports('field-sizing', 'content')) return
   area.style.height = 'auto'

@@ -1,4 +1,4 @@
 import { createContext } from 'react'
 
-/** A dialog holds back the wheel outside itself; menus and popovers opened from it must ask for their own. */
+/** true within a dialog. Dialogs block scrolling outside of them, so menus and popovers within one must be modal. */
 export const InsideDialog = createContext(false)

@@ -1,9 +1,9 @@
-const drawingTimeout = 30_000
-const readersMoves = ['wheel', 'touchstart', 'pointerdown', 'keydown']
+const loadingTimeout = 30_000
+const userActions = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /**
- * Shows a place of a text again whenever the text gets another height: pictures, diagrams and formulas above the place
- * arrive after it was shown. That ends as soon as the reader does anything, or with the function returned.
+ * Calls `show` again whenever the height of the text changes, since images, diagrams and formulas above the shown place load
+ * later. Stops at the user's first action, or when the returned function is called.
  */
 export function keepInView(text: Element, show: () => void): () => void {
   if (typeof ResizeObserver === 'undefined') return () => {}
@@ -19,9 +19,9 @@ export function keepInView(text: Element, show: () => void): () => void {
     clearTimeout(timer)
     listening.abort()
   }
-  const timer = setTimeout(stop, drawingTimeout)
-  for (const move of readersMoves) {
-    window.addEventListener(move, stop, { capture: true, passive: true, signal: listening.signal })
+  const timer = setTimeout(stop, loadingTimeout)
+  for (const action of userActions) {
+    window.addEventListener(action, stop, { capture: true, passive: true, signal: listening.signal })
   }
   observer.observe(text)
   return stop

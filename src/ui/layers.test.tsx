@@ -35,7 +35,7 @@ function Page() {
   )
 }
 
-it('ends one thing with each press, from the top: a menu, a field with text, the dialog around them', async () => {
+it('closes one layer per Escape, from the top: a menu, a field with text, the dialog around them', async () => {
   render(<Page />, { wrapper: StrictMode })
   const field = screen.getByRole<HTMLInputElement>('textbox')
   await userEvent.type(field, 'word')
@@ -55,7 +55,7 @@ it('ends one thing with each press, from the top: a menu, a field with text, the
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-it('has what opens together in the order in which it lies: the outer below the inner', async () => {
+it('orders layers that open together by nesting', async () => {
   const ended: string[] = []
   const view = render(
     <Layer close={() => ended.push('outer')}>
@@ -69,7 +69,7 @@ it('has what opens together in the order in which it lies: the outer below the i
   expect(closeTopLayer()).toBe(false)
 })
 
-it('leaves the key to the input method, and a held key ends no second layer', () => {
+it('ignores Escape during IME composition and while the key is held', () => {
   const close = vi.fn()
   render(<Layer close={close} />)
   fireEvent.keyDown(document.body, { key: 'Escape', keyCode: 229 })
@@ -80,7 +80,7 @@ it('leaves the key to the input method, and a held key ends no second layer', ()
   expect(close).toHaveBeenCalledOnce()
 })
 
-it('gives the key to a page only when no layer and no focused element wants it', () => {
+it('closes a page only if no overlay and no focused element uses Escape', () => {
   const ended: string[] = []
   const page = <Layer key="page" kind="page" close={() => ended.push('page')} />
   const field = <input key="field" onKeyDown={(event) => ended.length === 1 && event.preventDefault()} />

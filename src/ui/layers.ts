@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isComposing } from '@/lib/isComposing'
 
 interface Layer {
-  /** Higher lies above lower. */
+  /** Stacking order, highest on top. */
   place: number
   close(): void
 }
@@ -12,12 +12,12 @@ const pages = new Set<Layer>()
 let lastPlace = 0
 
 /**
- * What lies on top is ended first, by Escape and by the phone's back button: one press, one layer. `close` may decline,
- * as while a save runs. A `page` is no overlay (selected notes, the search centre, full screen): it lies below all
- * overlays, and gets Escape only when the focused element had no use for it.
+ * Closes the topmost layer on Escape and on the phone's back button, one per press. `close` may refuse, for example during a
+ * save. `kind` 'page' is for states that aren't overlays (selected notes, search results, full screen): they are below all
+ * overlays and get Escape only if the focused element doesn't use it.
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
-  /** Taken while rendering: effects run from the inside out, and would put a dialog above what it holds. */
+  /** Assigned during rendering. Effects run from the inside out and would put a dialog above its content. */
   const place = useRef(0)
   if (!isOpen) place.current = 0
   else if (!place.current) place.current = ++lastPlace
@@ -29,7 +29,7 @@ export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): voi
   }, [isOpen, kind])
 }
 
-/** A layer that opens by itself, as a menu does by its button, or as its owner says. */
+/** `useLayer` for components that are controlled by `open`, or manage their state themselves. */
 export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => void) {
   const [isOwnOpen, setOwnOpen] = useState(false)
   const isOpen = open ?? isOwnOpen
@@ -43,16 +43,16 @@ export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => v
 }
 
 /**
- * For a field that needs Escape itself, as while it holds text to be cleared: a layer while the field has the keyboard.
- * The handlers belong to the field.
+ * A layer for a field that uses Escape itself, for example to clear its text. Active while the field has the focus. Spread
+ * the result over the field.
  */
 export function useFieldLayer(needsEscape: boolean, cancel: () => void) {
-  const [hasKeyboard, setKeyboard] = useState(false)
-  useLayer(hasKeyboard && needsEscape, cancel)
-  return { onFocus: () => setKeyboard(true), onBlur: () => setKeyboard(false) }
+  const [hasFocus, setFocus] = useState(false)
+  useLayer(hasFocus && needsEscape, cancel)
+  return { onFocus: () => setFocus(true), onBlur: () => setFocus(false) }
 }
 
-/** For the phone's back button; false: nothing was open. */
+/** For the phone's back button. false if nothing was open. */
 export function closeTopLayer(): boolean {
   const top = topOf(overlays) ?? topOf(pages)
   top?.close()
@@ -67,20 +67,20 @@ function topOf(layers: ReadonlySet<Layer>): Layer | undefined {
 
 function register(layer: Layer, layers: Set<Layer>): () => void {
   if (overlays.size + pages.size === 0) {
-    window.addEventListener('keydown', endOverlay, true)
-    window.addEventListener('keydown', endPage)
+    window.addEventListener('keydown', closeTopOverlay, true)
+    window.addEventListener('keydown', closeTopPage)
   }
   layers.add(layer)
   return () => {
     layers.delete(layer)
     if (overlays.size + pages.size > 0) return
-    window.removeEventListener('keydown', endOverlay, true)
-    window.removeEventListener('keydown', endPage)
+    window.removeEventListener('keydown', closeTopOverlay, true)
+    window.removeEventListener('keydown', closeTopPage)
   }
 }
 
-/** Before anybody else, since the primitives of dialogs and menus listen on the document in the same phase. */
-function endOverlay(event: KeyboardEvent): void {
+/** A capturing listener on the window, so that it runs before those of Radix on the document. */
+function closeTopOverlay(event: KeyboardEvent): void {
   const top = isEscape(event) && topOf(overlays)
   if (!top) return
   event.preventDefault()
@@ -88,9 +88,9 @@ function endOverlay(event: KeyboardEvent): void {
   if (!event.repeat) top.close()
 }
 
-function endPage(event: KeyboardEvent): void {
+function closeTopPage(event: KeyboardEvent): void {
   if (isEscape(event) && !event.defaultPrevented && !event.repeat) topOf(pages)?.close()
 }
 
-/** While a word is being composed, the key belongs to the input method. */
+/** Escape during IME composition belongs to the input method. */
 const isEscape = (event: KeyboardEvent) => event.key === 'Escape' && !isComposing(event)

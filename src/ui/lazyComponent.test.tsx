@@ -5,7 +5,7 @@ import { lazyDialog } from './lazyComponent'
 
 afterEach(cleanup)
 
-it('a menu whose code could not be fetched opens at the next try', async () => {
+it('loads the code of a menu again when it is opened after a failure', async () => {
   await changeLanguage('en')
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const fetchCode = vi

@@ -8,28 +8,27 @@ import { Spinner } from './Spinner'
 
 export interface LazyComponent<T> {
   (props: T): ReactNode
-  /** Fetches the code ahead, so that the first use needs no server. */
+  /** Loads the code in advance, so that the first use works offline. */
   load(): Promise<void>
 }
 
-interface StandIns<T> {
-  /** Shown until the code is there. */
+interface LazyOptions<T> {
+  /** Shown while the code loads. */
   Waiting?: ComponentType
-  /** Above the news that it is on its way, or isn't to be had, for a screen that covers every other way out on phones. */
+  /** Shown above the loading and error states, for screens that cover all other navigation on phones. */
   WayOut?: ComponentType
-  /** Nothing is missing without it: nothing shows until it is there, also when it can't be fetched. */
+  /** Optional content: shows nothing while loading and after a failure. */
   isExtra?: boolean
-  /** In place of the news that it isn't there, where they would find no room. */
+  /** Replaces the error message, for places where it doesn't fit. */
   Failed?: ComponentType<T & { onRetry(): void }>
 }
 
 /**
- * A component whose code arrives when it is first drawn. A load that failed is no fault of what it should show: it says
- * so, and is made anew at the next try.
+ * A component whose code is loaded when it is first rendered. After a failure, it shows an error and tries again on request.
  */
 export function lazyComponent<T extends object>(
   fetchCode: () => Promise<ComponentType<T>>,
-  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<T> = {},
+  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: LazyOptions<T> = {},
 ): LazyComponent<T> {
   let Loaded: ComponentType<T> | undefined
 
@@ -70,16 +69,16 @@ export function lazyComponent<T extends object>(
   return Object.assign(LoadedOnFirstUse, { load })
 }
 
-interface ClosedByItself {
+interface ClosableProps {
   open?: boolean
   onClose(): void
 }
 
 /**
- * For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. One that
- * has never been open needs no code.
+ * `lazyComponent` for dialogs and drawers: errors are shown as a dialog, too. The code is loaded when the dialog first
+ * opens.
  */
-export function lazyDialog<T extends ClosedByItself>(fetchCode: () => Promise<ComponentType<T>>): LazyComponent<T> {
+export function lazyDialog<T extends ClosableProps>(fetchCode: () => Promise<ComponentType<T>>): LazyComponent<T> {
   const Opened = lazyComponent(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
 
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
@@ -92,11 +91,11 @@ export function lazyDialog<T extends ClosedByItself>(fetchCode: () => Promise<Co
   return Object.assign(DialogOnFirstUse, { load: Opened.load })
 }
 
-function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { onRetry(): void }) {
+function NotLoadedDialog({ open = true, onClose, onRetry }: ClosableProps & { onRetry(): void }) {
   const { t } = useTranslation()
   const wasOpen = useRef(open)
   useEffect(() => {
-    // Whoever opens it again may have their line back.
+    // The connection may work again when the dialog is reopened.
     if (open && !wasOpen.current) onRetry()
     wasOpen.current = open
   }, [open, onRetry])

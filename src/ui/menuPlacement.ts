@@ -11,7 +11,7 @@ const margin = 8
 const gap = 4
 const opposite = { top: 'bottom', right: 'left', bottom: 'top', left: 'right' } as const
 
-/** Moves a menu back into the window when it would run past the right or the bottom edge. */
+/** Moves a menu into the window if it would cross an edge. */
 export function placeMenu(requested: { x: number; y: number }, menu: Size, view: Size): { x: number; y: number } {
   return {
     x: clamp(requested.x, margin, view.width - menu.width - margin),
@@ -19,7 +19,7 @@ export function placeMenu(requested: { x: number; y: number }, menu: Size, view:
   }
 }
 
-/** Beside the entry that it belongs to, on the side with more room. */
+/** Places a submenu beside its item, on the right unless only the left side has more space. */
 export function placeFlyout(
   entry: { left: number; right: number; top: number },
   flyout: Size,
@@ -34,7 +34,7 @@ export function placeFlyout(
   }
 }
 
-/** Beside the middle of what it explains, on the other side where there is no room. */
+/** Places a tooltip at the given side of its element, or at the opposite side if there is no space. */
 export function placeTooltip(
   anchor: { left: number; right: number; top: number; bottom: number },
   side: Side,

@@ -3,7 +3,7 @@ import { computeScrollbarThumb } from './OverlayScrollbar'
 
 it.each([
   [
-    'half way',
+    'in the middle',
     { scrollTop: 300, scrollHeight: 1000, clientHeight: 400 },
     { thumbHeight: 160, thumbTop: 120, maxThumbTop: 240 },
   ],
@@ -13,16 +13,16 @@ it.each([
     { thumbHeight: 36, thumbTop: 364 },
   ],
   [
-    'in a track lower than itself',
+    'within a track that is lower than its minimum height',
     { scrollTop: 0, scrollHeight: 900, clientHeight: 20 },
     { thumbHeight: 20, maxThumbTop: 0 },
   ],
   [
-    'nowhere while everything fits',
+    'nowhere if everything is visible',
     { scrollTop: 0, scrollHeight: 401, clientHeight: 400 },
     { visible: false, maxScrollTop: 1 },
   ],
   ['nowhere in a hidden list', { scrollTop: 0, scrollHeight: 900, clientHeight: 0 }, { visible: false }],
-])('the thumb stands %s', (_, scrolled, expected) => {
+])('places the thumb %s', (_, scrolled, expected) => {
   expect(computeScrollbarThumb(scrolled)).toMatchObject(expected)
 })

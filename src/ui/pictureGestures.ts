@@ -1,13 +1,13 @@
 import { clamp } from '@/lib/clamp'
 
-/* What fingers, mouse and wheel make of a picture that fills the window. Points and lengths are CSS pixels. */
+/* Calculations for zooming and moving a full-screen image. Points and lengths are in CSS pixels. */
 
 export interface Point {
   x: number
   y: number
 }
 
-/** How a picture is shown: its scale, and how far its middle lies from the window's. */
+/** Scale of an image, and offset of its centre from that of the window. */
 export interface PictureView extends Point {
   scale: number
 }
@@ -15,22 +15,22 @@ export interface PictureView extends Point {
 export interface ZoomRules {
   smallest: number
   largest: number
-  /** What one notch of the wheel makes of the scale. */
+  /** Returns the scale after one step of the wheel. */
   wheel(scale: number, direction: 1 | -1): number
-  /** The wheel zooms only with Ctrl held, and moves the picture otherwise. */
+  /** The wheel zooms only with Ctrl, and moves the image otherwise. */
   wheelNeedsCtrl?: boolean
 }
 
 export const wholePicture: PictureView = { scale: 1, x: 0, y: 0 }
 
-/** For the pictures of a note in the editor. */
+/** Zoom of images in notes. */
 export const noteZoom: ZoomRules = {
   smallest: 0.1,
   largest: 5,
   wheel: (scale, direction) => scale + direction * 0.1,
 }
 
-/** What lies at `around`, measured from the window's middle, stays where it is. */
+/** Changes the scale. The point `around`, relative to the centre of the window, stays in place. */
 export function zoomTo(
   view: PictureView,
   wanted: number,
@@ -42,12 +42,12 @@ export function zoomTo(
   return { scale, x: around.x - (around.x - view.x) * ratio, y: around.y - (around.y - view.y) * ratio }
 }
 
-/** -1 without pictures; the first and the last are the ends. */
+/** Stops at the first and last image. -1 if there are none. */
 export function stepGalleryIndex(index: number, step: number, count: number): number {
   return count <= 0 ? -1 : clamp(index + step, 0, count - 1)
 }
 
-/** A swipe to the left asks for the next picture (1), one to the right for the one before (-1). */
+/** 1 (next) for a swipe to the left, -1 (previous) to the right, 0 if it isn't a swipe. */
 export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48): 1 | 0 | -1 {
   const dx = end.x - start.x
   if (Math.abs(dx) < minDistance || Math.abs(dx) <= Math.abs(end.y - start.y) * 1.15) return 0
@@ -56,7 +56,10 @@ export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48
 
 export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
-/** One of two fingers went from `before` to `at`: what lay between them stays there. `middle` is the picture's place. */
+/**
+ * Applies a pinch: one finger has moved from `before` to `at`. The point between both fingers stays in place. `middle`:
+ * centre of the window.
+ */
 export function pinch(
   view: PictureView,
   zoom: Pick<ZoomRules, 'smallest' | 'largest'>,

@@ -70,14 +70,14 @@ function Tools() {
 function Rows() {
   const [names, setNames] = useState(['One', 'Two', 'Three', 'Four'])
   const [menu, setMenu] = useState('')
-  const [going, setGoing] = useState('')
+  const [archiving, setArchiving] = useState('')
   useEffect(() => {
-    if (!going) return
-    // As browsers do with what is disabled.
+    if (!archiving) return
+    // Browsers remove the focus from disabled elements.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-    const timer = setTimeout(() => setNames((before) => before.filter((one) => one !== going)), 20)
+    const timer = setTimeout(() => setNames((before) => before.filter((one) => one !== archiving)), 20)
     return () => clearTimeout(timer)
-  }, [going])
+  }, [archiving])
   const remove = (name: string) => setNames(names.filter((one) => one !== name))
   return (
     <>
@@ -87,7 +87,7 @@ function Rows() {
             <Button onClick={() => remove(name)} onContextMenu={() => setMenu(name)}>
               Delete {name}
             </Button>
-            <IconButton label={`Archive ${name}`} disabled={going === name} onClick={() => setGoing(name)} />
+            <IconButton label={`Archive ${name}`} disabled={archiving === name} onClick={() => setArchiving(name)} />
           </li>
         ))}
       </ul>
@@ -113,9 +113,9 @@ it.each([
   ['a button', [press('Share')], 'Text'],
   ['a menu', [press('More'), press('History')], 'Text'],
   ['a menu at the pointer', [pressRight, press('Move')], 'Text'],
-  ['a button reached by keys', [key('{Tab}{Enter}')], 'Share'],
-  ['a dialog, which stays', [press('Share'), press('Stop sharing')], 'Stop sharing'],
-])('who is writing and opens a dialog by %s has the keyboard back after it', async (_, steps, expected) => {
+  ['a button, by keyboard', [key('{Tab}{Enter}')], 'Share'],
+  ['a dialog that stays open', [press('Share'), press('Stop sharing')], 'Stop sharing'],
+])('restores the focus after a dialog that was opened by %s', async (_, steps, expected) => {
   render(<Page />)
   await userEvent.click(screen.getByRole('textbox'))
   for (const step of steps) await step()
@@ -125,7 +125,7 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(origin))
 })
 
-it('a menu that has sent somebody to a text leaves them there', async () => {
+it('keeps the focus that a menu item has set', async () => {
   render(<Page />)
   screen.getByText('More').focus()
   await key('{Enter}')()
@@ -135,7 +135,7 @@ it('a menu that has sent somebody to a text leaves them there', async () => {
   expect(document.activeElement).toBe(screen.getByLabelText('Text'))
 })
 
-it('a dialog gives the keyboard to the button of the panel that led to it, and work gives it back to its own', async () => {
+it('restores the focus to the button of a closed panel, and to a button after its work', async () => {
   render(<Tools />)
   await key('{Tab}{Enter}')()
   ;(await screen.findByText('Templates')).focus()
@@ -147,12 +147,12 @@ it('a dialog gives the keyboard to the button of the panel that led to it, and w
   const save = screen.getByText('Save')
   save.focus()
   await key('{Enter}')()
-  // As browsers do with what is disabled.
+  // Browsers remove the focus from disabled elements.
   save.blur()
   await waitFor(() => expect(document.activeElement).toBe(save))
 })
 
-it('whoever deletes a row goes on with the one in its place, or with the last', async () => {
+it('moves the focus to the next row after a deletion, or to the last one', async () => {
   render(<Rows />)
   const expectRow = (name: string) =>
     waitFor(() => expect(document.activeElement).toBe(screen.getByText(`Delete ${name}`).closest('li')))

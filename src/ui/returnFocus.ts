@@ -1,18 +1,21 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
-const fading = '[role="dialog"][data-state="closed"]'
-/** The key that has closed a dialog must not come to the text as well. */
+const closingDialog = '[role="dialog"][data-state="closed"]'
+/** Milliseconds until the focus is restored, so that the key that closed a dialog isn't typed into the text. */
 const keyDelay = 30
-/** The text that somebody was last writing in, unless they have used the keys elsewhere since. */
+/** The text field that the user last typed in. null after keys were used elsewhere. */
 let lastText: HTMLElement | null = null
-/** What hangs on a button may have closed by the time that something in it is to get the keyboard back. */
+/** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
 const openers = new WeakMap<Element, Element>()
 const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
-/** The rows around something that may go away with its own: those after it first, then those before it. */
+/** Elements that may be deleted, with the rows around them: following rows first, then previous ones. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
-/** Whoever presses a button or a row in the middle of writing has no use for the keyboard there. */
+/**
+ * Remembers the text field in which the user types, so that the focus can return there after a click on a button or row.
+ * Call once at start.
+ */
 export function trackLastTextField(): void {
   const keep = () => {
     const { activeElement } = document
@@ -30,12 +33,15 @@ function isText(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
 }
 
-/** What somebody who has only pressed something since goes on with. Under a finger, its keyboard would cover the page. */
+/**
+ * The text field in which the user typed before using only the mouse. null on touch devices, where the keyboard would cover
+ * the page.
+ */
 export const getLastTextField = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
 
 /**
- * The element that gets the keyboard back when a dialog that opens now has closed. An entry of a menu is gone by then,
- * so its menu's button stands in for it.
+ * The element that gets the focus after a dialog that opens now has closed. For a menu item, which is removed by then, the
+ * button of its menu.
  */
 export function focusOrigin(): HTMLElement | null {
   const active = document.activeElement
@@ -46,22 +52,23 @@ export function focusOrigin(): HTMLElement | null {
   const opener = panel && document.querySelector(`[aria-controls="${panel.id}"]`)
   if (active && opener) openers.set(active, opener)
   if (active) rememberFocusNeighbors(active)
-  // What lies below a dialog waits for its end.
+  // Only a text field in the same dialog, not one behind it.
   if (text && dialogAround(text) === dialogAround(origin)) return text
   return origin instanceof HTMLElement && origin !== document.body ? origin : null
 }
 
 const dialogAround = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
 
-/** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
+/** Restores the focus, unless the user has moved it meanwhile. */
 export function giveFocusBack(origin: Element | null): void {
   const { activeElement } = document
-  const target = origin && !origin.isConnected ? standInFor(origin) : origin
-  const isFree = !activeElement || activeElement.contains(target ?? null) || activeElement.closest(fading) !== null
+  const target = origin && !origin.isConnected ? findReplacement(origin) : origin
+  const isFree =
+    !activeElement || activeElement.contains(target ?? null) || activeElement.closest(closingDialog) !== null
   if (isFree && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
 }
 
-/** For what may soon be deleted: `giveFocusBack` then finds the row that has taken its place. */
+/** Call for an element that may be deleted: `giveFocusBack` then focuses the row that takes its place. */
 export function rememberFocusNeighbors(element: Element): void {
   const around: Element[] = []
   for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
@@ -73,22 +80,22 @@ export function rememberFocusNeighbors(element: Element): void {
   neighbors.set(element, around)
 }
 
-function standInFor(gone: Element): Element | undefined {
-  const opener = openers.get(gone)
+function findReplacement(deletedElement: Element): Element | undefined {
+  const opener = openers.get(deletedElement)
   if (opener) return opener
-  const row = neighbors.get(gone)?.find(({ isConnected }) => isConnected)
-  // The row itself, not one of its buttons: whoever types on at once isn't to set off anything.
+  const row = neighbors.get(deletedElement)?.find(({ isConnected }) => isConnected)
+  // Focuses the row, not one of its buttons, which the next key press could activate.
   if (row && !row.hasAttribute('tabindex')) row.setAttribute('tabindex', '-1')
   return row
 }
 
-/** When a dialog is answered: whoever types on at once isn't to wait until it has faded. */
+/** Restores the focus when a dialog begins to close, before its animation ends. */
 export function giveFocusBackSoon(origin: HTMLElement | null): () => void {
   const timer = setTimeout(() => giveFocusBack(origin), keyDelay)
   return () => clearTimeout(timer)
 }
 
-/** For dialogs without a button of their own: what to do when the dialog has closed. */
+/** For dialogs without a trigger. Returns the handler for `onCloseAutoFocus`. */
 export function useReturnFocus(open: boolean): (event: Event) => void {
   const origin = useOrigin(open)
   useEffect(() => (open ? undefined : giveFocusBackSoon(origin.current)), [open, origin])
@@ -99,8 +106,8 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
 }
 
 /**
- * For what hangs on a button, which has the keyboard next unless it was pressed in the middle of writing, or somebody
- * writes elsewhere by now.
+ * For menus and popovers. Returns the handler for `onCloseAutoFocus`: the focus returns to the text field in which the user
+ * was typing, otherwise to the trigger.
  */
 export function useReturnToText(open: boolean): (event: Event) => void {
   const origin = useOrigin(open)
@@ -111,13 +118,13 @@ export function useReturnToText(open: boolean): (event: Event) => void {
   }
 }
 
-/** For a field that stands in the page only until it is filled or given up. */
+/** For fields that are removed after editing: restores the focus when the component unmounts. */
 export function useReturnFromField(): void {
   const [origin] = useState(focusOrigin)
   useEffect(() => () => void giveFocusBackSoon(origin), [origin])
 }
 
-/** Whatever can't be used during some work loses the keyboard by that, and has it again afterwards. */
+/** Restores the focus of a control that was disabled while it was busy. */
 export function useFocusAfterWork(isBusy: boolean): void {
   const origin = useOrigin(isBusy)
   useEffect(() => {
@@ -125,13 +132,16 @@ export function useFocusAfterWork(isBusy: boolean): void {
   }, [isBusy, origin])
 }
 
-/** For buttons and switches: whoever deletes a row by one of them goes on with the next row, or with the text they were writing. */
+/**
+ * For buttons and switches: if one is removed with its row, the focus moves to the next row, or to the text field in which
+ * the user was typing.
+ */
 export function useFocusAfterRemoval(isDisabled = false): void {
   useLayoutEffect(() => leaveFocus, [])
   useLayoutEffect(() => (isDisabled ? holdFocus() : undefined), [isDisabled])
 }
 
-/** A button that its own work makes unusable loses the keyboard, and by the end of the work its row may have gone. */
+/** A disabled button loses the focus, and its row may be removed before it is enabled again. */
 function holdFocus(): (() => void) | undefined {
   const { activeElement } = document
   if (!activeElement?.matches(':disabled')) return
@@ -141,7 +151,7 @@ function holdFocus(): (() => void) | undefined {
 
 let leaving: Element | null = null
 
-/** Called while what goes away still stands in the page. */
+/** Runs while the removed element is still in the document. */
 function leaveFocus(): void {
   const { activeElement } = document
   if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === leaving) return
@@ -156,7 +166,7 @@ function leaveFocus(): void {
 function useOrigin(open: boolean): RefObject<HTMLElement | null> {
   const origin = useRef<HTMLElement | null>(null)
   const wasOpen = useRef(false)
-  // Read while rendering: once the dialog stands, a menu that led here has already gone.
+  // Read during rendering, since a menu that opened the dialog is removed afterwards.
   if (open && !wasOpen.current) origin.current = focusOrigin()
   wasOpen.current = open
   return origin

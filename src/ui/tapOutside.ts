@@ -2,12 +2,12 @@ interface PressOutside {
   detail: { originalEvent: { pointerType: string } }
 }
 
-/** For `onPointerDownOutside`: a tap beside a panel only closes it, and opens nothing that lies there. */
+/** For `onPointerDownOutside`: a tap outside only closes the panel and doesn't activate anything there. */
 export function swallowTapOutside({ detail }: PressOutside): void {
   if (detail.originalEvent.pointerType === 'touch') swallowTap()
 }
 
-/** The same for whoever hears of the finger itself. */
+/** Suppresses the click of the current tap. For `touchstart` handlers. */
 export function swallowTap(): void {
   const done = new AbortController()
   const { signal } = done
@@ -16,6 +16,6 @@ export function swallowTap(): void {
     done.abort()
   }
   window.addEventListener('touchend', end, { signal, capture: true, passive: false })
-  // The finger scrolls instead.
+  // The touch has become a scroll.
   window.addEventListener('pointercancel', () => done.abort(), { signal })
 }

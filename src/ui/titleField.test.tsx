@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('tells of a title each second while somebody types without a pause, and no more once it is left', async () => {
+it('reports changes at least every second while the user types, and none after the field loses the focus', async () => {
   await changeLanguage('en')
   vi.useFakeTimers()
   const field = { input: { current: null }, isComposing: { current: false } }

@@ -16,7 +16,7 @@ function News({ isWanted }: { isWanted: boolean }) {
   )
 }
 
-it('what opens by itself waits until nobody types, and then stays', async () => {
+it('waits until the user has stopped typing, and then stays open', async () => {
   const user = userEvent.setup({ advanceTimers: vi.advanceTimersByTime })
   const { rerender } = render(<News isWanted={false} />)
   await user.type(screen.getByLabelText('Folder'), 'First fol')
@@ -25,7 +25,7 @@ it('what opens by itself waits until nobody types, and then stays', async () => 
   expect(screen.queryByText('News')).toBeNull()
   await user.keyboard('der{Enter}')
   act(() => screen.getByLabelText('Folder').blur())
-  // The clock goes on by itself, too, and fast on a busy machine: nothing is asked in between.
+  // The fake clock also advances by itself, so nothing is checked in between.
   await act(() => vi.advanceTimersByTimeAsync(2000))
   await screen.findByText('News')
   await user.type(screen.getByLabelText('Folder'), 'Second')

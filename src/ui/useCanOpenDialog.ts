@@ -1,16 +1,16 @@
 import { useEffect, useRef, useState } from 'react'
 import { loadOverlays } from './useOverlays'
 
-const pause = 1500
-/** Somebody with the caret in a text may be looking for the next word. */
-const pauseInText = 15_000
-const lookEvery = 300
-const opened = '[role="menu"], [aria-modal="true"]'
+const minIdle = 1500
+/** Milliseconds while a text field has the focus: the user may only be thinking. */
+const minIdleInText = 15_000
+const checkInterval = 300
+const openOverlays = '[role="menu"], [aria-modal="true"]'
 const fields = 'input, textarea, select, [contenteditable="true"]'
 
 /**
- * For a dialog that opens by itself, which would take the keyboard from whoever is writing, and read their next blank as an
- * answer. True once nobody is, and from then on for as long as it is wanted.
+ * For dialogs that open without a user action. They would take the focus of a user who is typing, whose next space would
+ * press a button. Returns true once there was no input for a while, until `isWanted` is false.
  */
 export function useCanOpenDialog(isWanted: boolean): boolean {
   const lastUse = useRef(Number.NEGATIVE_INFINITY)
@@ -18,10 +18,10 @@ export function useCanOpenDialog(isWanted: boolean): boolean {
   useEffect(() => {
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
-    const note = () => {
+    const recordUse = () => {
       lastUse.current = performance.now()
     }
-    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, note, options)
+    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, recordUse, options)
     return () => listening.abort()
   }, [])
 
@@ -29,15 +29,15 @@ export function useCanOpenDialog(isWanted: boolean): boolean {
     if (!isWanted) return
     let timer: ReturnType<typeof setTimeout> | undefined
     let isCurrent = true
-    const look = () => {
+    const check = () => {
       if (!isCurrent) return
       const isInText = !!document.activeElement?.matches(fields)
-      const isUsed = performance.now() - lastUse.current < (isInText ? pauseInText : pause)
-      if (isUsed || document.querySelector(opened)) timer = setTimeout(look, lookEvery)
+      const isUsed = performance.now() - lastUse.current < (isInText ? minIdleInText : minIdle)
+      if (isUsed || document.querySelector(openOverlays)) timer = setTimeout(check, checkInterval)
       else setQuiet(true)
     }
-    // Once the moment has come, nothing of the dialog is to be waited for. The dialog itself says when it can't be had.
-    loadOverlays().then(look, look)
+    // Load the code first, so that the dialog opens at once. The dialog reports a failure itself.
+    loadOverlays().then(check, check)
     return () => {
       isCurrent = false
       clearTimeout(timer)

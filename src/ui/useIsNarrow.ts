@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
 
-/** Whether an element has less than this width, whatever stands beside it. Windows say little about that. */
+/** Whether the element is narrower than `width` pixels, whatever the width of the window. */
 export function useIsNarrow(element: RefObject<HTMLElement | null>, width: number): boolean {
   const [isNarrow, setNarrow] = useState(false)
   useLayoutEffect(() => {

@@ -1,7 +1,7 @@
 import { useMediaQuery } from './useMediaQuery'
 
-/** Where `max-md` holds, too; stylesheets write the same. */
+/** Same breakpoint as `max-md` and the stylesheets. */
 export const phoneQuery = '(max-width: 767.98px)'
 
-/** The phone's layout: one column, and a drawer for the rest. */
+/** Whether the phone layout is used: one column and a drawer. */
 export const useIsPhone = () => useMediaQuery(phoneQuery)

@@ -4,7 +4,7 @@ import { useLatest } from '@/lib/useLatest'
 const longPress = 600
 const maxMove = 10
 
-/** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
+/** Detects a long press, for platforms without a contextmenu event on touch. Spread the result over an element. */
 export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
   const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const latest = useLatest(onPress)

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** `otherwise` holds where media queries are unknown. */
+/** `otherwise`: the result if media queries aren't supported. */
 export function useMediaQuery(query: string, otherwise = false): boolean {
   const subscribe = useCallback(
     (listener: () => void) => {

@@ -11,8 +11,8 @@ import {
 import { announce } from '@/lib/events'
 
 /**
- * What opens over the page (dialogs, menus, popovers) takes a tenth of all the code that one waits for at the start, and
- * nobody opens anything before the page stands. So it comes right after, or with the first press.
+ * Dialogs, menus and popovers are a tenth of the code needed at start, but nothing opens before the page is visible. They
+ * are loaded right after it, or on first use.
  */
 type Overlays = typeof import('./overlays')
 
@@ -22,7 +22,9 @@ export async function loadOverlays(): Promise<void> {
   loaded ??= await import('./overlays')
 }
 
-/** null until something is to be open, and the code is there. `cancel`: it can't be had. */
+/**
+ * Returns the overlays once `isOpen` is true and their code has loaded, null before. `cancel` is called if loading fails.
+ */
 export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | null {
   const [overlays, setOverlays] = useState(loaded)
   if (!overlays && isOpen && loaded) setOverlays(loaded)
@@ -48,7 +50,7 @@ interface Opening {
   onOpenChange?(open: boolean): void
 }
 
-/** For what hangs on a button, which stands alone until it is pressed: changed earlier, it would lose the keyboard. */
+/** For menus and popovers. Until the first use, only the trigger is rendered; replacing it earlier would lose its focus. */
 export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChange }: Opening) {
   const [isOwnOpen, setOwnOpen] = useState(false)
   const isOpen = open ?? isOwnOpen
@@ -78,7 +80,7 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
   return { overlays, button, state: { open: isOpen, onOpenChange: change } }
 }
 
-/** A part of something open, by when the code is there. */
+/** A component of the overlays, used only inside of an open one, when the code has loaded. */
 export function overlayPart<T extends keyof Overlays>(name: T): Overlays[T] {
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   const Part = (props: object) => loaded && createElement(loaded[name] as ComponentType<object>, props)

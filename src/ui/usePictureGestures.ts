@@ -13,21 +13,24 @@ interface Press {
   start: Point
   isTouch: boolean
   isOnPicture: boolean
-  /** How far it got from its start at most. */
+  /** Maximum distance from the start. */
   way: number
-  /** A second finger came along. */
+  /** A second finger has touched the screen. */
   isPinch: boolean
 }
 
-interface Answers {
+interface GestureHandlers {
   zoom: ZoomRules | undefined
   step(direction: 1 | -1): void
-  /** A press that neither moved the picture nor turned the page. */
+  /** Called for a press that neither moved the image nor switched to another one. */
   tap(press: Press): void
 }
 
-/** One finger moves an enlarged picture and turns the page of a whole one, two fingers zoom, the mouse always moves it. */
-export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, step, tap }: Answers) {
+/**
+ * One finger moves an enlarged image, or swipes to the next one if it isn't enlarged. Two fingers zoom. The mouse always
+ * moves the image.
+ */
+export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, step, tap }: GestureHandlers) {
   const [view, setView] = useState(wholePicture)
   const [isMoving, setMoving] = useState(false)
   const pointers = useRef(new Map<number, Point>())
@@ -36,8 +39,8 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
   useEffect(() => {
     const element = stage.current
     if (!element || !zoom) return
-    /** Without `passive: false` the browser would zoom the whole page. */
-    const turned = (event: WheelEvent) => {
+    /** Not passive, to prevent the browser from zooming the page. */
+    const onWheel = (event: WheelEvent) => {
       event.preventDefault()
       const { deltaX, deltaY } = event
       if (zoom.wheelNeedsCtrl && !event.ctrlKey && !event.metaKey) {
@@ -47,8 +50,8 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
         setView((before) => zoomTo(before, zoom.wheel(before.scale, deltaY > 0 ? -1 : 1), zoom, around))
       }
     }
-    element.addEventListener('wheel', turned, { passive: false })
-    return () => element.removeEventListener('wheel', turned)
+    element.addEventListener('wheel', onWheel, { passive: false })
+    return () => element.removeEventListener('wheel', onWheel)
   }, [stage, zoom])
 
   const onPointerDown = (event: PointerEvent) => {
@@ -95,7 +98,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
     setMoving(false)
   }
 
-  /** Only the click ends a tap: what lies below would get it otherwise. */
+  /** Handles taps on click, not on pointer up. Otherwise the element behind a closed viewer would get the click. */
   const onClick = () => {
     const done = press.current
     press.current = null

@@ -7,7 +7,7 @@ function Count({ count, save }: { count: string; save(typed: string): void }) {
   return <input {...useSaveOnBlur(count, save)} />
 }
 
-it('follows what others set, keeps what is being typed, and saves only that', async () => {
+it('follows its value until the user types, and saves only typed text', async () => {
   const save = vi.fn()
   const { rerender } = render(<Count count="5" save={save} />)
   const field = screen.getByRole<HTMLInputElement>('textbox')

@@ -3,8 +3,8 @@ import { type ChangeEvent, useState } from 'react'
 type TextElement = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * A field that is saved when it is left. It follows what it shows until somebody types in it, whoever changes that, and saves
- * only what was typed:
+ * Props for a field that is saved when it loses the focus. It follows `shown` until the user types, and saves only typed
+ * text:
  *
  *   <Input {...useSaveOnBlur(name, rename)} />
  */

@@ -13,22 +13,22 @@ const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: '
 
 export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   open: boolean
-  /** Called with false by the close button, Escape and a press outside. */
+  /** Called with false by the close button, Escape and clicks outside. */
   onOpenChange(open: boolean): void
   title: ReactNode
-  /** Keeps the title for screen readers only, for dialogs that draw a header of their own. */
+  /** Hides the title except for screen readers, for dialogs with their own header. */
   isTitleHidden?: boolean
   description?: ReactNode
   icon?: ReactNode
-  /** sm 384, md 512, lg 768, xl 1024 px. On phones the first two are sheets at the bottom, the others fill the screen. */
+  /** Width: sm 384, md 512, lg 768, xl 1024 px. On phones, sm and md are sheets at the bottom, lg and xl fill the screen. */
   size?: keyof typeof widths
-  /** The buttons: cancel first, the way forward last. */
+  /** Buttons: cancel first, the main action last. */
   footer?: ReactNode
-  /** false while closing would lose something: only `onOpenChange` of the caller's own buttons ends the dialog then. */
+  /** false while closing would lose something. Then only the caller's own buttons can close the dialog. */
   dismissible?: boolean
-  /** What the cross says it does, where closing is an answer. */
+  /** Name of the close button, if closing is an answer. */
   closeLabel?: string
-  /** Stands before the cross. */
+  /** Shown before the close button. */
   headerEnd?: ReactNode
   initialFocus?: RefObject<HTMLElement | null>
 }
@@ -70,12 +70,12 @@ export function Dialog({
             }}
             onCloseAutoFocus={returnFocus}
             onInteractOutside={(event) => {
-              // A message may be dismissed while the dialog stays.
+              // Clicks on toasts don't close the dialog.
               if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
             }}
             className={clsx(
               'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
-              // A second tap would answer once more while the dialog fades.
+              // A second tap during the closing animation would submit again.
               'data-[state=closed]:pointer-events-none!',
               'max-md:border-x-0 max-md:border-b-0 max-md:pb-(--safe-area-bottom,0px)',
               fillsPhone

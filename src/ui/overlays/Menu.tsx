@@ -21,7 +21,7 @@ export interface MenuProps {
 
 const panel = 'ui-panel ui-menu z-popover max-h-(--radix-dropdown-menu-content-available-height) animate-menu-in'
 
-/** A menu that hangs on a button. For one at the pointer's place see `ContextMenu`. */
+/** A menu that opens from a button. For a menu at the pointer, see `ContextMenu`. */
 export function Menu({
   trigger,
   children,
@@ -79,7 +79,7 @@ export function MenuCheckItem({ icon, className, children, ...rest }: MenuCheckI
     <Radix.CheckboxItem {...rest} className={clsx('ui-menu-item', className)}>
       {icon}
       <span className="min-w-0 flex-1 truncate">{children}</span>
-      <Mark />
+      <CheckMark />
     </Radix.CheckboxItem>
   )
 }
@@ -97,7 +97,7 @@ export function MenuRadioItem({ icon, className, children, ...rest }: MenuRadioI
     <Radix.RadioItem {...rest} className={clsx('ui-menu-item', className)}>
       {icon}
       <span className="min-w-0 flex-1 truncate">{children}</span>
-      <Mark />
+      <CheckMark />
     </Radix.RadioItem>
   )
 }
@@ -127,8 +127,8 @@ export function MenuSeparator() {
   return <Radix.Separator className="ui-separator" />
 }
 
-/** The tick of a chosen entry; the others keep its room free. */
-function Mark() {
+/** The check mark of a selected item. Reserves its space in other items. */
+function CheckMark() {
   return (
     <span className="grid size-3.5 shrink-0 place-items-center">
       <Radix.ItemIndicator>

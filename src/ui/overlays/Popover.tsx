@@ -9,7 +9,7 @@ import { swallowTapOutside } from '../tapOutside'
 export interface PopoverProps {
   /** The button that opens it. */
   trigger: ReactElement
-  /** Names the panel for screen readers. */
+  /** Name for screen readers. */
   label: string
   children: ReactNode
   align?: 'start' | 'center' | 'end'
