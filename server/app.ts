@@ -55,7 +55,7 @@ import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { compressAnswers } from './requests/compressAnswers'
 import { installIdempotency, recordBodyHash } from './requests/idempotency'
-import { holdsTooMuch } from './requests/json'
+import { exceedsJsonLimits } from './requests/json'
 import { drainRefusedBodies } from './requests/refusedBodies'
 import { createAccess } from './rights/access'
 import { createAuth } from './rights/auth'
@@ -344,7 +344,7 @@ function acceptEmptyJson(
   const tooMany = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
 
   function readNow(request: FastifyRequest, body: Buffer, done: Done): void {
-    if (holdsTooMuch(body)) done(tooMany())
+    if (exceedsJsonLimits(body)) done(tooMany())
     else {
       recordBodyHash(request, body)
       void parse(request, body.toString(), done)
@@ -354,7 +354,7 @@ function acceptEmptyJson(
   /** Other requests run between the steps. */
   async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
     const inTurn = <T>(piece: () => T) => turns.inTurn(clientKeyOf(request), piece)
-    if (await inTurn(() => holdsTooMuch(body))) throw tooMany()
+    if (await inTurn(() => exceedsJsonLimits(body))) throw tooMany()
     await inTurn(() => recordBodyHash(request, body))
     const text = await inTurn(() => body.toString())
     await inTurn(() => void parse(request, text, done))

@@ -33,27 +33,27 @@ const trustedProxies = (process.env.SORNA_TRUSTED_PROXIES ?? '').split(/[\s,]+/)
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535) {
-  stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
+  stop(`SORNA_PORT isn't a port number: ${process.env.SORNA_PORT}`)
 }
 
 if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases))) {
-  stop(`SORNA_RELEASES is no web address: ${releases}`)
+  stop(`SORNA_RELEASES isn't a web address: ${releases}`)
 }
 
 if (publicWebOrigin && !normalizePublicOrigin(publicWebOrigin)) {
   console.warn(
-    `PUBLIC_WEB_ORIGIN is no web address, such as https://notes.example.com, and is passed over: ${publicWebOrigin}`,
+    `PUBLIC_WEB_ORIGIN isn't a web address, such as https://notes.example.com, and is ignored: ${publicWebOrigin}`,
   )
 }
 
 if (backupFolder && !existsSync(backupFolder)) {
   console.warn(
-    `SORNA_BACKUPS names a folder that doesn't exist, and no backups can be made there: ${backupFolder}. Make the folder, or mount its disk.`,
+    `SORNA_BACKUPS is a folder that doesn't exist, so no backups can be made there: ${backupFolder}. Create the folder, or mount its disk.`,
   )
 }
 
 for (const proxy of trustedProxies)
-  if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES names no address and no network: ${proxy}`)
+  if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES contains neither an address nor a network: ${proxy}`)
 
 addLogTimestamps()
 
@@ -141,7 +141,7 @@ function explain(error: NodeJS.ErrnoException): string {
     return `The disk at ${disk} is full (${free} free), and the data folder ${dataFolder} lies on it. Nothing is lost. Delete or move other files there, or make the disk larger, and start again.`
   }
   if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|SQLITE_(CANTOPEN|READONLY))/.test(error.code ?? '')) {
-    return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
+    return `The data folder ${dataFolder} can't be written (${error.code}). Fix its permissions, or choose another folder: SORNA_DATA=… npm start`
   }
   // Errors with a message for users are plain ones. All others are bugs, so their stack is printed.
   return error.constructor === Error && !error.code ? error.message : String(error.stack)

@@ -59,11 +59,12 @@ interface QueuedUpdate {
   page: DocumentClient
   update: Uint8Array
   /** The worker thread has applied it without problems. */
-  isTried?: boolean
+  isTested?: boolean
   answer(refusal?: YjsRefusal): void
 }
 
-type Outcome = YjsRefusal | { changes?: Uint8Array } | 'untried'
+/** 'untested': the update must be tested in the worker thread first. */
+type Outcome = YjsRefusal | { changes?: Uint8Array } | 'untested'
 
 export type NoteDocuments = ReturnType<typeof createNoteDocuments>
 
@@ -84,7 +85,7 @@ const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
 const maxOpen = { own: 64 * 2 ** 20, all: 256 * 2 ** 20 }
 /** Bytes. Smaller documents don't count. */
 const minCounted = 2 ** 20
-/** Per page and note. Honest pages have one. */
+/** Cursors per page and note. Pages normally have one. */
 const maxCursors = 10
 
 export function createNoteDocuments({
@@ -244,6 +245,7 @@ export function createNoteDocuments({
     return done
   }
 
+  /** Sends an update to the other pages whose users may read the note. */
   function relay(
     opened: OpenDocument,
     type: 'y:update' | 'y:awareness',
@@ -368,7 +370,7 @@ export function createNoteDocuments({
     for (const [index, { noteId, page, answer }] of batch.entries()) {
       const outcome = outcomes[index] ?? 'server_error'
       const opened = openDocuments.get(noteId)
-      if (outcome === 'untried') void testThenApply(batch[index] as QueuedUpdate)
+      if (outcome === 'untested') void testThenApply(batch[index] as QueuedUpdate)
       else if (typeof outcome === 'string') answer(outcome)
       else {
         if (opened && outcome.changes) relay(opened, 'y:update', outcome.changes, page)
@@ -398,7 +400,7 @@ export function createNoteDocuments({
       const found = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
       await turns.inTurn(page.user.id, () => {
-        queuedUpdates.push({ ...change, isTried: true })
+        queuedUpdates.push({ ...change, isTested: true })
         storeQueued()
       })
       return undefined
@@ -407,14 +409,14 @@ export function createNoteDocuments({
   }
 
   /** Call inside a transaction. */
-  function applyQueued({ noteId, page, update, isTried }: QueuedUpdate): Outcome {
+  function applyQueued({ noteId, page, update, isTested }: QueuedUpdate): Outcome {
     // The note may have been deleted, or the right withdrawn, while the update was queued.
     const refusal = refusalFor(noteId, page.user, 'write')
     if (refusal) return refusal
     const opened = openedOf(noteId)
-    if (!isTried && !isReady(opened)) return 'untried'
+    if (!isTested && !isReady(opened)) return 'untested'
     const doc = docOf(opened)
-    if (!isTried && !isFastToApply(doc, update)) return 'untried'
+    if (!isTested && !isFastToApply(doc, update)) return 'untested'
     const writer = store.writerAhead(noteId)
     if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) settle(noteId)
     let changes: Uint8Array | undefined
@@ -464,7 +466,7 @@ export function createNoteDocuments({
     }, settleDelay)
   }
 
-  /** Not called more often than rows are updated: pages then fetch the note, which updates the row. */
+  /** Called at most as often as rows are updated: pages then fetch the note, which would update its row again. */
   function publishStored(noteId: string): void {
     const writerId = unpublished.get(noteId)
     const note = writerId === undefined ? undefined : findNote(db, noteId)
@@ -524,7 +526,8 @@ export function createNoteDocuments({
    */
   function putText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
     // The saved text is based on the row. Document text that the row still lacks would be deleted.
-    if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
+    if (store.writerAhead(id) !== undefined)
+      throw new Error(`The row of a shared note lacks text of its document: ${id}`)
     if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {
       const opened = openDocuments.get(id)

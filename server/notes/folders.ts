@@ -64,11 +64,11 @@ export function listNotebooks(
 
 /** Folders that are shared with the user, from the spaces of others. */
 export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
-  return withFewIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
+  return omitLargeIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
 }
 
 /** Omits large icons beyond `maxSharedIcons`. For lists of shared nodes, whose number the user doesn't control. */
-export function withFewIcons<T extends { icon?: string | null }>(list: readonly T[]): T[] {
+export function omitLargeIcons<T extends { icon?: string | null }>(list: readonly T[]): T[] {
   let left = maxSharedIcons
   return list.map((node) => {
     const { length = 0 } = node.icon ?? ''
@@ -78,7 +78,7 @@ export function withFewIcons<T extends { icon?: string | null }>(list: readonly 
 }
 
 /** Returns the icon, or '' if it is neither a short text nor a picture, too large, or beyond the limit of the space. */
-export function fittingIcon(db: Database, space: Space, icon = ''): string {
+export function iconWithinLimits(db: Database, space: Space, icon = ''): string {
   if (icon.length <= maxShortIcon) return icon
   if (icon.length > maxIconSize || !isDataImageIcon(icon)) return ''
   const taken = db
@@ -104,7 +104,7 @@ export function insertNotebook(
     .prepare(`SELECT MAX(sortOrder) FROM notebooks WHERE ${spaceFilter(space)} AND treeParent IS ?`)
     .pluck()
     .get(spaceValue(space), parent) as number | null
-  const [name, icon] = [shortName(content.name), fittingIcon(db, space, content.icon)]
+  const [name, icon] = [shortName(content.name), iconWithinLimits(db, space, content.icon)]
   db.prepare(
     `INSERT INTO notebooks (id, userId, workspaceId, name, parentId, treeParent, sortOrder, createdAt, updatedAt)
      VALUES (@id, @userId, @workspaceId, @name, @parentId, @parent, @sortOrder, @now, @now)`,

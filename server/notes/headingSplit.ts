@@ -11,7 +11,7 @@ import type { NodeKey, SignedInUser, Space } from '../types'
 import { crossWorkspace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
-import { bringPassagesBack, movePassages } from './passages'
+import { movePassages, restorePassages } from './passages'
 import { type SectionPlace, type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
 import { isSameSpace, keepRights, listedFolder } from './tree'
@@ -168,7 +168,7 @@ export function undoSplit(
     .map(({ note }) => access.require(reader.user, 'write', note))
     .filter(({ isTrashed }) => !isTrashed)
   for (const { id } of trashed) trashNote(db, id)
-  for (const { note, place } of remaining) bringPassagesBack(db, note, source, place)
+  for (const { note, place } of remaining) restorePassages(db, note, source, place)
   db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
   return { source, trashed }
 }

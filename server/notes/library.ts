@@ -90,7 +90,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 
   /** The node and its descendants. Throws 403 unless the user may delete all of them. */
-  function wholeBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
+  function requireDeletableBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
     const open = (['notebooks', 'notes'] as const).map((table) => {
       const { where, values } = access.listed(user, root, 'maintain', { table })
@@ -107,9 +107,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return nodes
   }
 
-  /**
-   * The id that the client has chosen for a new note. Throws 409 if the note exists, so that a retry creates no second one.
-   */
+  /** The id that the client has chosen for a new note. Throws 409 if it exists, so that a retry creates no second note. */
   function newNoteId(input: Input): string | undefined {
     const id = idOf(input, 'id')
     if (!id || !findNote(db, id)) return id
@@ -143,7 +141,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     placeFor,
     newNoteId,
     checkMove,
-    wholeBranch,
+    requireDeletableBranch,
     answer,
     tellListed,
   }

@@ -22,6 +22,7 @@ interface Grant {
 /** How a user joined without being added by a member. */
 type JoinSource = 'invite_link' | 'publication'
 
+/** What an invitation or publication grants. */
 interface Offer {
   source: JoinSource
   /** The link's token. */
@@ -121,11 +122,12 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
    * Adds a member. Call inside a transaction. Throws if an override limits the user to less than the role promises.
    * `withFiles`: the role includes downloads.
    */
-  function letIn(userId: string, shared: Shared, right: Right, withFiles = false): void {
+  function addMember(userId: string, shared: Shared, right: Right, withFiles = false): void {
     give(userId, shared, { kind: 'member', right })
     requireHeld(userId, shared, right, withFiles)
   }
 
+  /** Throws if the user's effective rights are less than the role promises. */
   function requireHeld(userId: string, shared: Shared, right: Right, withFiles = false): void {
     const held = access.heldOn({ id: userId }, shared)
     if (held && holds(held.right, right) && (held.mayDownload || !withFiles)) return
@@ -147,9 +149,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     }
   }
 
-  /**
-   * The user leaves a shared branch. Call inside a transaction. Their grants below the node are suspended until they return.
-   */
+  /** The user leaves a shared branch. Call inside a transaction. Their grants below it are suspended until they return. */
   function leave(user: SignedInUser, shared: Shared): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
     limits.limitBelow(user.id, shared.node)
@@ -171,7 +171,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override' AND isAway = 1")
       .pluck()
       .get(user.id, notebook.node) as Right | 'none' | undefined
-    const remaining = limits.leftOf(user.id, invitation, offer.right)
+    const remaining = limits.limitedRight(user.id, invitation, offer.right)
     const right = override && remaining !== 'none' && !holds(override, remaining) ? override : remaining
     if (holds(access.heldOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
     if (right === 'none' || access.isShutOut(user.id, notebook.node)) throw accessLimited()
@@ -255,7 +255,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     listAdmitted,
     refuseSubject,
     give,
-    letIn,
+    addMember,
     requireHeld,
     leave,
     join,

@@ -7,7 +7,7 @@ import { withStatementCache } from '../imports/statementCache'
 import { textTooLong } from '../imports/textLimit'
 import { Refusal } from '../refusal'
 import { shortName } from '../requests/input'
-import { holdsTooMuch } from '../requests/json'
+import { exceedsJsonLimits } from '../requests/json'
 import type { Access, Database, NodeKey, Principal, Resource, Space } from '../types'
 import { recordLinks } from './links'
 import { recordListedLinks } from './listedLinks'
@@ -68,7 +68,9 @@ export interface NoteServices {
 /** Without the text, for queries that don't need it. */
 export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
 
+/** Where a saved text comes from, to decide which of its files the author may add. */
 interface TextSource {
+  /** The previous content. '' for new notes. */
   before: string
   origin?: InheritedFiles
 }
@@ -178,7 +180,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
 /** Refuses texts that are too long or complex to be parsed later. `before`: the current text, which may exceed the limit. */
 function requireParsable({ title, content, contentFormat }: StoredNote, before?: string): void {
   if (!fitsNote(content, before)) throw textTooLong(title)
-  if (contentFormat !== 'tiptap-json' || !holdsTooMuch(content)) return
+  if (contentFormat !== 'tiptap-json' || !exceedsJsonLimits(content)) return
   throw new Refusal(413, 'TOO_LARGE', {
     en: 'This note has too many parts to be saved. Please split it into several notes.',
     zh: '笔记包含的内容过多，无法保存，请拆分为多篇笔记',

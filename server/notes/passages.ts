@@ -108,7 +108,7 @@ export function movePassages(
 }
 
 /** Undoes `movePassages` after the source's text was restored. Also moves comments that were added since. */
-export function bringPassagesBack(db: Database, section: NoteText, to: NoteText, place: TextRange | undefined): void {
+export function restorePassages(db: Database, section: NoteText, to: NoteText, place: TextRange | undefined): void {
   const rows = listAnchored(db, section.id)
   db.prepare('UPDATE note_comments SET noteId = ? WHERE noteId = ?').run(to.id, section.id)
   const [before, after] = rows.length > 0 ? [readAnchored(section), readAnchored(to)] : []
@@ -123,9 +123,7 @@ export function bringPassagesBack(db: Database, section: NoteText, to: NoteText,
   }
 }
 
-/**
- * Returns a function that maps anchors from a range of one text to a range of another. The texts differ only in a few links.
- */
+/** Returns a function that maps anchors from a range of one text to a range of another. Both are equal, except for links. */
 function anchorMapper([before, taken]: [string, TextRange], [after, given]: [string, TextRange]) {
   const section = before.slice(taken.start, taken.end)
   const diff = diffTexts(section, after.slice(given.start, given.end))

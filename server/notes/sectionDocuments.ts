@@ -65,9 +65,7 @@ export function createSectionDocuments(db: Database) {
     return isFastToLoad([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
   }
 
-  /**
-   * Returns the content of the whole note after the update, and the section's document. null: the result would be invalid.
-   */
+  /** Returns the whole note's content after the update, and the section's document. null: the result would be invalid. */
   function change(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
     const doc = read(noteId, section)
     try {

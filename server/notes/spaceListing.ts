@@ -21,6 +21,7 @@ import { capabilitiesOf } from './treeNodes'
 type Raw = [id: string, ...unknown[], userId: string]
 
 interface CachedListing {
+  /** Sequence number of the newest change that it contains. */
   mark: number
   packed: Buffer
 }
@@ -29,6 +30,7 @@ interface CachedListing {
 const pageSize = 500
 /** With more changes, the whole listing is sent. */
 const maxChanges = 2000
+/** Listings that are built at the same time. */
 const maxBuilt = 2
 /** Without a size hint, Brotli assumes that each chunk is the whole input. */
 const largeText = { [constants.BROTLI_PARAM_SIZE_HINT]: 2 ** 23 }
@@ -39,7 +41,8 @@ const packers = {
 }
 
 export type Packing = keyof typeof packers
-const maxKept = 48 * 2 ** 20
+/** Bytes of all cached listings. */
+const maxCacheSize = 48 * 2 ** 20
 
 /** All columns are in the covering index `notes_listed`. */
 const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), length(notes.contentText), notes.treeParent,
@@ -53,9 +56,7 @@ const inSpace = 'COALESCE(notes.workspaceId, notes.userId) = ?'
 const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpanded, passwordHash IS NOT NULL, createdAt,
   updatedAt, userId`
 
-/**
- * Whole listings are cached and shared by users with the same rights. They may be outdated: pages then fetch the changes.
- */
+/** Whole listings are cached for all users with the same rights. They may be outdated: pages then fetch the changes. */
 export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access'>) {
   const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
   const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
@@ -65,6 +66,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
        OR id IN (SELECT userId FROM workspace_members WHERE workspaceId = @workspaceId) ORDER BY id`,
   )
   const findName = db.prepare("SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = ?").pluck()
+  /** Registers the device, so that the log keeps the deletions that it hasn't received (`forgetOldDeletions`). */
   const follow = db.prepare(
     `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
      ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt
@@ -83,7 +85,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
    */
   function rightsText(user: Principal, parts: readonly Space[]): string {
     const described = parts.map((space) => [
-      // Devices keep the place of notes outside all folders with each of them.
+      // Includes `looseFolder`, which devices store with each note at the root.
       describe(space),
       access.rightsIn(user, space, new Set()),
       space.workspaceId === null ? findName.get(space.userId) : findNames.all(space),
@@ -271,7 +273,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     let size = 0
     for (const [one, { packed }] of [...cache].reverse()) {
       size += packed.length
-      if (size > maxKept) cache.delete(one)
+      if (size > maxCacheSize) cache.delete(one)
     }
   }
 
@@ -300,7 +302,7 @@ function describe(space: Space) {
     // Empty for workspaces, so that all members can share one response.
     userId: space.workspaceId === null ? space.userId : '',
     workspaceId: space.workspaceId,
-    // For pages of an earlier version.
+    // The folder id of notes at the root, for pages of an earlier version.
     looseFolder: spaceValue(space),
   }
 }

@@ -35,10 +35,12 @@ const listedRows = `SELECT *, (
     WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
   ) AS lastNoteVersion FROM note_versions`
 
+/** Milliseconds after which an edit starts a new version. */
 const maxVersionAge = 10 * 60_000
 /** Characters. Longer texts are compressed at the fastest level. */
 const maxWellPacked = 2 ** 20
 const fastest = { level: 1 }
+/** The summary of a guest's version lists up to five names. */
 const nameSeparator = ', '
 const maxNames = 5
 /** Characters. Removing more at once starts a new version, since the user may want it back. */
@@ -146,9 +148,9 @@ export function beginVersion(
 export const isCommentNewest = (db: Database, noteId: string) => findNewest(db, noteId)?.changeType === 'comment'
 
 interface StoredVersion extends Omit<NoteVersion, 'content' | 'contentText'> {
-  /** The note's own version when this one began. */
+  /** The `version` of the note when this entry began. */
   noteVersion: number
-  /** null: the newest. */
+  /** Hash of the stored text. null for the newest version. */
   textHash: string | null
 }
 

@@ -34,9 +34,7 @@ declare module 'fastify' {
      * or that read or test what is there now.
      */
     runsAgain?: true | ((request: FastifyRequest) => boolean)
-    /**
-     * For a POST that deletes or undoes something: drops the stored responses that it makes untrue, as every DELETE does.
-     */
+    /** For a POST that deletes or undoes something. Drops stored responses that are untrue then, as every DELETE does. */
     removes?: true
   }
 }

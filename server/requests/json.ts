@@ -7,7 +7,7 @@ const maxDepth = 2000
 
 /** For JSON from clients, including JSON within a text field. undefined if it is invalid or exceeds the limits. */
 export function parseJson(text: Buffer | string): unknown {
-  if (holdsTooMuch(text)) return undefined
+  if (exceedsJsonLimits(text)) return undefined
   try {
     return JSON.parse(text.toString())
   } catch {
@@ -18,7 +18,7 @@ export function parseJson(text: Buffer | string): unknown {
 /** Without limits: only for JSON that this server has written, or has already checked. */
 export const parseStoredJson = <T>(text: string): T => JSON.parse(text)
 
-export function holdsTooMuch(text: Buffer | string): boolean {
+export function exceedsJsonLimits(text: Buffer | string): boolean {
   return !createJsonMeter(maxValues).fits(typeof text === 'string' ? Buffer.from(text) : text)
 }
 

@@ -12,7 +12,7 @@ export function drainRefusedBodies(app: FastifyInstance): void {
 }
 
 /** Call in a separate Fastify scope. Its routes receive every body as a stream, whatever its type. */
-export function takeFilesAsBodies(scope: FastifyInstance): void {
+export function receiveBodiesAsStreams(scope: FastifyInstance): void {
   scope.removeAllContentTypeParsers()
   scope.addContentTypeParser('*', (_, payload, done) =>
     done(null, Readable.from(piecesOf(payload), { objectMode: false })),

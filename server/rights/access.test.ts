@@ -16,9 +16,7 @@ let access: Access
 /** All nodes of both spaces. */
 let resources: (Resource & { node: NodeKey })[]
 
-/**
- * Creates the same tree in a workspace and a personal space: four nested folders, each with a note that has a child note.
- */
+/** Creates the same tree in a workspace and a personal space: four nested folders, each with a note and its child note. */
 beforeEach(() => {
   db?.close()
   rmSync(join(folder, 'sorna-note.db'), { force: true })

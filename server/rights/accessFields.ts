@@ -37,7 +37,7 @@ export function refuseAccessConflict(change: Input, access: StoredAccess): void 
 }
 
 /** Resetting a link's counter admits up to the limit again, so it conflicts with a changed limit. */
-export const countingAgain = (isReset: unknown, limit: 'maxUses' | 'maxViews') =>
+export const counterResetChange = (isReset: unknown, limit: 'maxUses' | 'maxViews') =>
   isReset === true ? { [limit]: 'again' } : {}
 
 interface Removal {
@@ -53,7 +53,7 @@ interface Removal {
  * Removes a grant. Call inside a transaction. Throws if that would extend the user's rights, because a folder above gives
  * more, and the grant has changed since the page was loaded.
  */
-export function removeDecided({ remove, heldNow, now, base }: Removal): void {
+export function removeGrant({ remove, heldNow, now, base }: Removal): void {
   const before = heldNow()
   remove()
   if (!isMorePermissive(heldNow(), before)) return
@@ -85,7 +85,7 @@ interface TypedPassword {
 }
 
 /** Whether a form sends the stored password again, after the first response was lost. */
-export async function isSentAgain({ password, base, hash, userId }: TypedPassword): Promise<boolean> {
+export async function isPasswordRetry({ password, base, hash, userId }: TypedPassword): Promise<boolean> {
   if (!password || !hash || !base || inputOf(base).passwordMark === passwordFingerprint(hash)) return false
   return isResourcePasswordCorrect(password, hash, userId)
 }

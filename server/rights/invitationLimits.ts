@@ -154,7 +154,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   }
 
   /** The right that an invitation gives this user. */
-  function leftOf(userId: string, invitation: string, offered: Right): Right | 'none' {
+  function limitedRight(userId: string, invitation: string, offered: Right): Right | 'none' {
     const maxRight = findLimit.get(userId, invitation) as Right | 'none' | undefined
     return maxRight === undefined || holds(maxRight, offered) ? offered : maxRight
   }
@@ -171,7 +171,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     endOwnLinks,
     limitBelow,
     limitInWorkspace,
-    leftOf,
+    limitedRight,
     isLimited,
   }
 }

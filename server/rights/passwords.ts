@@ -14,9 +14,7 @@ export function isPasswordCorrect(password: string, stored: string, client = '')
   return forAccounts(client, () => matches(password, stored))
 }
 
-/**
- * For passwords of links and folders. They have their own queue: users can create hundreds, which must not delay sign-ins.
- */
+/** For passwords of links and folders. These have their own queue, since users can create hundreds: sign-ins don't wait. */
 export function hashResourcePassword(password: string, userId: string): Promise<string> {
   newPasswords.attempt(userId)
   return forResources(userId, () => hash(password))

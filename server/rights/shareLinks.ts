@@ -60,7 +60,7 @@ export const shareColumns = `
 export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
 
 /** The link as users see it who may share the note. Omits password hash and seal. */
-export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {
+export function toNoteShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {
   const { id, noteId, shareToken, permission, isActive, viewCount, maxViews, expiresAt } = share
   const { effectiveStatus, createdAt, updatedAt } = share
   const hasPassword = share.passwordHash !== null

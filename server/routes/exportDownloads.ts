@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream'
 import { contentDisposition } from '../files/attachments'
 import { findStagedDownload, stageDownload } from '../files/stagedDownloads'
 import { notFound, Refusal } from '../refusal'
-import { takeFilesAsBodies } from '../requests/refusedBodies'
+import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { RouteFamily } from '../services'
 
 const maxExportSize = 2 ** 31
@@ -10,7 +10,7 @@ const maxExportSize = 2 ** 31
 /** Files that a client has made itself pass through the server, so that every platform can save them. */
 export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
   app.register(async (scope) => {
-    takeFilesAsBodies(scope)
+    receiveBodiesAsStreams(scope)
     scope.post('/export/download-jobs', { bodyLimit: maxExportSize }, async (request) => {
       const user = auth.requireUser(request)
       const file = await files.receive(request.body as Readable)

@@ -4,7 +4,7 @@ import { createMarkdownJobs } from '../exports/markdownJob'
 import { createLibrary } from '../notes/library'
 import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
-import { takeFilesAsBodies } from '../requests/refusedBodies'
+import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, Resource } from '../types'
 
@@ -90,7 +90,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
 
   app.register(async (scope) => {
     // As many notes as there are: they go to the disk as they come.
-    takeFilesAsBodies(scope)
+    receiveBodiesAsStreams(scope)
     scope.post('/export/markdown-package/jobs', { bodyLimit: Number.MAX_SAFE_INTEGER }, async (request) => {
       const user = auth.requireUser(request)
       return { job: await jobs.start(request, user, (request.body as Readable | undefined) ?? Readable.from([])) }

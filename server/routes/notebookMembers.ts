@@ -15,7 +15,7 @@ import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
 import { holds } from '../rights/access'
-import { countingAgain, refuseAccessConflict, removeDecided } from '../rights/accessFields'
+import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessFields'
 import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser } from '../types'
@@ -103,7 +103,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const held = heldBy(subject, notebook)
       const now = { role: held ? shownRole(held) : null }
       refuseAccessConflict({ role }, { base: input.base, now, fields: [['role']] })
-      members.letIn(subject, notebook, right)
+      members.addMember(subject, notebook, right)
     })
     members.tell([subject])
     return { success: true }
@@ -146,7 +146,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const held = heldBy(userId, notebook)
       const now = { role: held && shownRole(held) }
       const remove = () => members.remove(userId, notebook)
-      removeDecided({ remove, heldNow: () => heldOn(userId, notebook), now, base })
+      removeGrant({ remove, heldNow: () => heldOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }
@@ -228,7 +228,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const before = invitationOf(notebook)
       refuseOther(sent, before?.token)
       if (!before) throw notFound()
-      const chosen = { ...input, ...countingAgain(input.resetUses, 'maxUses') }
+      const chosen = { ...input, ...counterResetChange(input.resetUses, 'maxUses') }
       refuseAccessConflict(chosen, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
@@ -377,7 +377,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         allowReshare: rule?.mayReshare,
       }
       const remove = () => members.remove(userId, notebook, 'override')
-      removeDecided({ remove, heldNow: () => heldOn(userId, notebook), now, base })
+      removeGrant({ remove, heldNow: () => heldOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }

@@ -1,7 +1,7 @@
 import type { Notebook } from '@/api/records'
 import { mergeChange } from '@/lib/mergeChange'
 import type { StoredNotebook } from '../notes/folderFields'
-import { fittingIcon, insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
+import { iconWithinLimits, insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { notebookKey, placeNode } from '../notes/tree'
 import { forbidden, invalid, notFound } from '../refusal'
@@ -48,7 +48,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   /** One that is there already stays, whatever its size. */
   function iconOf(input: Input, place: Space & { icon?: string }): string | undefined {
     const icon = textOf(input, 'icon', anyLength)
-    if (icon === undefined || icon === place.icon || fittingIcon(db, place, icon) === icon) return icon
+    if (icon === undefined || icon === place.icon || iconWithinLimits(db, place, icon) === icon) return icon
     throw invalid('This picture is too large for an icon.', '图片过大，无法用作图标')
   }
 
@@ -112,7 +112,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   app.delete<IdParams>('/notebooks/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
-    const trashedNoteIds = await trashBranch(services, user, library.wholeBranch(user, notebook))
+    const trashedNoteIds = await trashBranch(services, user, library.requireDeletableBranch(user, notebook))
     realtime.publishNotesTrashed(notebook, trashedNoteIds, user)
     realtime.publishNotesImported(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }

@@ -4,7 +4,7 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { invalid, notFound, Refusal } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
-import { refuseAccessConflict, removeDecided } from '../rights/accessFields'
+import { refuseAccessConflict, removeGrant } from '../rights/accessFields'
 import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 
@@ -78,7 +78,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
       const now = { rolePreset: held ? presetOf(held) : null }
       refuseAccessConflict({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
-      members.letIn(subject, node, right, true)
+      members.addMember(subject, node, right, true)
     })
     realtime.publishRightsChanged(subject)
     return { success: true }
@@ -98,7 +98,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       const held = findRight.get(subject, node.node) as Right | 'none' | undefined
       const now = { rolePreset: held && presetOf(held) }
       const heldNow = () => services.access.heldOn({ id: subject }, node)
-      removeDecided({ remove: () => members.remove(subject, node), heldNow, now, base })
+      removeGrant({ remove: () => members.remove(subject, node), heldNow, now, base })
     })
     realtime.publishRightsChanged(subject)
     return { success: true }

@@ -17,7 +17,7 @@ import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
 import { maxCommentLength } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folderFields'
-import { withFewIcons } from '../notes/folders'
+import { omitLargeIcons } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
@@ -25,7 +25,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
 import { limitRowsBySize } from '../requests/limitRowsBySize'
-import { isSentAgain, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
+import { isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
 import { createCommentPace } from '../rights/commentPace'
 import { createLinkGuesses } from '../rights/linkGuesses'
 import { hashResourcePassword } from '../rights/passwords'
@@ -130,7 +130,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       )
     }
     const typedHash = secret ? await hashResourcePassword(secret, user.id) : undefined
-    const isKnown = await isSentAgain({ password: secret, base: sent.base, hash: knownHash, userId: user.id })
+    const isKnown = await isPasswordRetry({ password: secret, base: sent.base, hash: knownHash, userId: user.id })
     return transaction(() => {
       const notebook = managed(user, id)
       const before = stored(notebook)
@@ -244,7 +244,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/shared/notebook-public/index', forVisitors, (): PublicNotebookSummary[] =>
-    withFewIcons(
+    omitLargeIcons(
       publications.listOpen().map((guest) => {
         const { where, values } = library.access.listed(guest.asker, guest.notebook, 'read')
         const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()

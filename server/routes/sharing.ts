@@ -9,9 +9,9 @@ import { serverTimestamp } from '../notes/time'
 import { noteKey } from '../notes/tree'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
-import { countingAgain, isSentAgain, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
+import { counterResetChange, isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
 import { hashResourcePassword } from '../rights/passwords'
-import { newSeal, newShareToken, type StoredShare, shownShare } from '../rights/shareLinks'
+import { newSeal, newShareToken, type StoredShare, toNoteShare } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
@@ -47,7 +47,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   }
 
   const shown = (row: StoredShare) => ({
-    ...shownShare(row),
+    ...toNoteShare(row),
     passwordMark: passwordFingerprint(row.passwordHash),
     isBehindPassword: access.isBehindPassword(noteKey(row.noteId)),
   })
@@ -130,7 +130,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const { passwordHash: hash } = share(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const password = textOf(input, 'password')?.trim()
-    const isKnown = await isSentAgain({ password, base: sent.base, hash, userId: user.id })
+    const isKnown = await isPasswordRetry({ password, base: sent.base, hash, userId: user.id })
     const isActive = flagOf(input, 'isActive')
     if (isActive !== undefined) settings.isActive = isActive
     if (input.resetViews === true) settings.viewCount = 0
@@ -142,7 +142,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         delete settings.passwordHash
       }
       const now = { ...before, passwordMark: passwordFingerprint(before.passwordHash) }
-      const chosen = { ...input, ...countingAgain(input.resetViews, 'maxViews') }
+      const chosen = { ...input, ...counterResetChange(input.resetViews, 'maxViews') }
       refuseAccessConflict(chosen, { base: sent.base, now, fields: accessFields })
       // Whatever ended stays ended, also when the link comes back.
       const ends =

@@ -5,9 +5,9 @@ import {
   dissolveNotebook,
   findNotebook,
   insertNotebook,
+  omitLargeIcons,
   renameNotebook,
   trashBranch,
-  withFewIcons,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -78,7 +78,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery>('/knowledge-tree/shared-with-me', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId = 'personal' } = request.query
-    return { nodes: workspaceId === 'personal' ? withFewIcons(readSharedTree(services, user)) : [] }
+    return { nodes: workspaceId === 'personal' ? omitLargeIcons(readSharedTree(services, user)) : [] }
   })
 
   app.post<SpaceQuery>('/knowledge-tree/nodes', (request) => {
@@ -149,7 +149,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     }
     const trashedNoteIds = isPromotion
       ? transaction(promote)
-      : await trashBranch(services, user, library.wholeBranch(user, node))
+      : await trashBranch(services, user, library.requireDeletableBranch(user, node))
     realtime.publishNotesTrashed(node, trashedNoteIds, user)
     realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }

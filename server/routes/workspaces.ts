@@ -289,7 +289,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
 
   /** Whoever comes back by a code that they knew gets no more than they last had. */
   function roleLeft(userId: string, { code, role }: StoredInvite): WorkspaceRole {
-    const right = limits.leftOf(userId, code, rightOfRole[role])
+    const right = limits.limitedRight(userId, code, rightOfRole[role])
     const left = assignableRoles.find((given) => holds(right, rightOfRole[given]))
     if (left) return left
     throw new Refusal(403, 'MEMBER_REMOVED', {

@@ -249,7 +249,7 @@ export function planMembers(
 }
 
 /** Inside the last transaction, once all is as closed as it was. */
-export function letIn(
+export function addMember(
   { db, access }: Library,
   { workspaceId }: Resource,
   { members, onOthers }: MembersPlan,

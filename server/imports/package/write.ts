@@ -6,7 +6,7 @@ import type { Arrivals } from '../../files/arrivingFiles'
 import { inheritedFilesFrom } from '../../files/fileUses'
 import { ArchiveError } from '../../files/zip'
 import { contentOf } from '../../notes/folderFields'
-import { findNotebook, fittingIcon, insertNotebook, renameNotebook } from '../../notes/folders'
+import { findNotebook, iconWithinLimits, insertNotebook, renameNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
@@ -19,7 +19,7 @@ import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { withStatementCache } from '../statementCache'
 import { recorder } from './changes'
-import { letIn, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
+import { addMember, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
 import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
 import { folderStateOf, type OpenedPackage, stateOf } from './read'
 
@@ -204,7 +204,7 @@ function begin(
 
   function createFolder(folder: PackageNotebook, { key, parent, name, node }: Step) {
     const id = ids.get(folder.id) as string
-    const content = { ...contentOf(folder), name, icon: fittingIcon(db, place, folder.icon) }
+    const content = { ...contentOf(folder), name, icon: iconWithinLimits(db, place, folder.icon) }
     insertNotebook(db, place, { ...content, id, parent })
     db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
       folder.createdAt,
@@ -269,7 +269,7 @@ function begin(
       return 0
     }
     if (node.kind === 'notebook' && !('isTrashed' in here)) {
-      const content = { ...contentOf(node.record), icon: fittingIcon(db, place, node.record.icon) }
+      const content = { ...contentOf(node.record), icon: iconWithinLimits(db, place, node.record.icon) }
       renameNotebook(db, id, content)
       const before = { ...contentOf(here), origin }
       record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: here.treeParent } })
@@ -316,7 +316,7 @@ function begin(
   function finish(): void {
     if (people) {
       library.access.require(user, 'manage', space)
-      letIn(library, space, people, record)
+      addMember(library, space, people, record)
     }
     plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
     const { counts, conflicts, conflictCount, warnings } = plan
