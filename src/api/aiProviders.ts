@@ -15,7 +15,7 @@ export const aiProfilesApi = {
   list: () => profiles<{ profiles: AiProfile[] } & ActiveProfile>(),
   create: (form: AiProfileForm, activate = true) =>
     profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
-  /** An empty key leaves the stored one in place, as long as the address keeps its origin. */
+  /** An empty key keeps the stored one, as long as the URL has the same origin. */
   update: (id: string, form: AiProfileForm, base: UpdateMergeBase<AiProfileForm & Pick<AiProfile, 'connection'>>) =>
     profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', changed(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),

@@ -20,7 +20,7 @@ export function bearerRequest(path: string, method = 'GET', body?: unknown): Pro
     headers: { 'Content-Type': 'application/json' },
     body: body == null ? undefined : JSON.stringify(body),
     timeout: requestTimeout,
-    isSentAgain: true,
+    isRetriedByCaller: true,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
     const { ok, status } = response

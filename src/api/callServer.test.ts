@@ -19,7 +19,7 @@ it('fails open reads and stored writes soon after the server counts as offline, 
   const [written, kept] = [vi.fn(), vi.fn()]
   callServer('/api/mindmaps', { token: null, send }, () => {}).catch(asked)
   callServer('/api/mindmaps', { token: null, send, method: 'POST' }, () => {}).catch(written)
-  callServer('/api/notes', { token: null, send, method: 'POST', isKept: true }, () => {}).catch(kept)
+  callServer('/api/notes', { token: null, send, method: 'POST', isStoredLocally: true }, () => {}).catch(kept)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(asked).not.toHaveBeenCalled()
   expect(kept).not.toHaveBeenCalled()

@@ -40,9 +40,9 @@ export interface ServerCall extends ServerRequest {
    * sent. They fail soon while the server is offline. Other writes wait for their response: the server may have applied
    * them, and a reported failure would make the user repeat them.
    */
-  isKept?: boolean
-  /** The caller retries this write until it is confirmed; a failed attempt notifies nobody. */
-  isSentAgain?: boolean
+  isStoredLocally?: boolean
+  /** The caller retries this write until it is confirmed. A failed attempt doesn't trigger `onUnconfirmedWrite`. */
+  isRetriedByCaller?: boolean
   /** Replaces `fetch`, for example to add a fallback. */
   send?(address: string, request: ServerRequest): Promise<Response>
 }
@@ -56,8 +56,8 @@ export async function callServer<T>(
   {
     token = getAuthToken(),
     timeout,
-    isKept = false,
-    isSentAgain = isKept,
+    isStoredLocally = false,
+    isRetriedByCaller = isStoredLocally,
     send = fetch,
     headers,
     signal,
@@ -89,10 +89,14 @@ export async function callServer<T>(
       ...headers,
     }
     const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
-    const response = await (isRead || isKept
+    const response = await (isRead || isStoredLocally
       ? sendUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
       : once
-        ? sendWithKey(ask, controller.signal, isText(request.body) && !isSentAgain ? networkRetryDelays : singleRetry)
+        ? sendWithKey(
+            ask,
+            controller.signal,
+            isText(request.body) && !isRetriedByCaller ? networkRetryDelays : singleRetry,
+          )
         : ask(controller.signal))
     isAnswered = response.status >= 400 && response.status < 500
     const answer = await read(response, startOver)
@@ -100,9 +104,9 @@ export async function callServer<T>(
     return answer
   } catch (error) {
     if (signal?.aborted) throw error
-    const failure = isRead ? undefined : unconfirmedFailure(error, isKept)
+    const failure = isRead ? undefined : unconfirmedFailure(error, isStoredLocally)
     if (!failure) throw toReadableError(error)
-    if (!isSentAgain) notifyUnconfirmedWrite()
+    if (!isRetriedByCaller) notifyUnconfirmedWrite()
     throw failure
   } finally {
     once?.end(isAnswered)
@@ -131,9 +135,9 @@ async function sendWithKey(
 }
 
 /** The error for a write that the server may have applied although no response came. undefined for other failures. */
-function unconfirmedFailure(error: unknown, isKept: boolean): Error | undefined {
+function unconfirmedFailure(error: unknown, isStoredLocally: boolean): Error | undefined {
   if (isAbort(error)) return markUnconfirmed(new DOMException(t('api.notConfirmed'), 'AbortError'))
-  const hasLeft = error instanceof TypeError && !isKept && navigator.onLine !== false
+  const hasLeft = error instanceof TypeError && !isStoredLocally && navigator.onLine !== false
   return hasLeft ? markUnconfirmed(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
 }
 
@@ -163,11 +167,11 @@ async function sendUntilAnswered(
     timer = setTimeout(abort, resendDelay)
   })
   // Uploads never give up: on a slow connection, they may themselves make the server appear offline.
-  const patience = isRead ? offlineReadTimeout : isUpload ? null : offlineWriteTimeout
+  const delay = isRead ? offlineReadTimeout : isUpload ? null : offlineWriteTimeout
   const stopGivingUp = onServerGone(() => {
     hasGivenUp = true
     abort()
-  }, patience)
+  }, delay)
   try {
     const response = await ask(attempt.signal)
     answeredAt = Date.now()
@@ -185,15 +189,15 @@ async function sendUntilAnswered(
 }
 
 /**
- * Calls `giveUp` if the server counts as offline `patience` milliseconds after this call, or later. null: never. Returns a
+ * Calls `giveUp` if the server counts as offline `delay` milliseconds after this call, or later. null: never. Returns a
  * function that cancels it.
  */
-function onServerGone(giveUp: () => void, patience: number | null): () => void {
+function onServerGone(giveUp: () => void, delay: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const askedAt = Date.now()
   function follow(): void {
     clearTimeout(timer)
-    if (isServerOffline.get() && patience !== null) timer = setTimeout(giveUp, askedAt + patience - Date.now())
+    if (isServerOffline.get() && delay !== null) timer = setTimeout(giveUp, askedAt + delay - Date.now())
   }
   const stop = isServerOffline.subscribe(follow)
   follow()

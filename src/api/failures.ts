@@ -13,7 +13,7 @@ export type FailureKind = 'offline' | 'unconfirmed' | 'temporary' | 'rejected'
 export function classifyFailure(error: unknown): FailureKind {
   const status = statusOf(error)
   if (status) {
-    // Only a proxy gives up waiting: the server may still be at work.
+    // These come from a proxy that got no response in time: the server may still be at work.
     if (status === 502 || status === 503 || status === 504) return 'unconfirmed'
     return status >= 500 || [401, 408, 425, 429].includes(status) ? 'temporary' : 'rejected'
   }

@@ -8,7 +8,7 @@ export { decodeTokenPayload }
 type FoldersLocked = SornaEvents['sorna:knowledge-tree-password-locked']
 export type FolderLockReason = FoldersLocked['reason']
 
-/** A local storage key: other tabs get a storage event for every value written to it. */
+/** Key in local storage. Each value written to it notifies the other tabs. */
 export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
 const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
@@ -116,12 +116,11 @@ export function lockAllFolders({ reason = 'manual', broadcast = false }: LockOpt
   }
 }
 
-/** Without storage, folders stay locked and the password is asked for again. */
 function ignoringStorageFailure(write: () => void): void {
   try {
     write()
   } catch {
-    // see above
+    // Without storage, folders just stay locked.
   }
 }
 

@@ -37,7 +37,7 @@ export function storeGuestName(name: string): void {
 export const subscribeGuestName = listeners.add
 
 /** Registers the prompt for the guest's name. Returns a function that removes it. */
-export function lendGuestNamePrompt(ask: AskForName): () => void {
+export function provideGuestNamePrompt(ask: AskForName): () => void {
   askForName = ask
   return () => {
     if (askForName === ask) askForName = null

@@ -32,7 +32,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
 /** `requestJson` for notes that the server must have stored before the caller drops its copy. Fails after 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isSentAgain: true })
+    return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isRetriedByCaller: true })
   } catch (error) {
     throw isAbort(error) ? markUnconfirmed(new Error(t('api.notConfirmed'))) : error
   }

@@ -1,8 +1,8 @@
 import type { TransferProgress } from '@/lib/transferProgress'
 
 /*
- * The records that travel between client and server, typed once for both.
- * Flags are 0 or 1 on the wire. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a zone.
+ * Records of the API, shared by client and server.
+ * Flags are 0 or 1. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a time zone.
  */
 
 export type Flag = 0 | 1
@@ -32,7 +32,7 @@ export interface Notebook {
   workspaceId: string | null
   noteCount: number
   isPasswordProtected?: Flag
-  /** As a note's. */
+  /** The user's right on it, as for notes. */
   permission?: NotePermission
   createdAt?: string
   updatedAt?: string
@@ -64,7 +64,7 @@ export interface Note {
   contentText: string
   /** Absent means rich text. */
   contentFormat?: ContentFormat
-  /** Raised by every save of title, text or format; never by flags or moves. */
+  /** Increases with each save of title, text or format, but not with flags or moves. */
   version: number
   createdAt: string
   updatedAt: string
@@ -111,7 +111,7 @@ export interface NoteSplitResult {
 
 export type MatchedField = 'title' | 'content' | 'title+content'
 
-/** One row of a note list: a note without its body. */
+/** A note in a list, without its content. */
 export interface NoteListItem extends Omit<Note, 'content'> {
   creatorName?: string
   /** Length of the whole text, if `contentText` is only its beginning. */
@@ -201,7 +201,7 @@ export interface UserPreferences {
 
 export interface ServerVersionInfo {
   appVersion: string
-  /** The name of the front-end bundle that the server delivers now. */
+  /** Name of the client build that the server delivers. */
   frontendBuildId?: string
   /** The lowest client version that the server accepts. */
   minClientVersion?: string
@@ -255,7 +255,7 @@ export function rightsOn({ permission, canReshare, mayDownload, mayMove }: NoteR
 /** Whether the user may edit the note, or add something to the folder. */
 export const isWritableNote = (resource: Pick<Note, 'permission'>): boolean => rightsOn(resource).mayWrite
 
-/** A mind map; its document (`src/mindmap/document.ts`) travels as JSON text. */
+/** A mind map. `data` is its document (`src/mindmap/document.ts`) as JSON. */
 export interface MindMap {
   id: string
   userId: string
@@ -331,7 +331,7 @@ export interface AiReliableStatus {
   index: {
     configured: boolean
     vectorAvailable: boolean
-    /** 0 until the first vector. */
+    /** 0 while the index is empty. */
     vectorDimension: number
     pending: number
     processing: number

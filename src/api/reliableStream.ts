@@ -75,7 +75,7 @@ function passParsed<T>(json: string, receive?: (value: T) => void): void {
   try {
     receive?.(JSON.parse(json))
   } catch {
-    // see above
+    // Shown without them.
   }
 }
 

@@ -64,7 +64,7 @@ it.each([
   expect(sentHeaders(0)).toMatchObject({ 'X-Time-Zone': Intl.DateTimeFormat().resolvedOptions().timeZone })
 })
 
-describe('answers', () => {
+describe('responses', () => {
   it('returns the parsed body, or throws an error with all fields that callers read', async () => {
     server.mockResolvedValueOnce(json({ id: 'n' }))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
@@ -103,7 +103,7 @@ describe('the end of a session', () => {
     [403, 'SUDO_REQUIRED', '/', 'old'],
     [401, 'ANYTHING', '/notebook-share/x', 'old'],
   ])('after %i %s on %s, the token is %j', async (status, code, page, left) => {
-    vi.spyOn(console, 'error').mockImplementation(() => {}) // the test page cannot reload
+    vi.spyOn(console, 'error').mockImplementation(() => {}) // jsdom can't reload the page
     history.replaceState(null, '', page)
     signIn('old')
     server.mockImplementation(async () => json({ error: 'no', code }, status))
@@ -122,7 +122,7 @@ describe('the end of a session', () => {
   })
 })
 
-describe('a network that fails', () => {
+describe('network failures', () => {
   it('omits the connection id once a request has only succeeded without it', async () => {
     window.__sornaGetConnectionId = () => 'c1'
     server.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockImplementation(async () => json({}))

@@ -25,7 +25,7 @@ export class ApiError extends Error {
   code?: string
   /** The server's version of a note, on a version conflict. */
   currentVersion?: number
-  /** The server's collaboration sub-documents, when the client's are out of date. */
+  /** The server's sub-documents, if those of the client are outdated. */
   manifest?: Record<string, unknown>
 
   constructor(message: string, fields: Pick<ApiError, 'status' | 'code' | 'currentVersion' | 'manifest'>) {
@@ -65,20 +65,20 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   /** JSON text. */
   body?: string
   headers?: Record<string, string>
-  /** The re-authentication token of an administrative call. */
+  /** Token from `withSudo`, for actions that require the password. */
   sudoToken?: string
   /** Never queue this request while the server is offline. */
   _skipOfflineQueue?: boolean
   /** See `ServerCall`. */
-  isSentAgain?: boolean
+  isRetriedByCaller?: boolean
   /** Milliseconds without a response after which the write is queued, if the queue accepts it. */
-  patience?: number
+  queueTimeout?: number
 }
 
 /** Sends a JSON request and returns the parsed response. Note writes are queued while the server is offline. */
 export async function apiRequest<T>(
   path: string,
-  { headers: ownHeaders, sudoToken, _skipOfflineQueue, patience, ...init }: ApiRequestOptions = {},
+  { headers: ownHeaders, sudoToken, _skipOfflineQueue, queueTimeout, ...init }: ApiRequestOptions = {},
 ): Promise<T> {
   const token = getAuthToken()
   const workspaceId = getCurrentWorkspace()
@@ -115,12 +115,12 @@ export async function apiRequest<T>(
   }
 
   const isQueued = mayQueue(offline)
-  const isKept = isQueued || ownKey.test(init.body ?? '')
+  const isStoredLocally = isQueued || ownKey.test(init.body ?? '')
   let answer: T
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeout: (isQueued && patience) || timeoutOf(method), isKept, send },
+      { ...init, headers, token, timeout: (isQueued && queueTimeout) || timeoutOf(method), isStoredLocally, send },
       async (response, startOver) => {
         // Every received chunk restarts the time limit: long responses may take longer, stalled ones are aborted.
         startOver()

@@ -73,7 +73,7 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
   return record.workspaceId === undefined ? { ...record, ...workspaceQuery() } : record
 }
 
-// Requests through `apiRequest`: time limit, offline queue, forced sign-out, strict JSON. Most members send these.
+// Requests by `apiRequest`, which most members use: with time limit, offline queue, forced sign-out and strict JSON.
 
 export const getJson = <T>(path: string) => apiRequest<T>(path)
 
@@ -128,7 +128,7 @@ export function cacheNoteAnswer(note: Note): Note {
   return note
 }
 
-// Direct requests: `callServer` and none of the above.
+// Requests by `callServer`, without any of these.
 
 /** Throws an `ApiError` with the `code` and `currentVersion` of a failed response. */
 export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
@@ -157,7 +157,7 @@ export function sendForm<T>(
   {
     sudoToken,
     ...options
-  }: Pick<DirectOptions, 'failure' | 'credentials' | 'timeout' | 'isKept' | 'signal'> & { sudoToken?: string },
+  }: Pick<DirectOptions, 'failure' | 'credentials' | 'timeout' | 'isStoredLocally' | 'signal'> & { sudoToken?: string },
 ): Promise<T> {
   const body = new FormData()
   for (const [name, value] of parts) if (value) body.append(name, value)
@@ -174,7 +174,7 @@ export function directJson<T>(path: string, { body, headers, ...call }: DirectJs
 /** Milliseconds. Guest pages have no offline detection, and a page that waits for a dead connection saves nothing. */
 export const guestTimeout = 30_000
 
-/** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
+/** "Guest": sends the access token of a share link, never the user's. */
 export function guestRequest<T>(
   path: string,
   { accessToken, ...options }: DirectJsonOptions & { accessToken?: string },

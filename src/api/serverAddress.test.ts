@@ -17,7 +17,7 @@ afterEach(() => {
   window.sornaDesktop = undefined
 })
 
-describe('the grammar of addresses', () => {
+describe('parsing', () => {
   it.each([
     ['  192.168.1.10:3001/ ', 'http://192.168.1.10:3001'],
     ['HTTPS://Notes.Example:443/', 'https://notes.example'],
@@ -37,7 +37,7 @@ describe('the grammar of addresses', () => {
     [undefined, ''],
     ['http://', ''],
     ['http://a b', ''],
-  ])('normalises %j to %j', (text, expected) => {
+  ])('normalizes %j to %j', (text, expected) => {
     expect(normalizeServerUrl(text)).toBe(expected)
   })
 
@@ -52,7 +52,7 @@ describe('the grammar of addresses', () => {
     expect(extractServerHost(text)).toBe(host)
   })
 
-  it('splits an address into fields and joins them again', () => {
+  it('splits a URL into fields and builds it again', () => {
     const parts = { protocol: 'https', host: '[fe80::1]', port: '', path: '/sub' } as const
     expect(parseServerUrl('https://[fe80::1]:443/sub/')).toEqual(parts)
     expect(buildServerUrl(parts)).toBe('https://[fe80::1]/sub')
@@ -61,17 +61,17 @@ describe('the grammar of addresses', () => {
     )
   })
 
-  it('knows addresses that a phone cannot reach', () => {
+  it('recognizes URLs that a phone can’t reach', () => {
     expect(
       ['', 'nonsense', 'http://localhost:3001', 'http://[::1]', 'http://10.0.0.2'].map(isAndroidInvalidServerUrl),
     ).toEqual([true, true, true, true, false])
   })
 })
 
-describe('the chosen address', () => {
+describe('the stored URL', () => {
   const open = (serverUrl: string) => history.replaceState(null, '', `/?serverUrl=${serverUrl}`)
 
-  it('is told to the page when it changes, and only then', () => {
+  it('is announced when it changes', () => {
     const heard = vi.fn()
     const listen = (event: Event) => heard((event as CustomEvent).detail.serverUrl)
     window.addEventListener(SERVER_URL_CHANGED_EVENT, listen)
@@ -88,13 +88,13 @@ describe('the chosen address', () => {
     ['', 'http://query.example'],
     ['http://127.0.0.1:3001', 'http://query.example'],
     ['http://stored.example', 'http://stored.example'],
-  ])('with %j stored, a query address gives %j', (stored, expected) => {
+  ])('with %j stored, a URL in the query results in %j', (stored, expected) => {
     if (stored) setServerUrl(stored)
     open('query.example')
     expect(getServerUrl()).toBe(expected)
   })
 
-  it('never sends a stored token to the server named in a link, except inside a shell', () => {
+  it('ignores the URL in the query while a token is stored, except in the desktop and phone apps', () => {
     localStorage.setItem('sorna-token', 'secret')
     open('stranger.example')
     expect(getServerUrl()).toBe('')

@@ -3,7 +3,7 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { getAuthToken } from './session'
 
-/** A server address as the sign-in screens edit it. */
+/** The parts of a server URL, as edited on the sign-in screens. */
 export interface ServerUrlParts {
   protocol: 'http' | 'https'
   /** IPv6 addresses are in square brackets. */

@@ -3,11 +3,11 @@ import type { Note, Notebook, NoteListItem, Tag } from './records'
 
 export type NoteWriteKind = 'createNote' | 'updateNote' | 'deleteNote'
 
-/** A note write handed to the offline queue. */
+/** A note write for the offline queue. */
 export interface OfflineWrite {
   type: NoteWriteKind
   noteId: string
-  /** The route as the caller gave it, without the API base. */
+  /** Path without the API base. */
   url: string
   method: string
   body?: Record<string, unknown>

@@ -88,7 +88,7 @@ export function describeUploadError(error: unknown): Pick<UploadRequestError, 'c
 export const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 /** Milliseconds for uploads that can't be retried later. */
-export const patientTimeout = (file: Blob) => 100_000 + uploadTimeout(file)
+export const longUploadTimeout = (file: Blob) => 100_000 + uploadTimeout(file)
 
 /** The server of the desktop app runs on this device and accepts uploads without a network. */
 export function isDesktopLocalServer(serverAddress: string, isDesktop: boolean): boolean {

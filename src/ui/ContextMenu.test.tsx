@@ -71,7 +71,7 @@ function renderMenu() {
   return onAction
 }
 
-describe('choosing', () => {
+describe('selecting an item', () => {
   it('selects on mouse down without moving the focus; disabled items do nothing', async () => {
     const onAction = renderMenu()
     screen.getByRole('textbox').focus()

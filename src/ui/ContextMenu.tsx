@@ -62,7 +62,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
 
   useLayoutEffect(() => setPoint({ x, y }), [x, y])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other entries make another size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other items change the size
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       const root = rootRef.current
@@ -205,7 +205,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
   const flyoutRef = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState({ x: 0, y: 0 })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a menu that moves takes its flyout along
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the flyout moves with the menu
   useLayoutEffect(() => {
     if (!open) return
     const update = () => {
@@ -226,7 +226,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
 
   const hovers = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: hovering is a short cut; the button inside does the same
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same as hovering
     <div
       ref={entryRef}
       onMouseEnter={() => !item.disabled && hovers() && onOpen()}

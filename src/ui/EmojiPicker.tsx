@@ -293,7 +293,7 @@ function usePickerPosition(
   shown: readonly string[],
 ) {
   const [place, setPlace] = useState({ top, left, maxHeight: fullHeight })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other emojis make another height
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the emojis determine the height
   useLayoutEffect(() => {
     const update = () => {
       const view = { width: window.innerWidth, height: window.innerHeight }

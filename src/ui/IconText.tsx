@@ -10,7 +10,7 @@ export const IconText = memo(function IconText({ text }: { text: string }) {
       value
     ) : (
       <img
-        // biome-ignore lint/suspicious/noArrayIndexKey: the parts have nothing else, and no state
+        // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no ids and no state
         key={index}
         data-sorna-imported-image-icon="1"
         src={value}

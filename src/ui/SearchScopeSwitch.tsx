@@ -27,7 +27,7 @@ export function SearchScopeSwitch({
     { value: 'content', label: contentLabel ?? t('search.scopeFullText'), Icon: TextSearch },
   ] as const
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't stand inside a search field
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset doesn't fit into a search field
     <div role="group" className={clsx('flex shrink-0 rounded-button', !compact && 'gap-0.5 bg-hover p-0.5')}>
       {options.map(({ value, label, Icon }) => (
         <button

@@ -81,8 +81,8 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     }
   }, [trigger])
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses from what lies behind it
-    // biome-ignore lint/a11y/useKeyWithClickEvents: keeps presses from what lies behind it
+    // biome-ignore lint/a11y/noStaticElementInteractions: only stops events from reaching the page behind
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only stops events from reaching the page behind
     <div
       ref={root}
       onContextMenu={(event) => event.preventDefault()}

@@ -43,7 +43,7 @@ export function TitleField({
   const isFirstTap = useRef(false)
   const typing = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(typing.current), [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a title from elsewhere may have more lines
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new title may have another height
   useEffect(() => {
     const area = field.input.current
     if (!area) return

@@ -13,7 +13,7 @@ afterEach(cleanup)
 
 const found = (query: string) => searchEmojis(query).map(({ emoji }) => emoji)
 
-describe('the emojis', () => {
+describe('emojis', () => {
   it('have complete lists', () => {
     const sizes = emojiCategories.map(({ emojis }) => emojis.length)
     expect([...sizes, knownEmojis.length]).toEqual([278, 211, 131, 153, 173, 240, 229, 265, 1610])

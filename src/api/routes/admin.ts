@@ -217,7 +217,7 @@ export interface AttachmentHealthReport {
   orphans: { reclaimableBytes: number }
 }
 
-/** A `sudoToken` comes from `withSudo`. */
+/** Get a `sudoToken` by `withSudo`. */
 export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),

@@ -72,7 +72,7 @@ export interface AiConversation {
   lastRole: string | null
 }
 
-/** A saved instruction. */
+/** A saved prompt. */
 export interface AiPrompt {
   id: string
   name: string

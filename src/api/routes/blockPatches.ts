@@ -83,7 +83,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
     timeout: patchTimeout,
-    isKept: true,
+    isStoredLocally: true,
   }
   try {
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {

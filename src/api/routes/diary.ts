@@ -100,7 +100,7 @@ export const diaryRoutes = {
     upload: async (file: File, workspaceId = getCurrentWorkspace()) => {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
       const failure = (status: number) => t('api.failed.picture', { status })
-      const options = { failure, timeout: uploadTimeout(file), isKept: true }
+      const options = { failure, timeout: uploadTimeout(file), isStoredLocally: true }
       return registeringMedia(await sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
     },
     /** Renews the signed URLs of images in restored drafts and long-open pages. */

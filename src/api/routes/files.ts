@@ -15,7 +15,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { apiServices } from '../services'
-import { patientTimeout } from '../upload'
+import { longUploadTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
 
@@ -79,7 +79,7 @@ export interface FileStats {
   totalBytes: number
   images: { count: number }
   files: { count: number }
-  /** Uploaded directly, not through an editor. */
+  /** Files uploaded in the file library, not in an editor. */
   myUploads?: { total: number; referenced: number; unreferenced: number }
   unreferenced?: { count: number }
   /** `mode`: 'object' for object storage, 'fallback' for the local disk while object storage is unavailable. */
@@ -118,7 +118,7 @@ export const fileRoutes = {
             ['file', file],
             ['noteId', noteId],
           ],
-          { failure: (status) => t('api.failed.attachment', { status }), timeout: patientTimeout(file) },
+          { failure: (status) => t('api.failed.attachment', { status }), timeout: longUploadTimeout(file) },
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
@@ -175,7 +175,7 @@ export const fileRoutes = {
             ['notebookId', options.notebookId],
             ['folderId', options.folderId],
           ],
-          { failure: (status) => t('api.failed.file', { status }), timeout: patientTimeout(file) },
+          { failure: (status) => t('api.failed.file', { status }), timeout: longUploadTimeout(file) },
         ),
       ),
   },

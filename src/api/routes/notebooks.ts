@@ -48,7 +48,7 @@ export function sendOrder(
   before: readonly { id: string }[],
 ): Promise<Reordered> {
   const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
-  const request = { method: 'PUT', body: JSON.stringify(since), isSentAgain: true }
+  const request = { method: 'PUT', body: JSON.stringify(since), isRetriedByCaller: true }
   const send = () =>
     retryUntilConfirmed(
       () => apiRequest<Reordered>(path, request),

@@ -112,12 +112,12 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  /** The client chooses the id, so repeated requests create one note. `patience`: milliseconds until the note is queued. */
-  createNote: (note: NewNote, patience?: number) =>
+  /** The client chooses the id, so repeated requests create one note. `queueTimeout`: milliseconds until the note is queued. */
+  createNote: (note: NewNote, queueTimeout?: number) =>
     apiRequest<Note>('/notes', {
       method: 'POST',
       body: JSON.stringify(withoutLongPlainText({ ...note, id: note.id || randomUuid() })),
-      patience,
+      queueTimeout,
     }),
   /** Wrapped by the save chain (`offline/saveChain/install.ts`), which every save has to pass. */
   updateNote: async (id: string, changes: NoteChange) =>

@@ -16,7 +16,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { patientTimeout } from '../upload'
+import { longUploadTimeout } from '../upload'
 import { type SortPosition, sendOrder } from './notebooks'
 
 export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
@@ -285,14 +285,14 @@ export const taskRoutes = {
 
   taskAttachments: {
     /** Without `taskId`, the file is assigned later by `bind`. */
-    upload: (file: File, taskId?: string, call?: Pick<ServerCall, 'timeout' | 'isKept' | 'signal'>) =>
+    upload: (file: File, taskId?: string, call?: Pick<ServerCall, 'timeout' | 'isStoredLocally' | 'signal'>) =>
       sendForm<TaskAttachmentUpload>(
         withQuery('/task-attachments', taskId ? {} : workspaceQuery()),
         [
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => t('api.failed.taskFile', { status }), timeout: patientTimeout(file), ...call },
+        { failure: (status) => t('api.failed.taskFile', { status }), timeout: longUploadTimeout(file), ...call },
       ),
     bind: (id: string, taskId: string) =>
       sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),

@@ -10,7 +10,7 @@ it.each([
   ['renaming', () => treeRequests.update('notebook:a', { title: 'Garden' })],
   ['moving', () => treeRequests.move('notebook:a', { parentId: null })],
   ['locking', () => treeRequests.setFolderPassword('notebook:a', { newPassword: 'tulip' })],
-])('reports that %s a folder was not confirmed when the server stays silent', async (_, send) => {
+])('times out when %s a folder gets no response', async (_, send) => {
   vi.useFakeTimers()
   const answerNothing: typeof fetch = (_address, { signal } = {}) =>
     new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))

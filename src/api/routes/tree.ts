@@ -60,8 +60,8 @@ export const treeRequests = {
 
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only documents in folders can be created offline (`src/tree/withoutServer.ts`).
-    const isKept = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    const options = isKept ? { isKept, timeout: newNoteTimeout } : {}
+    const isStoredLocally = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
+    const options = isStoredLocally ? { isStoredLocally, timeout: newNoteTimeout } : {}
     return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), options, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
@@ -101,7 +101,7 @@ const ask = <T>(path: string, ...sent: JsonRequestArguments) => send<T>(path, {}
 
 function send<T>(
   path: string,
-  options: Pick<ServerCall, 'isKept' | 'timeout'>,
+  options: Pick<ServerCall, 'isStoredLocally' | 'timeout'>,
   ...[method = 'GET', body]: JsonRequestArguments
 ): Promise<T> {
   const call = {

@@ -1,6 +1,6 @@
 import { type SubmitEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { GUEST_NAME_MAX_LENGTH, getStoredGuestName, lendGuestNamePrompt, storeGuestName } from '@/api/guestName'
+import { GUEST_NAME_MAX_LENGTH, getStoredGuestName, provideGuestNamePrompt, storeGuestName } from '@/api/guestName'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
@@ -47,7 +47,7 @@ export function GuestNamePrompt({ shareToken }: { shareToken: string }) {
   }, [])
 
   useEffect(() => {
-    const takeBack = lendGuestNamePrompt(() => ask('comment'))
+    const takeBack = provideGuestNamePrompt(() => ask('comment'))
     return () => {
       takeBack()
       close(null)

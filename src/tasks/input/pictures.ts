@@ -52,7 +52,7 @@ export function sendTaskPicture(
 ): Promise<TaskAttachmentUpload> {
   let timeout = firstTimeout
   return retryUntilConfirmed(() => {
-    const sent = api.taskAttachments.upload(file, taskId, { signal, timeout, isKept: true })
+    const sent = api.taskAttachments.upload(file, taskId, { signal, timeout, isStoredLocally: true })
     timeout = Math.max(firstTimeout, uploadTimeout(file))
     return sent
   }, isInVain)
