@@ -49,7 +49,7 @@ export interface ServerCall extends ServerRequest {
 
 /**
  * Sends a request to our server. All requests pass here, most by a preset (`apiRequest`, `requestJson`, `directRequest` …)
- * that defines headers, time limit and errors. `read` reads the response within the time limit, which `startOver` restarts.
+ * that defines headers, time limit and errors. `read` reads the response within the time limit and may restart it.
  */
 export async function callServer<T>(
   address: string,
@@ -63,43 +63,43 @@ export async function callServer<T>(
     signal,
     ...request
   }: ServerCall,
-  read: (response: Response, startOver: () => void) => T | Promise<T>,
+  read: (response: Response, restartTimeout: () => void) => T | Promise<T>,
 ): Promise<T> {
   const controller = new AbortController()
   const abort = () => controller.abort()
   if (signal?.aborted) abort()
   else signal?.addEventListener('abort', abort, { once: true })
   let timer: ReturnType<typeof setTimeout> | undefined
-  function startOver(): void {
+  function restartTimeout(): void {
     clearTimeout(timer)
     if (timeout) timer = setTimeout(abort, timeout)
   }
-  startOver()
+  restartTimeout()
   const method = request.method?.toUpperCase() ?? 'GET'
   const isRead = ['GET', 'HEAD'].includes(method)
-  const once = method === 'POST' ? takeIdempotencyKey(`${address} ${token}`, request.body) : undefined
+  const keyLease = method === 'POST' ? takeIdempotencyKey(`${address} ${token}`, request.body) : undefined
   /** Whether the server has decided about the request. A gateway timeout doesn't tell what the server has done. */
   let isAnswered = false
   try {
     const ownHeaders = {
       ...(token && { Authorization: `Bearer ${token}` }),
-      ...(once && { 'X-Request-Key': once.key }),
+      ...(keyLease && { 'X-Request-Key': keyLease.key }),
       ...timeZoneHeader(),
       // May replace the idempotency key (`newIdempotencyKey`).
       ...headers,
     }
-    const ask = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
+    const sendRequest = (signal: AbortSignal) => send(address, { ...request, headers: ownHeaders, signal })
     const response = await (isRead || isStoredLocally
-      ? sendUntilAnswered(ask, controller.signal, isRead, request.body instanceof FormData)
-      : once
+      ? sendUntilAnswered(sendRequest, controller.signal, isRead, request.body instanceof FormData)
+      : keyLease
         ? sendWithKey(
-            ask,
+            sendRequest,
             controller.signal,
             isText(request.body) && !isRetriedByCaller ? networkRetryDelays : singleRetry,
           )
-        : ask(controller.signal))
+        : sendRequest(controller.signal))
     isAnswered = response.status >= 400 && response.status < 500
-    const answer = await read(response, startOver)
+    const answer = await read(response, restartTimeout)
     isAnswered ||= response.ok
     return answer
   } catch (error) {
@@ -109,7 +109,7 @@ export async function callServer<T>(
     if (!isRetriedByCaller) notifyUnconfirmedWrite()
     throw failure
   } finally {
-    once?.end(isAnswered)
+    keyLease?.end(isAnswered)
     clearTimeout(timer)
     signal?.removeEventListener('abort', abort)
   }
@@ -119,19 +119,19 @@ const isText = (body: unknown) => typeof (body ?? '') === 'string'
 
 /** Repeats a POST after network failures. The idempotency key makes sure that the server runs it once. */
 async function sendWithKey(
-  ask: (signal: AbortSignal) => Promise<Response>,
+  sendRequest: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
-  pauses: readonly number[],
+  retryDelays: readonly number[],
 ): Promise<Response> {
-  for (const pause of pauses) {
+  for (const retryDelay of retryDelays) {
     try {
-      return await ask(signal)
+      return await sendRequest(signal)
     } catch (error) {
       if (signal.aborted || isServerOffline.get() || navigator.onLine === false) throw error
     }
-    if (pause > 0) await wait(pause)
+    if (retryDelay > 0) await wait(retryDelay)
   }
-  return ask(signal)
+  return sendRequest(signal)
 }
 
 /** The error for a write that the server may have applied although no response came. undefined for other failures. */
@@ -142,12 +142,12 @@ function unconfirmedFailure(error: unknown, isStoredLocally: boolean): Error | u
 }
 
 /**
- * Browsers open only few connections to a server. If all of them are dead, only the WebSocket, which has its own, notices
- * that the server is back: then stuck reads are sent again. Once the server counts as offline, open requests fail after a
- * few seconds, which frees their connections.
+ * Sends a read or a locally stored write, and repeats a read that is stuck on a dead connection. Browsers open only few
+ * connections to a server: if all of them are dead, only the WebSocket, which has its own, notices that the server is back.
+ * While the server counts as offline, open requests fail after a few seconds, which frees their connections.
  */
 async function sendUntilAnswered(
-  ask: (signal: AbortSignal) => Promise<Response>,
+  sendRequest: (signal: AbortSignal) => Promise<Response>,
   signal: AbortSignal,
   isRead: boolean,
   isUpload: boolean,
@@ -173,7 +173,7 @@ async function sendUntilAnswered(
     abort()
   }, delay)
   try {
-    const response = await ask(attempt.signal)
+    const response = await sendRequest(attempt.signal)
     answeredAt = Date.now()
     return response
   } catch (error) {
@@ -185,7 +185,7 @@ async function sendUntilAnswered(
     stop()
     stopGivingUp()
   }
-  return sendUntilAnswered(ask, signal, isRead, isUpload)
+  return sendUntilAnswered(sendRequest, signal, isRead, isUpload)
 }
 
 /**
@@ -195,12 +195,12 @@ async function sendUntilAnswered(
 function onServerGone(giveUp: () => void, delay: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const askedAt = Date.now()
-  function follow(): void {
+  function updateTimer(): void {
     clearTimeout(timer)
     if (isServerOffline.get() && delay !== null) timer = setTimeout(giveUp, askedAt + delay - Date.now())
   }
-  const stop = isServerOffline.subscribe(follow)
-  follow()
+  const stop = isServerOffline.subscribe(updateTimer)
+  updateTimer()
   return () => {
     clearTimeout(timer)
     stop()

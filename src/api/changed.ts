@@ -15,11 +15,11 @@
  */
 export type UpdateMergeBase<T> = Readonly<Partial<T>> | 'one value' | 'version'
 
-declare const grown: unique symbol
+declare const createdByChanged: unique symbol
 
 /** The body of a PUT or PATCH. Only `changed` creates it. */
 export interface UpdateBody {
-  readonly [grown]: true
+  readonly [createdByChanged]: true
 }
 
 export function changed<T extends object>(changes: T, base: UpdateMergeBase<NoInfer<T>>): UpdateBody {

@@ -9,7 +9,7 @@ import { onUnconfirmedWrite } from './unconfirmedWrites'
  * The server sends these notifications by `publishList`, without any content.
  */
 export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
-  const tries = createRetryBackoff()
+  const retries = createRetryBackoff()
   let isReading = false
   let isStale = false
   let isStopped = false
@@ -22,8 +22,8 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
       while (isStale && !isStopped) {
         isStale = false
         const hasSucceeded = await read()
-        if (hasSucceeded) tries.end()
-        else if (!isStopped) tries.tryLater(readAgain)
+        if (hasSucceeded) retries.end()
+        else if (!isStopped) retries.tryLater(readAgain)
       }
     } finally {
       isReading = false
@@ -40,7 +40,7 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
     stopReconnects()
     stopUnconfirmed()
     stopChanges()
-    tries.end()
+    retries.end()
   }
 }
 

@@ -121,10 +121,10 @@ export async function apiRequest<T>(
     answer = await callServer(
       url,
       { ...init, headers, token, timeout: (isQueued && queueTimeout) || timeoutOf(method), isStoredLocally, send },
-      async (response, startOver) => {
+      async (response, restartTimeout) => {
         // Every received chunk restarts the time limit: long responses may take longer, stalled ones are aborted.
-        startOver()
-        const arriving = watchResponseProgress(response, startOver)
+        restartTimeout()
+        const arriving = watchResponseProgress(response, restartTimeout)
         if (response.status === 401 || response.status === 403) await endSessionWhenRefused(arriving, token)
         if (!response.ok) throw apiErrorFrom(response.status, await readJson(arriving))
         return (await parseJsonStrict(arriving, url)) as T

@@ -9,7 +9,7 @@ let lastText: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
 const openers = new WeakMap<Element, Element>()
 const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
-/** Elements that may be deleted, with the rows around them: following rows first, then previous ones. */
+/** Elements that may be deleted, with the rows otherRows them: following rows first, then previous ones. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /**
@@ -70,21 +70,21 @@ export function giveFocusBack(origin: Element | null): void {
 
 /** Call for an element that may be deleted: `giveFocusBack` then focuses the row that takes its place. */
 export function rememberFocusNeighbors(element: Element): void {
-  const around: Element[] = []
+  const otherRows: Element[] = []
   for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
     const { tagName, role } = row
     const rows = [...(row.parentElement?.children ?? [])].filter((one) => one.tagName === tagName && one.role === role)
     const place = rows.indexOf(row)
-    around.push(...rows.slice(place + 1), ...rows.slice(0, place).reverse())
+    otherRows.push(...rows.slice(place + 1), ...rows.slice(0, place).reverse())
   }
-  neighbors.set(element, around)
+  neighbors.set(element, otherRows)
 }
 
 function findReplacement(deletedElement: Element): Element | undefined {
   const opener = openers.get(deletedElement)
   if (opener) return opener
   const row = neighbors.get(deletedElement)?.find(({ isConnected }) => isConnected)
-  // Focuses the row, not one of its buttons, which the next key press could activate.
+  // The row itself gets the focus, not one of its buttons, which the next key press could activate.
   if (row && !row.hasAttribute('tabindex')) row.setAttribute('tabindex', '-1')
   return row
 }

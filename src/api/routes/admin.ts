@@ -158,7 +158,7 @@ export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, Connecti
 }
 
 export interface AttachmentStorageStatus {
-  /** 's3' or a local driver. */
+  /** 's3': object storage. Any other value: local files. */
   storage: { driver: string; bucket?: string; endpoint?: string; prefix?: string }
   db: { rows: number; bytes: number }
   local: { files: number; bytes: number; dir: string }

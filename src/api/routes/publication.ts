@@ -222,7 +222,7 @@ export const publicationApi = {
     base: UpdateMergeBase<PermissionRule>,
   ) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
-  /** Removes the rule only if it is still the one shown, so that a stricter rule by another user stays. */
+  /** Sends the rule that was shown: if another user has made it stricter since, it isn't removed. */
   removePermissionOverride: (
     notebookId: string,
     { userId, permission, allowDownload, allowReshare }: NotebookPermissionOverride,

@@ -297,7 +297,7 @@ export const taskRoutes = {
     bind: (id: string, taskId: string) =>
       sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
-    /** `taskId`: the URL works for everyone who can read that task. */
+    /** `taskId`: responds with 404 unless this task may show the file to all its readers. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),
   },
 }
