@@ -20,7 +20,7 @@ import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { parseStoredJson } from '../requests/json'
 
-/** Other accounts of this machine see nothing of it, also where the folder was there before. */
+/** Creates the data folder, and closes it to other accounts of the machine, also if it existed before. */
 export function openDataFolder(dataFolder: string): void {
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   for (const name of ['', 'files', 'backups']) {
@@ -28,14 +28,14 @@ export function openDataFolder(dataFolder: string): void {
     try {
       if (statSync(folder).mode & 0o077) chmodSync(folder, 0o700)
     } catch {
-      // It isn't there yet, or belongs to somebody else, as a mounted disk may. What lies below is closed by itself then.
+      // Missing, or owned by another account, such as a mounted disk. The files in it have modes of their own.
     }
   }
 }
 
 /**
- * In a container nothing else may be writable, but the database sorts large answers in files of its own. It asks for their
- * place once, when the first one is opened.
+ * Provides a temporary folder where only the data folder is writable, as in containers: SQLite sorts large results in
+ * temporary files. Call before the first database is opened, since SQLite reads TMPDIR only once.
  */
 export function ensureTempFolder(dataFolder: string): void {
   try {
@@ -47,7 +47,7 @@ export function ensureTempFolder(dataFolder: string): void {
   try {
     homedir()
   } catch {
-    // An account without one, as containers have. Whoever reads PDFs asks for it.
+    // Accounts in containers may have no home folder, but the PDF reader needs one.
     process.env.HOME = tmpdir()
   }
 }
@@ -58,26 +58,26 @@ const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
 
 export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
 
-/** An empty place beside the data, in which the next database is prepared. */
+/** Creates the empty folder in which the next database is prepared. */
 export function beginDatabaseSwap(dataFolder: string): void {
   rmSync(changeFolder(dataFolder), { recursive: true, force: true })
   mkdirSync(changeFolder(dataFolder), { mode: 0o700 })
 }
 
-/** Of a change that could not be prepared nothing stays, least of all on a full disk. */
+/** Deletes the prepared files after a failure, to free the disk. */
 export function discardDatabaseSwap(dataFolder: string): void {
   rmSync(changeFolder(dataFolder), { recursive: true, force: true })
 }
 
-/** What stands in `change.json` once a change of the whole database is final. */
+/** Content of `change.json`. The swap is final once this file exists. */
 interface DatabaseChange {
-  /** Where the old database goes. null: nowhere, it was reset. */
+  /** Path of the backup that is made of the old database. null: it is deleted. */
   oldGoesTo: string | null
-  /** The other server's key comes along. */
+  /** The backup contains its server's key, which replaces this one's. */
   bringsKey: boolean
-  /** Files go, too. */
+  /** Also deletes all files. */
   isReset: boolean
-  /** What whoever has asked for it hears, also when the server is killed before it could say so. */
+  /** Result of the job that requested the swap. Stored here so that it survives the restart. */
   answer?: DatabaseSwapResult
 }
 
@@ -87,32 +87,32 @@ export interface DatabaseSwapResult {
   result: object
 }
 
-/** From here on the change happens, also when the server is killed: at its next start. */
+/** Makes the swap final: if the server is killed from here on, its next start completes it. */
 export function commitDatabaseSwap(dataFolder: string, change: DatabaseChange): void {
-  const mark = join(changeFolder(dataFolder), 'change.json')
-  writeFileSync(`${mark}.part`, JSON.stringify(change), { flush: true })
-  renameSync(`${mark}.part`, mark)
+  const path = join(changeFolder(dataFolder), 'change.json')
+  writeFileSync(`${path}.part`, JSON.stringify(change), { flush: true })
+  renameSync(`${path}.part`, path)
 }
 
 /**
- * Before the database is opened: a change that was made final is carried out, or carried on where it was cut off; one
- * that was not is dropped. Either the old data are there afterwards or the new ones, whole. Gives what is to be told of it.
+ * Call before the database is opened. Completes a committed swap, also one that was interrupted, and discards any other.
+ * The data folder then has either the complete old data or the complete new ones. Returns the result of the job.
  */
 export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | undefined {
-  // Copies that a killed server was looking at, or giving out.
+  // Temporary copies of backups that a killed server was checking or exporting.
   for (const name of existsSync(dataFolder) ? readdirSync(dataFolder) : []) {
     if (/^\.(?:checking|export)-/.test(name)) rmSync(join(dataFolder, name), { recursive: true, force: true })
   }
   const folder = changeFolder(dataFolder)
-  const mark = join(folder, 'change.json')
-  let told: DatabaseSwapResult | undefined
-  if (existsSync(mark)) {
-    const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseChange>(readFileSync(mark, 'utf8'))
-    told = answer
+  const changePath = join(folder, 'change.json')
+  let result: DatabaseSwapResult | undefined
+  if (existsSync(changePath)) {
+    const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseChange>(readFileSync(changePath, 'utf8'))
+    result = answer
     const next = nextDatabase(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')
     if (existsSync(next)) {
-      if (existsSync(current)) putAside(current, oldGoesTo)
+      if (existsSync(current)) backUpAndRemove(current, oldGoesTo)
       for (const side of ['-wal', '-shm']) rmSync(current + side, { force: true })
       if (isReset) rmSync(join(dataFolder, 'files'), { recursive: true, force: true })
       if (bringsKey && existsSync(nextKey(dataFolder))) renameSync(nextKey(dataFolder), join(dataFolder, 'secret.key'))
@@ -120,35 +120,36 @@ export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | und
     }
   }
   rmSync(folder, { recursive: true, force: true })
-  return told
+  return result
 }
 
-function putAside(database: string, place: string | null): void {
-  if (!place) {
+/** Moves the database to `backupPath`, without its sessions. null: deletes it. */
+function backUpAndRemove(database: string, backupPath: string | null): void {
+  if (!backupPath) {
     rmSync(database)
     return
   }
-  const copy = `${place}.part`
+  const copy = `${backupPath}.part`
   const db = new SqliteDatabase(database)
   try {
-    // Sessions live on in the new one. No backup holds any, nor what is left of them between its pages.
+    // Backups contain no sessions. VACUUM also drops their remains in free pages.
     db.exec('DELETE FROM sessions')
     rmSync(copy, { force: true })
     db.prepare('VACUUM INTO ?').run(copy)
     chmodSync(copy, 0o600)
     storeSafely(copy)
-    renameSync(copy, place)
+    renameSync(copy, backupPath)
     db.close()
     rmSync(database)
   } catch (error) {
-    // Too little room for a copy: then it goes there itself, or stays beside the new one where the disk is another.
+    // No space for a copy: moves the file itself, or keeps it in the data folder if backups are on another disk.
     db.pragma('wal_checkpoint(TRUNCATE)')
     db.pragma('journal_mode = DELETE')
     db.close()
     rmSync(copy, { force: true })
     const kept = `${database}.${Date.now()}.bak`
     try {
-      renameSync(database, place)
+      renameSync(database, backupPath)
     } catch {
       renameSync(database, kept)
       console.error(`The database from before could not be put among the backups, and lies in ${kept}:`, error)
@@ -162,7 +163,7 @@ function storeSafely(path: string): void {
   closeSync(file)
 }
 
-/** What a folder takes, while others go on writing there. */
+/** Counts files and bytes. Files that are deleted meanwhile are left out. */
 export async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true })
   const sum = { files: 0, bytes: 0 }

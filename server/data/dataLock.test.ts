@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { startServer } from '../restartable'
 
-test('a folder of data serves one server at a time, and no other account', async () => {
+test('a data folder is locked by its server and closed to other accounts', async () => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-two-'))
   await mkdir(join(dataFolder, 'files'))
   await chmod(dataFolder, 0o755)
@@ -16,7 +16,7 @@ test('a folder of data serves one server at a time, and no other account', async
   const isOpen = (name: string) => (statSync(join(dataFolder, name)).mode & 0o077) !== 0
   expect(['', 'files', 'sorna-note.db', 'secret.key'].filter(isOpen)).toEqual([])
 
-  // What a starting server would clear away.
+  // A server that starts deletes this folder.
   await mkdir(join(dataFolder, 'change'))
   const second = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
     env: { ...process.env, SORNA_PORT: String(first.port), SORNA_DATA: dataFolder },

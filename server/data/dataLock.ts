@@ -4,13 +4,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { codeOf } from '@/lib/errors'
 
-/** A server that is just ending, as at a restart by whoever keeps it running, gets time to do so. */
+/** Milliseconds that a starting server waits for the previous one to end, as in restarts by a service manager. */
 const lockTimeout = 5000
 
 /**
- * Two servers on one data folder would each undo what the other confirms. The second one ends here, before it has touched
- * anything. The lock is the system's own, on a file beside the database: it goes with this process, however that ends,
- * and stays when a restore exchanges the database.
+ * Locks the data folder for this server, or throws before anything is changed: two servers would overwrite each other's
+ * data. Returns the function that releases the lock. It is a file lock of the operating system, which ends with the
+ * process, on a file that restores don't replace.
  */
 export async function lockDataFolder(folder: string): Promise<() => void> {
   const path = join(folder, 'server.lock')
@@ -18,7 +18,7 @@ export async function lockDataFolder(folder: string): Promise<() => void> {
   const lock = new SqliteDatabase(path, { timeout: 0 })
   for (const giveUpAt = Date.now() + lockTimeout; ; await wait(100)) {
     try {
-      // Nothing is ever written there, which a full disk would refuse.
+      // Without a journal file the lock also works on a full disk.
       lock.pragma('journal_mode = MEMORY')
       lock.exec('BEGIN EXCLUSIVE')
       return () => lock.close()

@@ -6,20 +6,20 @@ import { type Migration, migrations } from './migrations'
 
 export type { Database }
 
-/** Milliseconds that everybody waits for another connection. */
+/** Milliseconds that a statement waits for the locks of other connections. */
 const busyTimeout = 5000
 const followUps = new WeakMap<Database, (() => void)[]>()
 
 export function openDatabase(folder: string): Database {
   const path = join(folder, 'sorna-note.db')
-  // Other accounts of this machine read nothing, also where the folder was there before. New files follow the first.
+  // Readable by this account only. SQLite gives the files beside it the same mode.
   closeSync(openSync(path, 'a', 0o600))
   for (const file of [path, `${path}-wal`, `${path}-shm`]) if (existsSync(file)) chmodSync(file, 0o600)
   const db = new SqliteDatabase(path)
-  // Counts before the first table is made; older databases get it when they are compacted.
+  // Only takes effect in an empty database; older ones get it with their next VACUUM.
   db.pragma('auto_vacuum = INCREMENTAL')
   db.pragma('journal_mode = WAL')
-  // An answered write also outlives a power cut.
+  // Confirmed writes survive a power failure.
   db.pragma('synchronous = FULL')
   db.pragma('foreign_keys = ON')
   db.pragma(`busy_timeout = ${busyTimeout}`)
@@ -27,7 +27,7 @@ export function openDatabase(folder: string): Database {
   return db
 }
 
-/** What the last writes left beside the database goes into it. A copy may be made just now: nobody waits for its end. */
+/** Moves the write-ahead log into the database. Doesn't wait for other connections, such as a backup that is running. */
 export function checkpointWal(db: Database): void {
   db.pragma('busy_timeout = 0')
   try {
@@ -56,14 +56,14 @@ export function transactionOf(db: Database): Transaction {
   }
 }
 
-/** For what has to wait until the transaction under way is stored, and never happens if it fails. */
+/** Runs `follow` after the current transaction is committed, and never if it fails. Without a transaction, runs it now. */
 export function afterCommit(db: Database, follow: () => void): void {
   const waiting = followUps.get(db)
   if (db.inTransaction && waiting) waiting.push(follow)
   else carryOut(follow)
 }
 
-/** What was stored stays so, and is never reported as failed. */
+/** Only logs errors: the transaction is committed, so the request must not fail. */
 function carryOut(follow: () => void): void {
   try {
     follow()

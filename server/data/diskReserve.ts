@@ -8,7 +8,7 @@ import type { Database, Principal, Settings, Transaction } from '../types'
 import { checkpointWal } from './db'
 import { freeBytes } from './freeBytes'
 
-/** What deletes texts needs of the server. */
+/** The services that `deleteTexts` needs. */
 export interface TextRemoval {
   db: Database
   transaction: Transaction
@@ -16,21 +16,23 @@ export interface TextRemoval {
   settings: Settings
 }
 
+/** Bytes. */
 const maxKept = 8 * 2 ** 20
-/** Files take a little more than their content. */
+/** Bytes that the file system needs in addition to the file's content. */
 const margin = 128 * 2 ** 10
-/** Pages that leave the database at once: 8 MB, which nobody notices. */
+/** Database pages that are released at once: 8 MB, which is too fast to delay requests. */
 const pagesAtOnce = 2000
-/** Of texts that go, in bytes. */
+/** Bytes of text per transaction on a tight disk. */
 const maxAtOnce = 2 ** 20
 const maxTexts = 100
-/** Requests that delete without being called with DELETE say so in their address. */
+/** Routes that may use the reserve, in addition to those with the method DELETE. */
 const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
 /**
- * Deleting needs space, too: the database writes down what it does. On a full disk nobody could make room, so a few
- * megabytes are kept, and lent to whoever deletes or signs in. The start of the server is lent them here, before
- * anything is opened.
+ * Deleting needs disk space, too, for the database's write-ahead log. A reserve file of up to 8 MB is therefore removed
+ * while a request deletes or signs in on a full disk, and written again afterwards.
+ *
+ * This function removes it for the start of the server. Call before the database is opened.
  */
 export function lendDiskReserve(folder: string): { size: number } {
   const size = sizeOf(pathOf(folder))
@@ -40,13 +42,13 @@ export function lendDiskReserve(folder: string): { size: number } {
 
 const pathOf = (folder: string) => join(folder, 'reserve')
 
-/** 0 for what isn't there. */
+/** 0 if the file doesn't exist. */
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
 
-/** `before`: what the start was lent. */
+/** Maintains the reserve while the server runs. `before`: the result of `lendDiskReserve`. */
 export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string, before: { size: number }): void {
   const path = pathOf(folder)
-  /** What has to be there again once it comes back. */
+  /** Size to restore after the reserve was used. */
   let wanted = before.size
   let kept = sizeOf(path)
   let borrowed = 0
@@ -56,13 +58,13 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
     kept = 0
   }
 
-  /** As much as before, and of what is free beyond that never more than half: writing has to go on as well. */
+  /** Writes the reserve in its former size. It only grows to half of the free space, so that others can write. */
   function fill(): void {
     const left = freeBytes(folder) + kept - margin
     const size = Math.min(maxKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
     if (size <= kept) return
     try {
-      // Random, since some disks store blanks nowhere.
+      // Random bytes, since some file systems allocate nothing for zeros.
       writeFileSync(path, randomBytes(size), { mode: 0o600 })
       kept = size
       wanted = Math.max(wanted, size)
@@ -72,7 +74,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
     }
   }
 
-  /** What was deleted goes back to the disk. */
+  /** Returns free pages of the database to the disk. */
   function giveBack(): void {
     try {
       db.pragma(`incremental_vacuum(${pagesAtOnce})`)
@@ -87,14 +89,14 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   app.addHook('preHandler', async (request, reply) => {
     if (!makesRoom(request)) {
       if (borrowed === 0 || request.method === 'GET' || freeBytes(folder) >= wanted) return
-      // What everybody else has been waiting to save would use it up in this moment.
+      // Other writes would use up the reserve while it is lent.
       throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
     }
     const isFull = freeBytes(folder) < maxKept
     if (!isFull && kept === maxKept) return
     if (isFull) lend()
     borrowed += 1
-    // Also when whoever asked has left in the middle.
+    // Also runs if the client disconnects.
     finished(reply.raw, () => {
       borrowed -= 1
       if (borrowed > 0 || !db.open) return
@@ -105,9 +107,9 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
 }
 
 /**
- * Who deletes texts, into the trash or for good, has the database write down about as much as they hold. A full disk has no
- * room for all of it together, and everybody else would wait for the end: `work` gets them a portion at a time, each in a
- * transaction of its own, and has to look whether they are still to go.
+ * Deletes texts in portions, each in a transaction of its own. Deleting, also into the trash, writes about as much as the
+ * texts contain: a full disk has no space for all of it in one transaction, and other users would have to wait. `work` has
+ * to check whether each text still has to be deleted, since others may change it between the portions.
  */
 export async function deleteTexts<T extends { size: number }>(
   { db, transaction, turns, settings }: TextRemoval,
@@ -124,7 +126,7 @@ export async function deleteTexts<T extends { size: number }>(
       try {
         checkpointWal(db)
       } catch (error) {
-        // It may still have room of its own.
+        // The log may still have free space, so the deletion goes on.
         console.warn('The log of the database could not be emptied:', error)
       }
     }
@@ -141,7 +143,7 @@ export async function deleteTexts<T extends { size: number }>(
   await finish(true)
 }
 
-/** Whoever deletes, into the trash or for good, and whoever signs in to do so, or out again. */
+/** Whether the request may use the reserve: it deletes, moves to the trash, signs in or signs out. */
 function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
   if (method === 'GET' || method === 'HEAD') return false
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }

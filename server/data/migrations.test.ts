@@ -7,7 +7,7 @@ const plan = '11111111-1111-4111-8111-111111111111'
 const seeds = '22222222-2222-4222-8222-222222222222'
 const link = (href: string, mode: string) => ({ type: 'link', attrs: { href, rel: `nofollow sorna-title-${mode}` } })
 
-/** Titles, and what is stored of them: format, text, plain text. */
+/** By id. */
 const notes: Record<string, [format: string, content: unknown, contentText: string]> = {
   'rich text': [
     'tiptap-json',
@@ -35,7 +35,7 @@ const notes: Record<string, [format: string, content: unknown, contentText: stri
   'no links': ['markdown', 'A foot`note: none', 'A foot`note: none'],
 }
 
-it('links of notes from before they were recorded are in the first data folders after an update', () => {
+it('migrations record the links of notes that were saved before links were stored', () => {
   const db = new SqliteDatabase(':memory:')
   const first = migrations.findIndex(({ name }) => name === 'code is searched')
   migrate(db, migrations.slice(0, first))

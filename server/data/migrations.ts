@@ -2,14 +2,14 @@ import type { Database } from '../types'
 import { recordMarkdownLinks, recordNoteLinks, recordRichTextLinks } from './storedLinks'
 
 export interface Migration {
-  /** Stays for ever: data folders remember it. */
+  /** Never changes: data folders store the names of applied migrations. */
   name: string
   up: string | ((db: Database) => void)
 }
 
 /**
  * Times are `YYYY-MM-DD HH:MM:SS` in UTC, flags 0 or 1, ids UUIDs. `workspaceId` NULL is the personal space of `userId`.
- * Content never goes with its account by itself: whoever deletes an account first decides what becomes of it.
+ * Content has no cascading delete: `deleteAccount` decides what happens to it.
  */
 const accounts = `
   CREATE TABLE users (
@@ -132,7 +132,7 @@ const notes = `
   CREATE INDEX note_tags_by_tag ON note_tags(tagId);
 `
 
-/** A file outlives its note; `note_files` says which notes name it, wherever it was uploaded. */
+/** Files are kept when their note is deleted. `note_files`: the notes that refer to a file, wherever it was uploaded. */
 const attachments = `
   CREATE TABLE attachments (
     id TEXT PRIMARY KEY,
@@ -153,7 +153,7 @@ const attachments = `
   CREATE INDEX note_files_by_attachment ON note_files(attachmentId);
 `
 
-/** The index keeps no text of its own, only where which word stands. */
+/** The full-text index stores positions of words, not the texts. */
 const foldersAndSearch = `
   ALTER TABLE notebooks ADD COLUMN isExpanded INTEGER NOT NULL DEFAULT 0;
   ALTER TABLE notebooks ADD COLUMN passwordHash TEXT;
@@ -174,8 +174,8 @@ const foldersAndSearch = `
 `
 
 /**
- * A document outside all folders names none; what clients expect there is worked out in the answer. What hangs on a
- * node that is deleted for good goes with it, whoever deletes it.
+ * Notes outside all folders have no `notebookId`; responses compute the value that clients expect. A trigger removes
+ * deleted notes from the search index.
  */
 const looseDocuments = `
   ALTER TABLE notes ALTER COLUMN notebookId DROP NOT NULL;
@@ -191,7 +191,7 @@ const looseDocuments = `
   END;
 `
 
-/** Which file is shown where: one column for each kind of thing that shows files, one row for each use. */
+/** The resources that show a file: one row per use, one column per kind of resource. */
 const fileUses = `
   CREATE TABLE file_uses (
     attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
@@ -203,7 +203,7 @@ const fileUses = `
   DROP TABLE note_files;
 `
 
-/** What single users may do with a node and all below it; and the modules that a workspace does without. */
+/** Rights of single users on a node and everything below it, and the disabled modules of workspaces. */
 const grants = `
   CREATE TABLE node_grants (
     node TEXT NOT NULL,
@@ -230,7 +230,7 @@ const grants = `
   ) WITHOUT ROWID;
 `
 
-/** Keys that users hand to other programs. Only a hash of each is kept. */
+/** Tokens for other programs. Only their hashes are stored. */
 const accessTokens = `
   CREATE TABLE access_tokens (
     id TEXT PRIMARY KEY,
@@ -263,9 +263,8 @@ const accessTokens = `
 `
 
 /**
- * Tasks, and what belongs to them. `repeatSeriesDay` is the due day with which a series began, `repeatNumber` counts its
- * tasks, deleted ones too. `inboxAt`: captured and not yet put in its place. A `clientKey` makes a repeated attempt
- * answer the first record.
+ * Tasks and related tables. `repeatSeriesDay`: first due day of a series. `repeatNumber` counts its tasks, including
+ * deleted ones. `inboxAt`: captured, but not filed yet. `clientKey`: idempotency key of the creation.
  */
 const tasks = `
   CREATE TABLE task_projects (
@@ -405,7 +404,7 @@ const tasks = `
   CREATE UNIQUE INDEX file_uses_by_task ON file_uses(taskId, attachmentId);
 `
 
-/** The networks that people have signed in from. Those in use until now are told by their sessions. */
+/** The networks that each user has signed in from. Filled from the existing sessions. */
 const signInPlaces = `
   CREATE TABLE sign_in_places (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -421,12 +420,12 @@ const openPages = `
   CREATE INDEX notes_by_workspace_order ON notes(workspaceId, isTrashed, sortOrder);
 `
 
-/** All that the search asks of a note before it picks the best: the notes themselves are long, and stay unread. */
+/** Covers the columns that search needs to rank results, so that the long rows aren't read. */
 const notesForSearch = `
   CREATE INDEX notes_for_search ON notes(id, userId, workspaceId, isTrashed, updatedAt, notebookId);
 `
 
-/** Plans of days and hours, calendars that others subscribe to, and their copies in object storages. */
+/** Day plans, time blocks, calendar subscriptions, and their copies in object storage. */
 const taskPlans = `
   CREATE TABLE task_day_plans (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -486,8 +485,8 @@ const taskPlans = `
 const secondFactorSince = 'ALTER TABLE users ADD COLUMN twoFactorSince TEXT'
 
 /**
- * Which note is the journal of a day, in somebody's own space or in a team's, and the folders that journals are filed in,
- * which are known by id whatever their names. `journal_old_folders`: journals have been taken out of these.
+ * The journal note of each day, in personal spaces and workspaces, and the folders for journals, by id, since users may
+ * rename them. `journal_old_folders`: folders that journals have been moved out of.
  */
 const journals = `
   CREATE TABLE journals (
@@ -537,7 +536,7 @@ const moments = `
   CREATE UNIQUE INDEX file_uses_by_moment ON file_uses(momentId, attachmentId);
 `
 
-/** A file without its record leaves the disk at the latest when the server starts again. */
+/** Files to delete from the disk, since their records are deleted. Retried at each start of the server. */
 const goneFiles = `
   CREATE TABLE gone_files (id TEXT PRIMARY KEY) WITHOUT ROWID;
   CREATE TRIGGER attachments_go AFTER DELETE ON attachments BEGIN
@@ -562,8 +561,8 @@ const workspaces = `
 `
 
 /**
- * What notes said before. Files that a version shows stay in use. `isNamed`: some text has shown this file once, and from
- * then on only texts say who may see it. For files from before that was kept, an old upload counts as named.
+ * The history of notes. Files that a version shows stay in use. `isNamed`: a text has referred to this file at least once;
+ * from then on, only references decide who may read it. Files uploaded before this migration count as named.
  */
 const noteVersions = `
   CREATE TABLE note_versions (
@@ -599,7 +598,7 @@ const noteVersions = `
   END;
 `
 
-/** `targetBlockId` is empty when the whole note is meant. A target may not be there yet: imports bring notes one by one. */
+/** `targetBlockId`: '' for links to the whole note. Targets may be missing, since imports create notes one by one. */
 const noteLinks = `
   CREATE TABLE note_links (
     sourceNoteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
@@ -610,7 +609,7 @@ const noteLinks = `
   CREATE INDEX note_links_by_target ON note_links(targetNoteId, targetBlockId);
 `
 
-/** Each reader's own sign for a note. */
+/** Icons that each user has chosen for notes. */
 const noteIcons = `
   CREATE TABLE note_icons (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -621,7 +620,7 @@ const noteIcons = `
   CREATE INDEX note_icons_by_note ON note_icons(noteId);
 `
 
-/** Notes that were cut at their headings, with what they said before. */
+/** Notes that were split at their headings, with their former text. */
 const noteSplits = `
   CREATE TABLE note_splits (
     noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
@@ -637,7 +636,7 @@ const noteSplits = `
   );
 `
 
-/** Deleted maps keep their row: nobody was asked before. */
+/** Deleted maps keep their row, since they are deleted without confirmation. */
 const mindMaps = `
   CREATE TABLE mindmap_folders (
     id TEXT PRIMARY KEY,
@@ -666,7 +665,7 @@ const mindMaps = `
   CREATE INDEX mindmaps_by_workspace ON mindmaps(workspaceId, isDeleted, updatedAt);
 `
 
-/** `guestName` and `shareId`: a guest's nickname, and the link they came by, which may be gone. */
+/** `guestName` and `shareId`: a guest's nickname and share link. The link may be deleted. */
 const noteComments = `
   CREATE TABLE note_comments (
     id TEXT PRIMARY KEY,
@@ -686,8 +685,8 @@ const noteComments = `
 `
 
 /**
- * A link outlives its note, so that whoever made it can still clear it up. `seal` stands in all that was signed for its
- * guests: a new one ends all of it.
+ * Links are kept when their note is deleted, so that their creator can still remove them. `seal` is part of all signatures
+ * for the link's guests: changing it invalidates them.
  */
 const noteShares = `
   CREATE TABLE note_shares (
@@ -715,8 +714,8 @@ const noteShares = `
 `
 
 /**
- * Files as a library. `isDirect`: uploaded by itself, not through a note. `freeSince`: when the last thing let go of the
- * file, since whoever took a picture out may still take that back.
+ * The file library. `isDirect`: uploaded in the library, not in a note. `freeSince`: when the last reference was removed;
+ * the file is kept for a while, since that may be undone.
  */
 const fileLibrary = `
   CREATE TABLE attachment_folders (
@@ -748,8 +747,8 @@ const fileLibrary = `
 `
 
 /**
- * The assistant's settings, chats and instructions belong to a user, never to a workspace. Keys are sealed. A message's
- * `id` is the client's, and unique in its conversation only; `position` gives the order.
+ * The assistant's settings, conversations and prompts belong to a user, never to a workspace. API keys are encrypted.
+ * Messages get their `id` from the client, unique within the conversation, and are sorted by `position`.
  */
 const assistantTables = `
   CREATE TABLE ai_profiles (
@@ -804,8 +803,8 @@ const assistantTables = `
 `
 
 /**
- * How folders are opened to more people. `userId`: whoever set it up, and it ends with their right to. `seal` stands in all
- * that was signed for a publication's guests: a new one ends all of it.
+ * Invitations to folders, and public folders. `userId`: their creator; they end when the creator loses the right to share.
+ * `seal` is part of all signatures for guests of a publication: changing it invalidates them.
  */
 const notebookSharing = `
   CREATE TABLE notebook_invitations (
@@ -848,7 +847,7 @@ const notebookSharing = `
   CREATE INDEX publication_comments_by_note ON publication_comments(noteId, createdAt);
 `
 
-/** What the files of notes say, for questions. An empty text: there is nothing to read in it. */
+/** Extracted text of notes' files, for questions to the assistant. '': the file has no text. */
 const documentTables = `
   CREATE TABLE document_texts (
     rowid INTEGER PRIMARY KEY,
@@ -863,7 +862,7 @@ const documentTables = `
   END;
 `
 
-/** Files that only a database from before a restore knows; they go with that backup. */
+/** Files that only the database before a restore refers to. They are deleted together with its backup. */
 const keptFiles = `
   CREATE TABLE kept_files (
     id TEXT NOT NULL,
@@ -872,12 +871,12 @@ const keptFiles = `
   );
 `
 
-/** Files that are on the disk before anything is stored that shows them. */
+/** Files on the disk whose records aren't stored yet. */
 const arrivingFiles = 'CREATE TABLE arriving_files (id TEXT PRIMARY KEY) WITHOUT ROWID'
 
 /**
- * Imports of packages. `import_changes`: what one of them made (`before` NULL) or changed, and how it left it, so that it
- * can be taken back. `import_origins`: where an imported thing came from, what it was there, and what was stored here.
+ * Imports of packages. `import_changes`: the records that an import created (`before` NULL) or changed, with their state
+ * afterwards, for undo. `import_origins`: source, original content and stored content of each imported record.
  */
 const packageImports = `
   CREATE TABLE import_batches (
@@ -926,7 +925,7 @@ const packageImports = `
   END;
 `
 
-/** Files that lie in a bucket, and how each bucket is reached until its last file has left. */
+/** The bucket of each file in object storage, and the buckets' connections, kept until their last file has moved. */
 const fileStorages = `
   CREATE TABLE file_storages (
     id TEXT PRIMARY KEY,
@@ -943,7 +942,7 @@ const fileStorages = `
   ) WITHOUT ROWID;
 `
 
-/** Jobs that keep pictures from the web, with the notes that each was given. */
+/** Jobs that download web images of notes, with their notes. */
 const imageJobs = `
   CREATE TABLE image_jobs (
     id TEXT PRIMARY KEY,
@@ -956,8 +955,8 @@ const imageJobs = `
 `
 
 /**
- * Which note each file of a synchronised folder has become, for whoever synchronises it: what the import stored last,
- * and the title that it gave. A file's own text stays with its note, also when the note follows the file no more.
+ * The note of each file in a synchronized folder, per user, with the text and title that the last import stored. Rows are
+ * kept when a note is no longer synchronized.
  */
 const syncSources = `
   CREATE TABLE sync_sources (
@@ -980,7 +979,7 @@ const syncSources = `
   CREATE INDEX note_source_texts_by_file ON note_source_texts(attachmentId);
 `
 
-/** Each user's latest import from a phone's cloud, with the notes that it hasn't brought. */
+/** Each user's latest import from a phone's cloud, with the notes that are still missing. */
 const cloudJobs = `
   CREATE TABLE cloud_jobs (
     userId TEXT PRIMARY KEY REFERENCES users(id) ON DELETE CASCADE,
@@ -991,10 +990,10 @@ const cloudJobs = `
 `
 
 /**
- * Which notes of a space have changed since when, for the copies on devices: the latest change of each note, whatever it
- * was. `space` is the workspace, else the owner. A note that has left keeps its row, which then stands for its deletion.
- * Triggers write it, so that no road to a note can pass it by. `offline_copies`: how far each device has come, and
- * `forgotten_changes`: up to where deletions that all of them know have been dropped.
+ * Change log of notes, for offline copies: the latest change of each note in a space. `space`: the workspace, or the owner
+ * of a personal space. Notes that are deleted or moved away keep their row, which then reports the deletion. Written by
+ * triggers, so that no change is missed. `offline_copies`: the position of each device in the log. `forgotten_changes`:
+ * the position up to which deletions were pruned, since all devices know them.
  */
 const noteChanges = `
   CREATE TABLE note_changes (
@@ -1043,7 +1042,7 @@ const noteChanges = `
   )}
 `
 
-/** A trigger by which these notes count as changed. */
+/** SQL of a trigger that adds the notes to the change log. */
 function logsNotes(trigger: string, noteIds: string): string {
   return `CREATE TRIGGER ${trigger} BEGIN
     INSERT INTO note_changes (space, noteId)
@@ -1052,8 +1051,8 @@ function logsNotes(trigger: string, noteIds: string): string {
 }
 
 /**
- * Markdown notes that several people may write in at once: `state` and the changes since. `isAhead` 1: the note's own
- * row lacks words, the last of them by `writerId`.
+ * Yjs documents of Markdown notes: `state`, and the updates since. `isAhead` 1: the document has text that isn't in the
+ * note's row yet, last written by `writerId`.
  */
 const noteDocuments = `
   CREATE TABLE note_documents (
@@ -1071,7 +1070,7 @@ const noteDocuments = `
   CREATE INDEX note_document_changes_by_note ON note_document_changes(noteId, id);
 `
 
-/** Long rich-text notes that are written section by section: each section's shared document, and for which text they stand. */
+/** Yjs documents for the sections of long rich-text notes, and the note text that they represent. */
 const noteSections = `
   CREATE TABLE note_section_sets (
     noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
@@ -1086,14 +1085,14 @@ const noteSections = `
   );
 `
 
-/** Answers hold whole notes: they go once nobody can ask for them again. */
+/** Stored responses contain whole notes. They are deleted once no client can repeat the request. */
 const agingPatches = `
   DELETE FROM block_patches;
   ALTER TABLE block_patches ADD COLUMN storedAt INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX block_patches_by_age ON block_patches(storedAt);
 `
 
-/** Files that a text names without showing them: whoever wrote it there might not read them. */
+/** References that show nothing, since their author had no right to read the file. */
 const refusedFiles = `
   CREATE TABLE refused_files (
     attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
@@ -1106,7 +1105,7 @@ const refusedFiles = `
   ALTER TABLE task_templates ADD COLUMN files TEXT;
 `
 
-/** What each writer of a task's description has sent last, so that words whose answer got lost don't count twice. */
+/** The description that each client sent last for a task, so that a repeated request isn't merged twice. */
 const taskTextWriters = `
   CREATE TABLE task_text_writers (
     taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
@@ -1118,13 +1117,13 @@ const taskTextWriters = `
   );
 `
 
-/** Who has written in a task last, and when: a deletion that was chosen before spares those words. */
+/** Last author and time of a task's text: a deletion that was requested earlier doesn't delete newer text. */
 const taskWordsSince = `
   ALTER TABLE tasks ADD COLUMN writtenBy TEXT;
   ALTER TABLE tasks ADD COLUMN writtenAt TEXT;
 `
 
-/** What each device has written last in each place: whatever comes later and is older undoes nothing. */
+/** The latest write stamp of each device per field, so that a delayed older write undoes nothing. */
 const writingSteps = `
   CREATE TABLE writing_steps (
     place TEXT NOT NULL,
@@ -1136,7 +1135,7 @@ const writingSteps = `
   CREATE INDEX writing_steps_by_time ON writing_steps(takenAt);
 `
 
-/** Answers to requests that may be sent again, sealed with keys that only their senders know. */
+/** Responses of idempotent requests, encrypted with keys that only the clients have. */
 const keptAnswers = `
   CREATE TABLE kept_answers (
     who TEXT NOT NULL,
@@ -1149,7 +1148,7 @@ const keptAnswers = `
   CREATE INDEX kept_answers_by_asker ON kept_answers(who, keptAt);
 `
 
-/** What those answers have made: once somebody changes or deletes it, whoever asks again wants another one. */
+/** Records that those requests created. After one is changed or deleted, a repeated request creates a new one. */
 const keptAnswerThings = `
   CREATE TABLE kept_answer_things (
     thing TEXT NOT NULL,
@@ -1161,7 +1160,7 @@ const keptAnswerThings = `
   CREATE INDEX kept_answer_things_by_answer ON kept_answer_things(who, mark);
 `
 
-/** What each field and form has sent last of the texts and lists that several write in. */
+/** The value that each form sent last for texts and lists that are merged. */
 const lastSent = `
   CREATE TABLE last_sent (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -1176,8 +1175,8 @@ const lastSent = `
 `
 
 /**
- * Rights on single nodes outlive leaving a workspace, or whoever was shut out would come back to open doors. `isAway`: they
- * allow nothing meanwhile. `invitation_limits`: no link or code from before gives somebody more than they held.
+ * Grants on single nodes are kept when a member leaves a workspace: deleted restrictions would be lifted when they return.
+ * `isAway`: the grant has no effect until then. `invitation_limits`: the most that older invitations can give this user.
  */
 const comingBack = `
   ALTER TABLE node_grants ADD COLUMN isAway INTEGER NOT NULL DEFAULT 0;
@@ -1197,7 +1196,7 @@ function marksGrants(trigger: string, row: 'old' | 'new', isAway: 0 | 1): string
   END;`
 }
 
-/** Of a grant: whether its node lies in the workspace of that row. */
+/** SQL condition: the grant's node belongs to the workspace of the trigger's row. */
 function liesIn(row: 'old' | 'new'): string {
   return `(
       EXISTS (SELECT 1 FROM notebooks WHERE 'notebook:' || id = node AND id = substr(node, 10)
@@ -1207,8 +1206,8 @@ function liesIn(row: 'old' | 'new'): string {
 }
 
 /**
- * Whoever comes back has the role that they were given for it: of what they held in single folders, which no list shows
- * meanwhile, only what gives less is left. What is said of somebody on a single note stands among its members.
+ * Members who return get the role of their new invitation. Of their former grants on folders, which no list shows while
+ * they are away, only restrictions remain. Grants on single notes stay, since the note lists its members.
  */
 const comingBackByRole = `
   DROP TRIGGER members_come;
@@ -1222,8 +1221,8 @@ const comingBackByRole = `
 `
 
 /**
- * `isSeen`: they managed the team, and with it the list of its codes and links, when they left or got less. Of those from
- * before nobody knows, so it is taken for granted.
+ * `isSeen`: the user could see the workspace's invitation codes and links when they left or lost rights. Assumed for
+ * existing rows.
  */
 const seenInvitations = `
   ALTER TABLE invitation_limits ADD COLUMN isSeen INTEGER NOT NULL DEFAULT 0;
@@ -1245,8 +1244,8 @@ function remembersSeen(trigger: string): string {
 }
 
 /**
- * What a note or a task showed before it was deleted. Somebody may still have its text, and save it as something new: only
- * these files come along, not those that others had merely named there.
+ * Files that deleted notes and tasks showed. A client may still have the text and save it as a new note, which then shows
+ * these files, but none that the text referred to without permission.
  */
 const goneFileUses = `
   CREATE TABLE gone_file_uses (
@@ -1267,8 +1266,8 @@ const goneFileUses = `
 `
 
 /**
- * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
- * the record of changes by their tree keys.
+ * A covering index for lists and trees, since rows with texts are a hundred times as large. Folders are added to the
+ * change log by their tree keys.
  */
 const listedSpaces = `
   CREATE INDEX notes_listed ON notes(
@@ -1289,7 +1288,7 @@ function logsFolders(trigger: string, row: 'old' | 'new'): string {
   END;`
 }
 
-/** Everybody sets their own. Those from before stay with whoever made the task. */
+/** Reminders per user. Existing ones go to the creator of the task. */
 const ownReminders = `
   CREATE TABLE own_task_reminders (
     id TEXT PRIMARY KEY,
@@ -1308,7 +1307,7 @@ const ownReminders = `
   CREATE INDEX task_reminders_by_user ON task_reminders(userId);
 `
 
-/** Only ever grows at its end. */
+/** Append only. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
   { name: 'notes', up: notes },
@@ -1319,7 +1318,7 @@ export const migrations: readonly Migration[] = [
   { name: 'grants', up: grants },
   { name: 'access tokens', up: accessTokens },
   { name: 'tasks', up: tasks },
-  // It indexed Markdown notes anew, which 'signs are searched' does for all.
+  // Rebuilt the index of Markdown notes, which 'signs are searched' now does for all notes.
   { name: 'code is searched', up: '' },
   { name: 'sign-in places', up: signInPlaces },
   { name: 'open pages', up: openPages },
@@ -1366,35 +1365,35 @@ export const migrations: readonly Migration[] = [
   { name: 'task words since', up: taskWordsSince },
   { name: 'writing steps', up: writingSteps },
   { name: 'coming back', up: comingBack },
-  // Set: the note's row was saved in another way since its document was opened last.
+  // `lag` is set if the note's row was saved without its document since the document was last opened.
   { name: 'lagging documents', up: 'ALTER TABLE note_documents ADD COLUMN lag INTEGER' },
   { name: 'coming back by role', up: comingBackByRole },
   { name: 'gone file uses', up: goneFileUses },
-  // How often the note that a file lies in was handed over: public addresses from before are over.
+  // Counts the owners of a file's note. Part of the signature of direct links, so that each transfer invalidates them.
   { name: 'file receivers', up: 'ALTER TABLE attachments ADD COLUMN receivers INTEGER NOT NULL DEFAULT 0' },
-  // The index knew no signs: "C#" was "C". `indexRest` goes through them while people work.
+  // The index had no symbols: "C#" was "C". `indexRest` rebuilds it in the background.
   {
     name: 'signs are searched',
     up: `CREATE TABLE notes_to_index (noteId TEXT PRIMARY KEY) WITHOUT ROWID;
          INSERT INTO notes_to_index SELECT noteId FROM note_search_ids`,
   },
   { name: 'last sent', up: lastSent },
-  // The table above holds it now.
+  // Replaced by `last_sent`.
   { name: 'no task text writers', up: 'DROP TABLE task_text_writers' },
   { name: 'own reminders', up: ownReminders },
   { name: 'seen invitations', up: seenInvitations },
-  // Each tag of an import is looked for among all of its space.
+  // For imports, which look up each tag by its name.
   { name: 'tags by name', up: 'CREATE INDEX tags_by_name ON tags(workspaceId, name, userId)' },
   { name: 'kept answers', up: keptAnswers },
   { name: 'kept answer things', up: keptAnswerThings },
-  // The things that an answer speaks of, as a JSON list: it is true while they are as they were.
+  // `made`: JSON list of the records in a stored response, which is valid until one of them changes.
   { name: 'what answers speak of', up: "ALTER TABLE kept_answers ADD COLUMN made TEXT NOT NULL DEFAULT '[]'" },
-  // Where the passage of a remark stands by now, and what it said before.
+  // The current position of a comment's passage, and its original text.
   {
     name: 'passages of comments',
     up: 'ALTER TABLE note_comments ADD COLUMN anchorNow TEXT; ALTER TABLE note_comments ADD COLUMN anchorPast TEXT',
   },
-  // A restore had left them behind their answers.
+  // Restores had deleted the responses without these rows.
   {
     name: 'answer things without an answer',
     up: 'DELETE FROM kept_answer_things WHERE (who, mark) NOT IN (SELECT who, mark FROM kept_answers)',
@@ -1409,9 +1408,9 @@ export const migrations: readonly Migration[] = [
       recordRichTextLinks(db)
     },
   },
-  // An answer that its asker has ended, or a page that was closed.
+  // The user stopped the answer, or closed the page.
   { name: 'stopped answers', up: 'ALTER TABLE ai_messages ADD COLUMN stopped INTEGER NOT NULL DEFAULT 0' },
-  // What a move to another space has left in the trash, and when.
+  // Notes in the trash of their former space after a move to another one, with the time.
   {
     name: 'moved notes',
     up: `CREATE TABLE moved_notes (

@@ -10,7 +10,7 @@ import { deleteAccount, deleteWorkspace, ownedTables } from './ownedTables'
 let folder: string
 let db: Database
 
-/** Ann owns the team that Ben writes in; each also has a folder of their own. */
+/** Ann owns the workspace "team", Ben is an editor of it. Both also have a personal folder. */
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'sorna-owned-'))
   db = openDatabase(folder)
@@ -45,7 +45,7 @@ beforeEach(() => {
       createdAt: '',
     })
   }
-  // A picture that Ben once uploaded for himself, and now shows the team.
+  // A personal picture of Ben that a note of the workspace shows.
   add('file_uses', { attachmentId: 'file-ben-own', noteId: 'ben-team' })
   add('node_grants', { node: 'note:ben-team', userId: 'cid', kind: 'member', right: 'read', createdAt: '' })
 })
@@ -64,7 +64,7 @@ const owners = (table: string) =>
     ]),
   )
 
-it('names every table that belongs to somebody', () => {
+it('lists every table with a userId or workspaceId', () => {
   const owned = db
     .prepare(
       `SELECT DISTINCT tables.name FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns
@@ -75,13 +75,13 @@ it('names every table that belongs to somebody', () => {
   expect(Object.keys(ownedTables).sort()).toEqual(owned.sort())
 })
 
-it('knows the owners of all that shows files', () => {
+it('resourcesWithFile covers every column of file_uses', () => {
   const columns = db.prepare("SELECT name FROM pragma_table_info('file_uses')").pluck().all() as string[]
   const missing = columns.filter((name) => !resourcesWithFile.some((select) => select.includes(`SELECT ${name} FROM`)))
   expect(missing).toEqual(['attachmentId'])
 })
 
-it('leaves what a deleted workspace held to its owner, tags of one name as one', () => {
+it('moves the content of a deleted workspace to its owner, and merges tags of the same name', () => {
   deleteWorkspace(db, 'team')
   expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-own': 'ben', 'ben-team': 'ann' })
   expect(owners('tags')).toEqual({ 'tag-ann-own': 'ann', 'tag-ben-own': 'ben' })
@@ -89,7 +89,7 @@ it('leaves what a deleted workspace held to its owner, tags of one name as one',
   expect(db.prepare('SELECT * FROM node_grants').all()).toEqual([])
 })
 
-it('deletes an account with what was its own, and leaves others theirs, pictures included', () => {
+it('deletes an account with its personal content, but no files that others use', () => {
   deleteAccount(db, 'ben')
   expect(goneFiles()).toEqual([])
   expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-team': 'ann in team' })
@@ -103,7 +103,7 @@ it('deletes an account with what was its own, and leaves others theirs, pictures
   expect(db.prepare('SELECT COUNT(*) FROM notes').pluck().get()).toBe(0)
 })
 
-it('hands an account over, its workspaces included', () => {
+it('transfers an account with its workspaces', () => {
   deleteAccount(db, 'ann', 'ben')
   expect(goneFiles()).toEqual([])
   expect(owners('notes')).toEqual({ 'ann-own': 'ben', 'ben-own': 'ben', 'ben-team': 'ben in team' })
@@ -111,7 +111,7 @@ it('hands an account over, its workspaces included', () => {
   expect(db.prepare('SELECT userId, role FROM workspace_members').all()).toEqual([{ userId: 'ben', role: 'owner' }])
 })
 
-it('gives the files of a deleted account to nobody who has left the team that shows them', () => {
+it('gives files of a deleted account to the workspace owner if the author of the note has left', () => {
   db.prepare(
     "INSERT INTO attachments (id, userId, filename, mimeType, size, createdAt) VALUES ('plan', 'cid', '', '', 0, '')",
   ).run()
@@ -121,7 +121,7 @@ it('gives the files of a deleted account to nobody who has left the team that sh
   expect(owners('attachments').plan).toBe('ann')
 })
 
-it('leaves a team whose owner goes to its administrators, and nobody else in charge of its folders', () => {
+it('reduces grants to "maintain" when a workspace changes hands, except those of its administrators', () => {
   const member =
     "INSERT INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES ('team', 'cid', 'admin', '')"
   const grant = db.prepare(

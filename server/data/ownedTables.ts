@@ -4,28 +4,28 @@ import { endedPublication } from '../rights/publications'
 import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey, Space } from '../types'
 
-/** Whose rows change hands. A step reads only the names of its own event. */
+/** Parameters of the SQL steps. Each event sets only its own two; the others are ''. */
 interface Parties {
-  /** The workspace that is deleted, and its owner, who is also its receiver. */
+  /** The deleted workspace, and its owner, who receives its content. */
   workspace: string
   owner: string
-  /** The account that is deleted, and who receives its data. */
+  /** The deleted account, and the account that receives its data. */
   user: string
   receiver: string
 }
 
-/** SQL with `@names`, or what SQL alone can't say. */
+/** SQL with the names of `Parties` as parameters, or a function. */
 type Step = string | ((db: Database, parties: Parties) => void)
 
 interface Fate {
   /** A deleted workspace leaves its content to its owner's personal space. */
   workspaceDeleted: Step
-  /** Nobody receives the data: what is personal goes for good. */
+  /** Without a receiver: personal rows are deleted. */
   accountDeleted: Step
   handedOver: Step
 }
 
-/** The database itself drops these rows, or their owner's name, with the account or the workspace. */
+/** A foreign key deletes the rows, or clears their owner. */
 const byItself = ''
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
@@ -35,23 +35,23 @@ const isTheirs = `(userId = @user AND workspaceId IS NULL)
 export const ownNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${isTheirs}
   UNION ALL SELECT 'note:' || id FROM notes WHERE ${isTheirs}`
 
-/** What somebody said beside others' notes stays, under the name it was said with. */
+/** Comments on others' notes stay, with the name of their author. */
 const keepName = `UPDATE note_comments SET userId = NULL,
   guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
 
 /**
- * Every table with a `userId` or a `workspaceId`, and what becomes of its rows. The steps run in this order: a table
- * stands before those that its rows point to.
+ * What happens to the rows of each table with a `userId` or `workspaceId` when the account or the workspace is deleted.
+ * The steps run in this order: a table stands before those that it refers to.
  */
 export const ownedTables: Readonly<Record<string, Fate>> = {
   notebook_invitations: { ...personal, workspaceDeleted: deletedWithFolders('notebook_invitations') },
   notebook_publications: {
     ...personal,
     workspaceDeleted: deletedWithFolders('notebook_publications'),
-    // In folders of others, too: nothing there goes on in the receiver's name.
+    // Also in others' folders: no publication continues in the receiver's name.
     handedOver: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
   },
-  // Those that whoever is gone knew are over by now (`server/rights/invitationLimits.ts`).
+  // `server/rights/invitationLimits.ts` ends the invitations that the deleted user knew.
   workspace_invites: personal,
   workspace_members: {
     ...personal,
@@ -73,7 +73,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
   note_shares: {
     ...personal,
-    // The owner's own go on.
+    // Links that the owner made stay valid.
     workspaceDeleted: `UPDATE note_shares SET ${endedLink} WHERE userId <> @receiver
       AND noteId IN (SELECT id FROM notes WHERE workspaceId = @workspace)`,
     handedOver: `UPDATE note_shares SET ${endedLink} WHERE userId = @user`,
@@ -82,10 +82,10 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   notebooks: content('notebooks'),
   task_reminders: {
     ...personal,
-    // The others no longer see the tasks.
+    // The former members can't see the tasks any more.
     workspaceDeleted: `DELETE FROM task_reminders WHERE userId <> @owner
       AND taskId IN (SELECT id FROM tasks WHERE workspaceId = @workspace)`,
-    // Whoever receives the task is reminded of it.
+    // Reminders of tasks that the receiver gets go to them.
     handedOver: `UPDATE OR IGNORE task_reminders SET userId = @receiver WHERE userId = @user
       AND taskId IN (SELECT id FROM tasks WHERE userId = @user AND (workspaceId IS NULL OR workspaceId IN (
         SELECT workspaceId FROM workspace_members WHERE userId = @receiver AND role = 'owner')))`,
@@ -120,7 +120,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
     },
   },
   attachments: {
-    // Only what was uploaded for all has no note that brings it along.
+    // Other files follow their notes.
     workspaceDeleted: `UPDATE attachments SET userId = @owner, folderId = NULL
       WHERE workspaceId = @workspace AND isDirect = 1 AND userId <> @owner`,
     accountDeleted: leaveFiles,
@@ -146,7 +146,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   fonts: personal,
 }
 
-/** Inside a transaction. All content goes to the owner's personal space. */
+/** Call in a transaction. All content moves to the owner's personal space. */
 export function deleteWorkspace(db: Database, workspace: string): void {
   const owner = db
     .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
@@ -165,14 +165,14 @@ function content(table: string): Fate {
   }
 }
 
-/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
+/** Content that the user wrote in others' workspaces stays there, and is given to their owners. */
 function leaveToOwners(table: string): string {
   return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
      WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
    WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 
-/** Whatever opened a workspace's folders to others ends with the workspace. */
+/** For tables that share folders: deletes the rows for folders of the workspace. */
 function deletedWithFolders(table: string): string {
   return `DELETE FROM ${table} WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`
 }
@@ -185,7 +185,7 @@ function run(db: Database, step: Step, parties: Parties): void {
   for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parties)
 }
 
-/** Two tags of one name in one personal space become one. */
+/** Merges tags of the same name in the user's personal space. */
 function mergeTags(db: Database, userId: string): void {
   const twins = db
     .prepare(
@@ -201,14 +201,14 @@ function mergeTags(db: Database, userId: string): void {
   }
 }
 
-/** A file goes along with the things that show it, or to the receiver. */
+/** Gives files to an owner of the resources that show them. Unused files go to the receiver, or are deleted. */
 function leaveFiles(db: Database, { user, receiver }: Parties): void {
   const findOwner = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
     const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
     const things = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
     for (const select of resourcesWithFile) things.push(...(db.prepare(select).all({ id }) as Space[]))
-    // Whoever wrote a team's note may have left it.
+    // In workspaces, the owner: the author of the note may have left.
     const owners = things.map((thing) => (thing.workspaceId ? findOwner.get(thing.workspaceId) : thing.userId))
     const heir = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
     if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
@@ -217,8 +217,8 @@ function leaveFiles(db: Database, { user, receiver }: Parties): void {
 }
 
 /**
- * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Files that
- * nothing shows any more are left to `removeDeletedFiles`.
+ * Call in a transaction. Without a receiver, all personal content is deleted, and so are the user's own workspaces. Call
+ * `removeDeletedFiles` afterwards, which deletes unused files from the disk.
  */
 export function deleteAccount(db: Database, user: string, receiver?: string): void {
   if (!receiver) {

@@ -75,7 +75,7 @@ function recordListedLinks(db: Database, markup: string, find: (note: StoredNote
   }
 }
 
-/** One after the other: together they may be larger than the memory. */
+/** Reads one note at a time: all together may exceed the memory. */
 function* notesWith(db: Database, markup: string): Generator<StoredNote> {
   const read = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
   const ids = db.prepare('SELECT id FROM notes WHERE instr(content, ?) > 0').pluck().all(markup)
@@ -99,7 +99,7 @@ function titleLinks({ content = [] }: TextNode): ListedLink[] {
   return links
 }
 
-/** Every second part between the fences of a Markdown text is code. */
+/** Splits at the fences of code blocks: every second part is code. */
 const withoutCode = (markdown: string) =>
   markdown
     .split(/^[ \t>*+-]*(?:`{3}|~{3}).*$/m)
