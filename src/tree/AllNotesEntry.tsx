@@ -7,14 +7,14 @@ import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
-/** On wide pages, only where the list stands beside all that it opens. */
+/** On the desktop, the entry is only shown beside a visible note list. */
 export function useHasAllNotesEntry(variant: TreeVariant): boolean {
   const fallback = useLayoutFallback()
   const hasList = useAppValue(({ noteListCollapsed }) => !noteListCollapsed && !fallback)
   return variant === 'mobile' || hasList
 }
 
-/** The way back from any folder, tag or bin to the list of everything, wherever there is room for that list. */
+/** Opens the list of all notes. */
 export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; compact: boolean }) {
   const { t } = useTranslation()
   const actions = useAppActions()
@@ -32,7 +32,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     return { isActive, counted: areCounted ? total : isActive ? notes.length : undefined }
   })
 
-  // The notebooks know nothing of notes outside them.
+  // The tree also contains notes outside of notebooks.
   const count = isKnown || nodes.length > 0 ? inTree : counted
 
   const showAll = () => {

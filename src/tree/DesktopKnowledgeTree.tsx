@@ -31,7 +31,7 @@ import { isFirstLoadPending, treeStore } from './treeStore'
 import { useTreeKeys } from './useTreeKeys'
 import { useTreePointer } from './useTreePointer'
 
-/** The outline of the current space and of what others shared. */
+/** The current space and shared folders as an outline. */
 export function DesktopKnowledgeTree(props: TreeViewProps) {
   const {
     variant,
@@ -195,8 +195,8 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
 }
 
 /**
- * Shows where the open note stands: once for each of its places, or every save would pull the tree back to it. A note
- * found by the filter is shown in its place when the filter goes.
+ * Expands the tree to the open note and scrolls there: only once per position, or every save would scroll the tree back. While
+ * a filter is active, this waits until it is cleared.
  */
 function useReveal(
   isWanted: boolean,
@@ -219,14 +219,14 @@ function useReveal(
   }, [isWanted, nodes, activeNoteId, scrollTo])
 }
 
-/** What the filter finds is read from the top; without it, the tree stands where it stood. */
+/** Filter results start at the top. Clearing the filter restores the scroll position. */
 function useFilterScroll(scroller: RefObject<HTMLDivElement | null>, query: string): void {
   const before = useRef({ query: '', top: 0 })
   useLayoutEffect(() => {
     const box = scroller.current
     const last = before.current
     if (!box || last.query === query) return
-    // Its height follows the rows, which are there by now.
+    // The rows are rendered by now, so the position is valid.
     const top = last.query ? last.top : box.scrollTop
     before.current = { query, top }
     box.scrollTop = query ? 0 : top

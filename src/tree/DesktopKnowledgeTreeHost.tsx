@@ -8,7 +8,7 @@ interface DesktopKnowledgeTreeHostProps {
   className?: string
 }
 
-/** The content tree as an outline. On phones its rows can stand closer. */
+/** The content tree as an outline. Phones have a compact mode. */
 export function DesktopKnowledgeTreeHost({ variant = 'desktop', className }: DesktopKnowledgeTreeHostProps) {
   const isDense = useMobileTreeCompact() && variant === 'mobile'
   return (

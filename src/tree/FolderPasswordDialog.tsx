@@ -16,7 +16,7 @@ import './texts'
 
 interface FolderPasswordDialogProps {
   node: Pick<KnowledgeTreeNode, 'id' | 'title' | 'isPasswordProtected'>
-  /** `unlock` opens the folder for this tab's life, `manage` sets, changes or removes its password. */
+  /** `unlock` opens the folder until the tab is closed, `manage` sets, changes or removes its password. */
   mode: 'unlock' | 'manage'
   onClose(): void
   onUnlocked(folderId: string, token: string): void
@@ -46,7 +46,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const run = (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) =>
     send(async () => {
       await work().catch((error) => {
-        // Somebody else was first: now the dialog asks for theirs.
+        // Another user has set a password meanwhile: the dialog asks for it.
         if (codeOf(error) === 'FOLDER_PASSWORD_SET') setProtected(true)
         throw new Error(failureMessage(error, `tree.password.${failureKey}`))
       })

@@ -16,17 +16,17 @@ import type { NewNodeEntry } from './withoutServer'
 interface NewNodeRowProps {
   entry: NewNodeEntry
   level: number
-  /** Without the room that a chevron takes. */
+  /** Without the space for a chevron. */
   isBare?: boolean
   variant: TreeVariant
   actions: TreeActions
 }
 
-/** A server that is there has answered by then. */
+/** Milliseconds until the row says that it is waiting for the server. */
 const usualWait = 2000
 const writing = 'input, textarea, [contenteditable="true"]'
 
-/** The field that names a new node, where the node will stand. */
+/** The name field of a new node, at its position in the tree. */
 export function NewNodeRow({ entry, level, isBare = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
   const row = useRef<HTMLDivElement>(null)
@@ -43,7 +43,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     if (!error) return
     const { activeElement } = document
     row.current?.scrollIntoView({ block: 'nearest' })
-    // By now, somebody may be writing elsewhere, or naming the next one, which the reason must not push out of sight.
+    // The user may already be typing elsewhere: takes no focus then, and keeps that field in view.
     if (!activeElement?.matches(writing)) input.current?.focus({ preventScroll: true })
     else activeElement.closest('[data-knowledge-tree-inline-create]')?.scrollIntoView({ block: 'nearest' })
   }, [error])

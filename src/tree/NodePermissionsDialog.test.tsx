@@ -8,7 +8,7 @@ import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { NodePermissionsDialog } from './NodePermissionsDialog'
 
-it('says nothing of members and inheritance that could not be read', async () => {
+it('shows no members and no inheritance if these could not be loaded', async () => {
   await changeLanguage('en')
   vi.spyOn(api, 'getMe').mockResolvedValue({ id: 'me' } as User)
   vi.spyOn(knowledgeTreeApi, 'getPermissions')

@@ -28,7 +28,7 @@ interface NodePermissionsDialogProps {
 
 const titleId = 'knowledge-tree-permissions-title'
 
-/** Who may do what with one node and all below it. */
+/** Members of a node and their roles, which apply to everything below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {
   const { t } = useTranslation()
   const { members, inherits, me, isLoading, busy, load, add, changeRole, remove } = useNodeMembers(node.id, onChanged)
@@ -133,14 +133,14 @@ interface NewMemberProps {
   unavailable: ReadonlyMap<string, string>
   busy: boolean
   isSending: boolean
-  /** Whether it worked. */
+  /** Resolves to false if it failed. */
   onAdd(userId: string, role: NodeRole): Promise<boolean>
 }
 
 function NewMember({ unavailable, busy, isSending, onAdd }: NewMemberProps) {
   const { t } = useTranslation()
   const [person, setPerson] = useState<Person | null>(null)
-  /** Each one begins with an empty search. */
+  /** Counts added members, as a key that resets the search field. */
   const [added, setAdded] = useState(0)
   const [role, setRole] = useState<NodeRole>('readonly')
   return (
@@ -191,7 +191,7 @@ interface MemberRowProps {
   member: NodeMember
   isOwn: boolean
   inherits: boolean
-  /** Any change runs. */
+  /** Any change is being saved. */
   busy: boolean
   isChanging: boolean
   onRole(role: NodeRole): void

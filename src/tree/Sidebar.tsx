@@ -20,18 +20,18 @@ import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
 interface SidebarProps {
-  /** "mobile" stands in the phone's drawer. */
+  /** "mobile": in the phone's drawer. */
   variant?: 'desktop' | 'mobile'
-  /** The last of the header's buttons. */
+  /** The last button of the header. */
   headerEnd?: ReactNode
 }
 
-/** Fetched ahead on phones, where it is the usual tree. */
+/** Preloaded on phones, where it is the default tree. */
 export const NavigatorKnowledgeTree = lazyComponent(
   async () => (await import('./navigator/NavigatorKnowledgeTree')).NavigatorKnowledgeTree,
 )
 
-/** The column between rail and note list: the site's title, the content tree, the tags. */
+/** The column between rail and note list, with the site's title, the content tree and the tags. */
 export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
@@ -68,7 +68,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   )
 }
 
-/** As an outline or level by level, as this device wants it. The phone's levels stay as they were while the outline shows. */
+/** The outline or the navigator, by the setting of this device. On phones, the navigator keeps its state behind the outline. */
 function ContentTree({ variant }: { variant: TreeVariant }) {
   const desktopMode = useDesktopTreeViewMode()
   const isOutline = useMobileTreeViewMode() === 'tree'
@@ -100,10 +100,7 @@ function RailModeButton() {
   )
 }
 
-/**
- * The store's notebooks and tags, loaded again whenever the tree or the space changes. false: nobody has said yet which
- * tags there are.
- */
+/** Keeps the store's notebooks and tags up to date. Returns false until the tags have loaded. */
 function useNotebooksAndTags(): boolean {
   const { refreshNotebooks, setTags } = useAppActions()
   const getState = useAppSnapshot()
@@ -128,7 +125,7 @@ function useNotebooksAndTags(): boolean {
     const stops = [
       on('sorna:workspace-changed', restart),
       on('sorna:knowledge-tree-changed', (change) => {
-        // While a title is typed, every save says so; neither list shows it.
+        // Sent with every save of a title, which neither list contains.
         if (change?.reason !== 'note-title-updated') void loads.load()
       }),
     ]
@@ -140,7 +137,7 @@ function useNotebooksAndTags(): boolean {
   return hasTags || hasLoaded
 }
 
-/** Ctrl or Cmd, Shift and K lead into the tree, as far as this sidebar is on the screen. */
+/** Ctrl/Cmd+Shift+K focuses the tree, if this sidebar is visible. */
 function useTreeKey(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {

@@ -20,14 +20,14 @@ export const TagColorPicker = lazyComponent(async () => (await import('@/ui/TagC
   isExtra: true,
 })
 
-/** The tags of the space, at the foot of the sidebar. */
+/** The tags of the space, at the bottom of the sidebar. */
 export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {
   const { t } = useTranslation()
   const tags = useAppValue(({ tags }) => tags)
   const selectedTagIds = useAppValue(({ selectedTagIds }) => selectedTagIds)
   const [isExpanded, setExpanded] = useState(() => (readLocalStorage(expandedKey) ?? 'true') === 'true')
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
-  /** The tag to which the Tab key leads. */
+  /** The tag in the tab order; arrow keys lead to the others. */
   const [stop, setStop] = useState<string | null>(null)
   const mayChange = useMayWriteInSpace()
   const { choose, recolor, remove } = useTagActions(variant)
@@ -161,7 +161,7 @@ function useTagActions(variant: TreeVariant) {
     toast.error(failureMessage(error, 'tree.actionFailed'))
   }
 
-  /** The server tells others; the notes on this page are this page's own business. */
+  /** Updates the open notes of this page. Other pages are notified by the server. */
   const showOnNotes = (change: (tags: readonly NoteTag[]) => NoteTag[]) => {
     for (const { read } of [mainPlace, sidePlace]) {
       const note = read(getState())

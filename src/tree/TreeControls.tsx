@@ -10,7 +10,7 @@ import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { type TreeSortMode, treeSortModes } from './model'
 
-/* The parts that the toolbars of both trees are made of. */
+/* Controls for the toolbars of both trees. */
 
 interface TreeFilterBoxProps {
   filter: string
@@ -22,7 +22,7 @@ interface TreeFilterBoxProps {
   label: string
   title?: string
   clearLabel: string
-  /** The keys that lead here, shown while the field is empty. */
+  /** The keyboard shortcut, shown while the field is empty. */
   keys?: string
   'data-mobile-knowledge-tree-search'?: boolean
 }
@@ -89,7 +89,7 @@ interface SortChoice {
 
 interface TreeSortMenuProps extends SortChoice {
   label: string
-  /** An order that somebody has chosen stands out. */
+  /** Highlights an order other than the default. */
   isMarked: boolean
   modes?: readonly TreeSortMode[]
 }
@@ -132,7 +132,7 @@ interface TreeMoreMenuProps extends Partial<SortChoice> {
   toggle?: { label: string; disabled: boolean; run(): void }
 }
 
-/** What a narrow toolbar has no room for. */
+/** The controls that don't fit into a narrow toolbar. */
 export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMenuProps) {
   const { t } = useTranslation()
   const isRefreshing = useIsRefreshing()
@@ -164,7 +164,7 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMen
 
 const refresh = () => void refreshCurrentSpace('manual', { notify: true, force: true })
 
-/** Not only the tree loads again, but all that the device knows of the space. */
+/** Reloads the whole space, not only the tree. */
 export function RefreshSpaceButton() {
   const { t } = useTranslation()
   const isRefreshing = useIsRefreshing()

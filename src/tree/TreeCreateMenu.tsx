@@ -23,7 +23,7 @@ const size = { width: 192, height: 284 }
 const margin = 8
 const gap = 6
 
-/** What can be made here, or brought here. Its owner opens and closes it. */
+/** The menu for new nodes and imports. */
 export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
   const items = useMemo(
@@ -57,7 +57,7 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
   )
 }
 
-/** Below its button, flush with the button's right edge, or above it near the bottom of the window. */
+/** Below the button and aligned with its right edge; above it near the bottom of the window. */
 function placeCreateMenu(
   anchor: CreateMenuRequest['anchor'],
   view: { width: number; height: number },

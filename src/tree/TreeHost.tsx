@@ -17,29 +17,28 @@ export interface TreeViewProps {
   className?: string
   isActive: boolean
   tree: TreeState
-  /** The nodes that are not below a locked folder. */
+  /** Nodes that aren't below a locked folder. */
   visible: readonly KnowledgeTreeNode[]
   unlocked: ReadonlySet<string>
   filter: string
-  /** Those that are getting their names, or are on their way. */
+  /** Nodes that are being named or created. */
   newNodes: readonly NewNodeEntry[]
   newPlaces: NewPlaces
   actions: TreeActions
   handlers: TreeRowHandlers
   rowHeight: number
   onCreateAtRoot(anchor: DOMRect): void
-  /** Covers the tree: the move panel. */
+  /** The move panel, which covers the tree. */
   children?: ReactNode
 }
 
 interface TreeHostProps {
   variant: TreeVariant
   className?: string
-  /** Otherwise as high as the kit's rows are for this pointer. */
+  /** Defaults to the kit's height for this pointer. */
   rowHeight?: number
-  /** How the tree is shown. */
   View: ComponentType<TreeViewProps>
-  /** One level at a time. */
+  /** The view shows one level at a time. */
   byLevel?: boolean
 }
 
@@ -49,7 +48,7 @@ const NodePermissionsDialog = lazyDialog(async () => (await import('./NodePermis
 const TreeNodeMenuHost = lazyDialog(async () => (await import('./TreeNodeMenuHost')).TreeNodeMenuHost)
 const TreeMovePanel = lazyDialog(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
-/** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
+/** A view of the content tree with its menus, the move panel and dialogs. */
 export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLevel = false }: TreeHostProps) {
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)

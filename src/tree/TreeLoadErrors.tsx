@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { type TreeState, treeStore } from './treeStore'
 
-/** Above what is still known. */
+/** Shown above the last known tree. */
 export function LoadError({ error, loading }: { error: string; loading: boolean }) {
   const { t } = useTranslation()
   return (
@@ -24,7 +24,7 @@ export function LoadError({ error, loading }: { error: string; loading: boolean 
   )
 }
 
-/** Below the user's own content, which is there. */
+/** Shown below the user's own tree if shared folders failed to load. */
 export function SharedLoadError({ tree }: { tree: TreeState }) {
   const { t } = useTranslation()
   return (

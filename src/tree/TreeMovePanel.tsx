@@ -20,11 +20,11 @@ import { NodeIcon } from './TreeRow'
 
 interface TreeMovePanelProps {
   node: KnowledgeTreeNode
-  /** Nodes that the user can look into. */
+  /** Nodes that aren't below a locked folder. */
   accessible: readonly KnowledgeTreeNode[]
   grouping: TreeChildren
   rowHeight: number
-  /** The tree isn't seen as a whole: each place is named by its path. */
+  /** Lists targets by their path, for views that don't show the whole tree. */
   byPath?: boolean
   onMove(parentId: string | null): void
   onClose(): void
@@ -32,7 +32,7 @@ interface TreeMovePanelProps {
 
 const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'
 
-/** Where a node may go: the same as dragging it, for fingers and keyboards. */
+/** Moves a node without dragging, for touch and keyboard. */
 export function TreeMovePanel({
   node,
   accessible,

@@ -39,7 +39,6 @@ import type { TreeActions } from './useTreeActions'
 
 interface TreeNodeMenuHostProps {
   open: boolean
-  /** Where it stands. */
   menu: Pick<ContextMenuState, 'x' | 'y'>
   menuRef: RefObject<HTMLDivElement | null>
   node: KnowledgeTreeNode | undefined
@@ -75,7 +74,7 @@ const icons: Record<string, LucideIcon> = {
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
 const EmojiPicker = lazyDialog(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
 
-/** The menu of a tree's node, and what its entries do. */
+/** The context menu of a node. */
 export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
   const { t } = useTranslation()
   const note = useLoadedNote(open && node?.resourceType === 'note' ? node.resourceId : undefined)
@@ -88,7 +87,7 @@ export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }
     onClose()
     if (!node) return
     const kind = newKinds[id]
-    // Exports fetch the note by themselves.
+    // Exports load the note themselves.
     const known = note ?? (id.startsWith('export_note_') && ({ id: node.resourceId, title: node.title } as Note))
     if (known && runNoteCommand(id, context, [known])) return
     const isLocked = !actions.isUnlocked(node)
@@ -161,7 +160,7 @@ async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
   })
 }
 
-/** The note of the open menu. An answer for a menu that has closed or moved on is dropped. */
+/** Loads the note of the open menu. */
 function useLoadedNote(noteId: string | undefined): Note | null {
   const [note, setNote] = useState<Note | null>(null)
   useEffect(() => {
@@ -169,7 +168,7 @@ function useLoadedNote(noteId: string | undefined): Note | null {
     let isCurrent = true
     api.getNote(noteId).then(
       (loaded) => isCurrent && setNote(loaded),
-      () => {}, // what needs the note stays disabled
+      () => {}, // entries that need the note stay disabled
     )
     return () => {
       isCurrent = false

@@ -8,7 +8,7 @@ import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 
 export interface TreeRowHandlers {
-  /** A document may open beside the one that stands there. */
+  /** `isBeside`: in the split view. */
   open(node: KnowledgeTreeNode, isBeside?: boolean): void
   toggle(node: KnowledgeTreeNode): void
   openCreateMenu(node: KnowledgeTreeNode, anchor: DOMRect): void
@@ -22,7 +22,7 @@ interface TreeRowProps {
   isExpanded: boolean
   active: boolean
   isUnlocked: boolean
-  /** The one row that Tab leads to. */
+  /** The row in the tab order; arrow keys lead to the others. */
   isTabStop: boolean
   isDraggable: boolean
   /** Documents below it, for root folders. */
@@ -31,9 +31,9 @@ interface TreeRowProps {
   handlers: TreeRowHandlers
 }
 
-/** Chevron, icon and some letters. */
+/** Minimum width of a row: chevron, icon and some letters. */
 const leastRow = '120px'
-/** Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls. */
+/** A plain button instead of `IconButton`, whose tooltips would slow down scrolling. */
 const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
 
 export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
@@ -48,13 +48,13 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
   return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
 }
 
-/** Each level goes in by a chevron's width, as long as that leaves room for a title: in wide trees, for more levels. */
+/** One chevron's width per level, limited so that titles stay readable. */
 export function indentOf(level: number, variant: TreeVariant): string {
   const full = variant === 'desktop' ? level * 16 + 2 : level * 12
   return `min(${full}px, 100% - ${leastRow})`
 }
 
-/** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
+/** Renders again only when its node changes. The tree handles its events. */
 export const TreeRow = memo(function TreeRow({
   node,
   level,

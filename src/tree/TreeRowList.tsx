@@ -7,14 +7,14 @@ interface TreeRowListProps {
   entries: readonly TreeRowEntry[]
   rowHeight: number
   scroller: RefObject<HTMLElement | null>
-  /** The row that Tab leads to. It stays in the page wherever the list stands, as the fields of new nodes do. */
+  /** The row in the tab order. It is always rendered, wherever the list is scrolled; so are fields of new nodes. */
   tabStop: string | undefined
   row(entry: Extract<TreeRowEntry, { node: object }>): ReactNode
-  /** The field that names a new node. */
+  /** The name field of a new node. */
   newRow(entry: Extract<TreeRowEntry, { node: null }>): ReactNode
 }
 
-/** One list of nodes, as the outline and the levels show them. */
+/** A virtual list of nodes, used by both views. */
 export function TreeRowList({ label, entries, rowHeight, scroller, tabStop, row, newRow }: TreeRowListProps) {
   return (
     <div role="tree" aria-label={label}>

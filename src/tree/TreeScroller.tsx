@@ -10,7 +10,7 @@ interface TreeScrollerProps extends ComponentProps<'div'> {
   ref: RefObject<HTMLDivElement | null>
 }
 
-/** What scrolls in a tree. Beside other columns its scrollbar lies over it, so that rows keep their width. */
+/** The scroll container of a tree. On the desktop, its scrollbar overlays the rows. */
 export function TreeScroller({ variant, ref, children, ...rest }: TreeScrollerProps) {
   const { t } = useTranslation()
   const id = useId()

@@ -24,7 +24,7 @@ interface TreeToolbarProps {
   onCreate(anchor: DOMRect): void
 }
 
-/** The filter and what concerns the whole tree: in a narrow or compact tree behind one button, else side by side. */
+/** The filter, and commands for the whole tree. In compact mode, these are in a menu. */
 export function TreeToolbar(props: TreeToolbarProps) {
   const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, filter } = props
   const { t } = useTranslation()

@@ -1,9 +1,9 @@
-/** A server that has stopped answering must not keep later loads waiting. */
+/** Milliseconds after which a load without a response no longer delays the next one. */
 const loadTimeout = 15_000
 
 /**
- * Loads that would overlap become one: whoever asks during a load shares the one that follows it. After `restart` the
- * loads before it no longer count; they ask `isCurrent` before they store anything.
+ * Merges overlapping loads: calls during a load share the next one. `restart` invalidates earlier loads, which have to check
+ * `isCurrent` before they store anything.
  */
 export function coalesceLoads(load: (isCurrent: () => boolean) => Promise<void>) {
   let turn = 0

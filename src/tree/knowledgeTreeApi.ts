@@ -8,7 +8,7 @@ import { getTreeSortMode } from './treePrefs'
 
 const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
 
-/** The tree as the views want it. Of the open space, its listing says the same without another question. */
+/** The tree requests. For the open space, the tree comes from the space listing, which the page has already loaded. */
 export const knowledgeTreeApi = {
   ...treeRequests,
   async list(includeDeleted = false) {
@@ -32,7 +32,7 @@ async function listForWorkspace(workspaceId: string, includeDeleted = false): Pr
 }
 
 function nodesOf({ nodes }: { nodes?: unknown }): { nodes: KnowledgeTreeNode[] } {
-  // A web page with status 200 must not pass for an empty tree.
+  // A proxy's web page with status 200 must not count as an empty tree.
   if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
   return sorted(nodes)
 }

@@ -4,17 +4,17 @@ import { isNoteExpanded, isTrashed, toNoteListItem } from '@/api/spaceListing'
 import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
-/** The living nodes of the space. */
+/** The nodes of the space, without deleted ones. */
 export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
 
-/** The branches that others have shared with its owner. */
+/** The branches that others have shared with the user. */
 export const sharedNodes = ({ parts }: SpaceListing) => parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
 
 function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   const children = new Map<NodeKey, number>()
   for (const id of part.folders.keys()) children.set(`notebook:${id}`, 0)
   for (const note of part.notes.values()) if (!isTrashed(note)) children.set(`note:${note.id}`, 0)
-  /** Below a node that the reader may not see, this one is a root. */
+  /** Nodes below one that the user may not see become roots. */
   function place(parent: NodeKey | null): NodeKey | null {
     const count = parent === null ? undefined : children.get(parent)
     if (parent === null || count === undefined) return null

@@ -8,7 +8,7 @@ import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-/** Nobody knows what may be done with them. */
+/** Permissions aren't stored on the device, so nothing is allowed. */
 const nothing = {
   canCreate: false,
   canEdit: false,
@@ -23,8 +23,8 @@ const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isLocked: 0, isDelete
 const access = { source: 'owner', capabilities: nothing }
 
 /**
- * The current space as far as this device has it, for a start without the server: as the lists last had it, with all that may
- * be done there, else made of what was downloaded. Then documents hang on their folders.
+ * The current space from this device, for an offline start: the last listing with its permissions, or a tree built from the
+ * downloaded notes, in which documents are directly below their folders.
  */
 export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
   const workspaceId = getCurrentWorkspace()
@@ -50,8 +50,8 @@ export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
 }
 
 /**
- * What still waits for the server counts as done: a note that was thrown away is gone, a new or moved one is in its folder.
- * Gives the same list when that changes nothing. `listed`: the server's last list, for notes that come back from the trash.
+ * Applies queued writes to the tree: deleted notes disappear, new and moved ones are in their folder. Returns the same list if
+ * nothing changes. `listed`: the server's last list, for notes restored from the trash.
  */
 export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[], listed = nodes): readonly KnowledgeTreeNode[] {
   const waiting = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))
@@ -83,7 +83,7 @@ function asWritten(
   if (!node) {
     if (type !== 'createNote' || !(folder || note.notebookId === idOfSpace())) return undefined
     const now = new Date(enqueuedAt).toISOString()
-    // New ones come first, as on the server.
+    // New notes come first, as on the server.
     const fresh = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
     return noteNode({ ...fresh, ...note, id: noteId } as LocalNote, folder?.id ?? null)
   }

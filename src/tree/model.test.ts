@@ -85,12 +85,12 @@ const tree = [
   makeNode('folder/Others', null, { sharedRootId: 'Others' }),
 ]
 
-it('filters by title, with all that stands above a match and nothing beside it', () => {
+it('filters by title, and keeps the ancestors of matches', () => {
   expect(titles(filterTreeByTitle(tree, ' ROME '))).toBe('Work Plans Trip to Rome')
   expect(filterTreeByTitle(tree, '  ')).toBe(tree)
 })
 
-it('counts own documents, pages of documents included, and none that others share', () => {
+it('counts own documents at all levels, without shared ones', () => {
   expect(countOwnedNotes(tree)).toBe(4)
   expect(Object.fromEntries(countRootFolderNotes(tree))).toEqual({ Work: 3, Empty: 0 })
 })
@@ -109,7 +109,7 @@ it.each([
   expect(refuseMove(find(source), find(target), groupTreeChildren(tree))).toBe(refusal)
 })
 
-it('lists what is open, and the fields for new nodes behind their siblings', () => {
+it('lists expanded nodes, and name fields of new nodes behind their siblings', () => {
   const children = groupTreeChildren(tree)
   const open = new Set(['Work', 'Plans', 'Empty'])
   const rows = listTreeRows(
@@ -133,7 +133,7 @@ it('lists what is open, and the fields for new nodes behind their siblings', () 
   ])
 })
 
-it('puts pinned, opened and untouched documents behind each other, the latest first', () => {
+it('lists recent documents: pinned, then opened, then all others, each newest first', () => {
   const notes = [
     makeNode('folder/Folder'),
     makeNode('note/old'),

@@ -5,18 +5,18 @@ import { groupBy } from '@/lib/groupBy'
 export type { NodeCapabilities }
 
 /**
- * One space as a single ordered tree: folders (notebooks) and documents (notes), and what others shared. The server
- * owns it; these are the rules by which every view reads it.
+ * The content tree: folders (notebooks) and documents (notes) of a space, and shared branches. These pure functions are used by
+ * all views.
  */
 
 export type NodeKind = 'folder' | 'note' | 'markdown'
-/** Documents that can be brought into the tree. */
+/** Formats that can be imported into the tree. */
 export type TreeImportKind = 'markdown' | 'word' | 'article'
 
 export interface KnowledgeTreeNode {
   /** `notebook:<notebook id>` or `note:<note id>`. */
   id: string
-  /** null for roots, the user's own and shared ones alike. */
+  /** null for roots, also for shared ones. */
   parentId: string | null
   title: string
   nodeType: NodeKind
@@ -32,25 +32,25 @@ export interface KnowledgeTreeNode {
   isPasswordProtected: Flag
   /** A folder's emoji, possibly empty. */
   icon: string
-  /** Children on the server, with those that the client hides. */
+  /** Number of children on the server, including those that the client hides. */
   childCount: number
-  /** Set on all that somebody else shared; on the shared root it is the node's own id. */
+  /** The root of the shared branch, on all of its nodes. The root has its own id here. */
   sharedRootId?: string
   createdAt: string
   updatedAt: string
   access: { source: string; capabilities: NodeCapabilities }
 }
 
-/** Parent id (null for the roots) to its children, in the order of the views. */
+/** Children by parent id, in their order. null: the roots. */
 export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
 export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
-/** One line of the outline: a node, or the field that names a new one. */
+/** A row of the outline: a node, or the name field of a new one. */
 export type TreeRowEntry =
   | { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean }
   | { node: null; level: number; newId: string }
 
-/** Which new nodes get their names below a node, or at the root, in their order. */
+/** New nodes that are being named, by parent id. */
 export type NewPlaces = ReadonlyMap<string | null, readonly string[]>
 
 export const treeSortModes = ['manual', 'title-asc', 'title-desc', 'updated-desc', 'created-desc'] as const
@@ -92,7 +92,7 @@ function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSor
   }
 }
 
-/** Sorting asks for the time of a node again and again. */
+/** Cached, since sorting needs the times many times. */
 function timeOf(text: string): number {
   let time = times.get(text)
   if (time === undefined) {
@@ -103,7 +103,7 @@ function timeOf(text: string): number {
   return time
 }
 
-/** Writes the mode's order into `sortOrder`, so that all views show siblings alike. */
+/** Writes the order of the mode into `sortOrder`, which all views use. */
 export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMode): KnowledgeTreeNode[] {
   if (mode === 'manual') return nodes
   const places = new Map<string, number>()
@@ -136,7 +136,7 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
   return found
 }
 
-/** Made once for each list, which never changes: with every save of anybody, somebody asks for a node. */
+/** Cached by list, since every save needs it. */
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
   const known = indexes.get(nodes)
   if (known) return known
@@ -160,7 +160,7 @@ export function getNodeAncestors(
   return [...path].reverse()
 }
 
-/** The matching nodes with everything above them. */
+/** The matching nodes with their ancestors. */
 export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: string): readonly KnowledgeTreeNode[] {
   const wanted = query.trim().toLocaleLowerCase()
   if (!wanted) return nodes
@@ -181,7 +181,7 @@ export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
 
 const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
 
-/** The id of each root folder to the number of documents below it. */
+/** The number of documents below each root folder. */
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
   const children = byParent(nodes.filter(isOwn))
   const isNote = new Set(nodes.filter(({ resourceType }) => resourceType === 'note').map(({ id }) => id))
@@ -191,7 +191,7 @@ export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<s
   )
 }
 
-/** What others have shared: each node with the root that it reached the reader by. */
+/** Sets `sharedRootId` on the nodes of shared branches. */
 export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeTreeNode[] {
   const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
   const roots = new Map<string, string>()
@@ -218,14 +218,14 @@ export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeT
 
 export const isSharedRoot = (node: KnowledgeTreeNode): boolean => !!node.sharedRootId && node.sharedRootId === node.id
 
-/** By hand: a locked document stays where it is, and so does what somebody else has shared, as a whole. */
+/** Whether the user can move the node. Locked documents and shared roots can't be moved. */
 export function isMovable(node: KnowledgeTreeNode): boolean {
   return node.access.capabilities.canMove && !node.isLocked && !isSharedRoot(node)
 }
 
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 
-/** Why a node can't go below another one; nothing when it can. */
+/** The reason why a node can't be moved below another one. undefined if it can. */
 export function refuseMove(
   source: KnowledgeTreeNode,
   target: KnowledgeTreeNode,
@@ -241,10 +241,7 @@ function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTre
   return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
 
-/**
- * The visible lines below the given roots, from top to bottom. `newIn` is the id of the node that is getting a new
- * child, which comes after its other children.
- */
+/** Rows for the name fields of new nodes below a parent. */
 export const newRowsAt = (parentId: string | null, newPlaces: NewPlaces): TreeRowEntry[] =>
   (newPlaces.get(parentId) ?? []).map((newId) => ({ node: null, level: 0, newId }))
 
@@ -256,7 +253,7 @@ export function listTreeRows(
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
-  /** The next one last. */
+  /** A stack: the last entry is the next row. */
   const left: { node: KnowledgeTreeNode | string; level: number }[] = []
   function putFirst(nodes: readonly (KnowledgeTreeNode | string)[], level: number): void {
     for (const node of [...nodes].reverse()) left.push({ node, level })

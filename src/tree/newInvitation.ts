@@ -6,24 +6,24 @@ import { toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import './texts'
 
-/** Long enough to find the button. */
+/** Milliseconds. Longer than usual, since the toast has a button. */
 const toastTime = 12_000
 
 type Invitation = NotebookShareLink | null
 
 export const inviteLinkOf = ({ token }: NotebookShareLink) => buildPublicLink(`/notebook-share/${token}`)
 
-/** Documents have none. */
+/** The invitation link of a folder. null for documents. */
 export async function findInvitation(nodeId: string): Promise<Invitation> {
   const [, folderId] = /^notebook:(.+)/.exec(nodeId) ?? []
   if (!folderId) return null
-  return api.getNotebookShareLink(folderId).catch(() => null) // it is about the others, who can ask for it later
+  return api.getNotebookShareLink(folderId).catch(() => null) // only used for a hint
 }
 
-/** For the question before somebody is put out. */
+/** For the question before a member is removed. */
 export const describeLinkReplacement = (invitation: Invitation) => (invitation ? t('nodeMembers.linkToo') : '')
 
-/** Whoever is put out takes the link along that they know, so the server has made another one for everybody else. */
+/** The server replaces the invitation link when a member is removed, since they know the old one. Offers to copy the new one. */
 export function notifyNewInvitation(before: Invitation, now: Invitation): void {
   if (!before || !now || before.token === now.token) return
   const copy = async () => {

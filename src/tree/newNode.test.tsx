@@ -36,7 +36,7 @@ const begin = async (name: string) => {
 const names = () =>
   screen.getAllByRole<HTMLInputElement>('textbox', { name: 'Name of the new item' }).map(({ value }) => value)
 
-it('a folder whose answer got lost comes back beside the next name, and is asked for again as the same one', async () => {
+it('a folder whose response was lost keeps its row, and is requested again under the same id', async () => {
   vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const update = vi.spyOn(knowledgeTreeApi, 'update').mockResolvedValue({})
   let lose = (_: Error) => {}
@@ -49,7 +49,7 @@ it('a folder whose answer got lost comes back beside the next name, and is asked
   await userEvent.keyboard('Zulu{Enter}')
   await begin('Markdown note')
   await userEvent.keyboard('Whisk')
-  // Otherwise it is asked for until there is an answer.
+  // While the server is online, the request is repeated until it is confirmed.
   isServerOffline.set(true)
   await act(async () => lose(new TypeError('Failed to fetch')))
   isServerOffline.set(false)
@@ -59,13 +59,13 @@ it('a folder whose answer got lost comes back beside the next name, and is asked
   const [zulu] = screen.getAllByRole('textbox', { name: 'Name of the new item' })
   create.mockResolvedValueOnce({ id: 'notebook:1', title: 'Zulu' } as KnowledgeTreeNode)
   await userEvent.type(zulu as HTMLElement, ' time{Enter}')
-  // The same words are known to the server, which then makes no second one.
+  // The server recognizes the id, and creates no second folder.
   expect(create.mock.calls[1]).toEqual(create.mock.calls[0])
   expect(update).toHaveBeenCalledWith('notebook:1', { title: 'Zulu time' })
   await waitFor(() => expect(names()).toEqual(['Whiskey']))
 })
 
-it('a folder that waits for a silent server says so and can be taken back, also when the server has made it', async () => {
+it('a folder that waits for the server can be cancelled, even if the server has created it', async () => {
   vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const remove = vi.spyOn(knowledgeTreeApi, 'remove').mockResolvedValue({})
   let answer = (_: KnowledgeTreeNode) => {}
@@ -81,7 +81,7 @@ it('a folder that waits for a silent server says so and can be taken back, also 
   expect(remove).toHaveBeenCalledWith('notebook:1', 'promote')
 })
 
-it('a folder that stands in the tree by now has no second row that waits for its lost answer', async () => {
+it('a folder that is in the tree by now has no second row that is still waiting', async () => {
   const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))
   const { container } = render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
@@ -97,7 +97,7 @@ it('a folder that stands in the tree by now has no second row that waits for its
   expect(container.querySelector('[data-knowledge-tree-inline-create]')).toBeNull()
 })
 
-it('the name of the first note in an empty space is typed to its end though the tree loads meanwhile', async () => {
+it('naming the first note of an empty space is not interrupted when the tree loads', async () => {
   const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
   const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))
   render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })

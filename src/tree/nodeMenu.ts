@@ -7,10 +7,10 @@ import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import './texts'
 
 const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
-/** Stands for a note that is still loading. */
+/** Placeholder for a note that is still loading. */
 const blank = {} as Note
 
-/** Shorter than elsewhere: the entry stands below the note's name. */
+/** A short label, since the menu shows the note's name above. */
 function markLabel(id: string, { isPinned, isFavorite, isLocked, contentFormat }: Note): TextIn<'tree.menu'> {
   if (id === 'toggle_pin') return isPinned ? 'unpin' : 'pin'
   if (id === 'toggle_favorite') return isFavorite ? 'unfavorite' : 'favorite'
@@ -18,7 +18,7 @@ function markLabel(id: string, { isPinned, isFavorite, isLocked, contentFormat }
   return contentFormat === 'markdown' ? 'toRichText' : 'toMarkdown'
 }
 
-/** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
+/** The entries of a node's menu. Those that depend on the note stay disabled until it has loaded. */
 export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
   const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
@@ -32,7 +32,6 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     }
   }
 
-  /** An entry whose label says what it will change. */
   function change(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
     return {
       id,

@@ -2,7 +2,7 @@ import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import './texts'
 
-/** In the order of every list. */
+/** In display order. */
 export const nodeRoles = ['readonly', 'editor', 'maintainer', 'admin'] as const satisfies readonly NodeRole[]
 
 export function memberName({ displayName, username, email }: NodeMember): string {

@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import { getNodeAncestors, type KnowledgeTreeNode, type TreeIndex } from './model'
 
-/** What a node is called wherever it is shown or named. */
+/** The title to display. */
 export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title.trim() || t('common.untitledNote')
 
-/** The folders above a node, or the section in which a root stands. */
+/** The folders above a node. For roots, the name of their section. */
 export function nodePath(node: KnowledgeTreeNode, nodes: readonly KnowledgeTreeNode[] | TreeIndex): string {
   const above = getNodeAncestors(node, nodes)
   if (above.length > 0) return above.map(({ title }) => title).join(' / ')

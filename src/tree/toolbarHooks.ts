@@ -6,11 +6,11 @@ import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import type { TreeVariant } from './useTreeNodes'
 
-/* What the toolbars of both trees have in common. */
+/* Hooks for the toolbars of both trees. */
 
 const minWidth = 280
 
-/** Browsers and phones have the compact toolbar; the desktop application only while its tree is narrow. */
+/** Browsers and phones always have the compact toolbar, the desktop program only while its tree is narrow. */
 export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElement | null>): boolean {
   const [isBrowser] = useState(() => !isNativeApp() && getDesktopBridge()?.isDesktop !== true)
   const [isNarrow, setNarrow] = useState(false)
@@ -28,7 +28,7 @@ export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElem
   return !isMeasured || isNarrow
 }
 
-/** The same words can narrow the tree or be looked for in the notes. */
+/** Switches between filtering the tree and searching the notes' text, and keeps the query. */
 export function useSearchScope(filter: string, setFilter: (text: string) => void) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -38,7 +38,7 @@ export function useSearchScope(filter: string, setFilter: (text: string) => void
   }))
   const changeScope = (scope: SearchScope) => {
     if (scope === 'content') {
-      // The search has the words now, and gives them back with the scope; the tree is whole meanwhile.
+      // Moves the query to the search, and clears the tree's filter until the scope changes back.
       actions.setSearchQuery(filter.trim())
       setFilter('')
       actions.setViewMode('search')
@@ -54,7 +54,7 @@ export function useSearchScope(filter: string, setFilter: (text: string) => void
   return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
 }
 
-/** Keys, buttons and the search centre lead into the visible tree's search field. */
+/** Handles `sorna:focus-knowledge-tree` in the visible tree. */
 export function useFocusRequests(
   isActive: boolean,
   filterRef: RefObject<HTMLInputElement | null>,

@@ -4,7 +4,7 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { type TreeSortMode, treeSortModes } from './model'
 
-/* What this device remembers about its trees. Without storage everything reads as its default. */
+/* Tree settings of this device. If storage is blocked, they have their defaults. */
 
 export interface RecentNodeEntry {
   nodeId: string
@@ -22,7 +22,7 @@ const keys = {
 }
 
 const maxRecent = 100
-/** Set where storage refuses a choice: it then lasts as long as the page. */
+/** Choices that could not be stored. They last as long as the page. */
 const unstored = new Map<string, string>()
 
 export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
@@ -83,7 +83,7 @@ export const useMobileTreeCompact = () => useSyncExternalStore(subscribe, isMobi
 
 const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
-/** Chosen here, or in another window. */
+/** Changes in this and in other windows. */
 function subscribe(listener: () => void): () => void {
   const stops = [
     on('sorna:knowledge-tree-sort-changed', listener),
@@ -120,12 +120,12 @@ export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
   write(keys.recent, JSON.stringify(entries.slice(0, maxRecent)))
 }
 
-/** Other windows write the same list, so it is read again each time. */
+/** Reads the list again each time, since other windows write it, too. */
 export function rememberOpenedNode(nodeId: string): void {
   writeRecentNodes(recordRecentNode(readRecentNodes(), nodeId, Date.now()))
 }
 
-/** The list with one more opened node, each node once. */
+/** Adds a node to the list, or moves it to the front. */
 function recordRecentNode(
   entries: readonly RecentNodeEntry[],
   id: string,

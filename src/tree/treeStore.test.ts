@@ -37,7 +37,7 @@ afterEach(() => {
 const ids = (store: ReturnType<typeof createTreeStore>) => store.get().nodes.map(({ id }) => id)
 
 describe('loading the tree', () => {
-  it('joins what is asked for meanwhile into one more load', async () => {
+  it('merges requests during a load into one more load', async () => {
     const store = createTreeStore()
     const first = store.reload()
     const later = [store.reload(), store.reload(), store.reload()]
@@ -51,7 +51,7 @@ describe('loading the tree', () => {
     expect(ids(store)).toEqual(['new'])
   })
 
-  it('never shows the answer for a space that was left', async () => {
+  it('ignores responses for a space that was left', async () => {
     const store = createTreeStore()
     const left = store.reload()
     setCurrentWorkspace('team')
@@ -67,7 +67,7 @@ describe('loading the tree', () => {
     expect(ids(store)).toEqual([])
   })
 
-  it('begins with what the device has, where the server is away', async () => {
+  it('starts with the local tree while the server is away', async () => {
     const inSpace = { workspaceId: null, createdAt: '2026-01-01 00:00:00', updatedAt: '2026-01-01 00:00:00' }
     provideApiServices({
       getAllNotebooks: async () => [{ id: 'house', name: 'House', parentId: null, ...inSpace } as Notebook],
@@ -94,7 +94,7 @@ describe('loading the tree', () => {
       { id: 'note:loose', parentId: null },
     ])
 
-    // What was done and opened since is still so when it is read again.
+    // Changes and expanded folders survive the next reading.
     enqueueOfflineWrite({
       type: 'updateNote',
       noteId: 'barrel',
@@ -111,7 +111,7 @@ describe('loading the tree', () => {
     provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
   })
 
-  it('begins with what the lists have read, where the server went away since: in its folders one can write', async () => {
+  it('starts with the stored listing and its permissions if the server went away since', async () => {
     const rights = { folder: { canCreate: true }, note: {}, told: {} }
     const folder = { id: 'house', name: 'House', parent: null, rights, createdAt: '', updatedAt: '' }
     const part = { folders: new Map([['house', folder]]), notes: new Map(), workspaceId: null }
@@ -124,7 +124,7 @@ describe('loading the tree', () => {
     expect(store.get().nodes).toMatchObject([{ title: 'House', access: { capabilities: { canCreate: true } } }])
   })
 
-  it('shows as done what waits for the server', async () => {
+  it('applies queued writes', async () => {
     const store = createTreeStore()
     const loaded = store.reload()
     lists[0]?.resolve({
@@ -149,7 +149,7 @@ describe('loading the tree', () => {
     clearOfflineQueue()
   })
 
-  it('keeps the last list, and what is open in it, while the server is away, and brings the next one by itself', async () => {
+  it('keeps the last list and its expanded folders while the server is away, then reloads automatically', async () => {
     vi.useFakeTimers()
     const store = createTreeStore()
     const first = store.reload()
@@ -166,14 +166,14 @@ describe('loading the tree', () => {
     expect(store.get()).toMatchObject({ error: null, isLoading: false })
     expect(ids(store)).toHaveLength(3)
 
-    // Nobody has to ask for it.
+    // Without another request.
     await vi.advanceTimersByTimeAsync(5000)
     lists[2]?.resolve({ nodes: [node('root')] })
     await store.settled()
     expect(store.get()).toMatchObject({ error: null, expanded: new Set() })
   })
 
-  it('shows what another window has made of a note, without a new list', async () => {
+  it('shows changes of a note from another window without reloading', async () => {
     const { result } = renderHook(() => useTreeNodes(true))
     const note = node('note:a', { resourceType: 'note', resourceId: 'a', nodeType: 'note' })
     await act(async () => lists[0]?.resolve({ nodes: [note] }))

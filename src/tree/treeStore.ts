@@ -14,14 +14,14 @@ import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
 export interface TreeState {
-  /** Own and shared nodes in one list, without deleted ones. The last list stays while the server is away. */
+  /** Own and shared nodes without deleted ones. Keeps the last list while the server is away. */
   nodes: readonly KnowledgeTreeNode[]
-  /** The server has answered for this space at least once. */
+  /** The tree of this space has been loaded from the server. */
   isKnown: boolean
   isLoading: boolean
-  /** Why there is nothing to show. */
+  /** The reason if there is nothing to show. */
   error: string | null
-  /** Why nothing is known of what others share. */
+  /** The reason if shared folders failed to load. */
   sharedError: string | null
   expanded: ReadonlySet<string>
 }
@@ -35,10 +35,7 @@ const unknown: TreeState = {
   expanded: new Set(),
 }
 
-/**
- * The tree of the current space as this page knows it. The phone's drawer puts its tree away each time it closes, so the
- * list and what is open in it live here.
- */
+/** The tree of the current space. It lives outside of components, since the phone's drawer unmounts the tree when it closes. */
 export function createTreeStore() {
   let state = unknown
   let listed: readonly KnowledgeTreeNode[] = []
@@ -53,7 +50,7 @@ export function createTreeStore() {
     listeners.tell()
   }
 
-  /** Nothing of one account or space may show in another. */
+  /** Clears the state if the account or space has changed. Returns whether it did. */
   function enterSpace(): boolean {
     const current = [getServerUrl(), getTokenUserId(), getCurrentWorkspace()].join(' ')
     if (space === current) return false
@@ -74,15 +71,15 @@ export function createTreeStore() {
     const [own, shared] = await answers
     if (!isCurrent()) return
     if (own.status === 'rejected') {
-      // Nothing failed: it loads again once notes are on.
+      // No failure: notes are switched off, and the tree reloads once they are on.
       if (codeOf(own.reason) === 'FEATURE_DISABLED') return
-      // Without an answer at the start, the device shows what it has. Later, the last list is better.
+      // The local tree is only used at the start. Later, the last list is better.
       const isAway = classifyFailure(own.reason) !== 'rejected'
       const isOfDevice = !state.isKnown && isAway && (await showTreeOfDevice(isCurrent))
       if (!isCurrent()) return
       if (isAway) loadAgain()
       const isShown = isOfDevice || (isAway && (state.isKnown || state.nodes.length > 0))
-      // What the device has doesn't stand against the server's word.
+      // If the server has refused, the local tree must not be shown.
       const nodes = isShown || state.isKnown ? state.nodes : []
       set({ nodes, isLoading: false, error: isShown ? null : failureMessage(own.reason, 'tree.load.failed') })
       return
@@ -91,7 +88,7 @@ export function createTreeStore() {
     if (hasToWait) loadAgain()
     else tries.end()
     isSharedKnown ||= shared.status === 'fulfilled'
-    // While the shared list fails, what it held before is better than nothing.
+    // If shared folders fail to load, keeps the previous ones.
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
@@ -111,7 +108,7 @@ export function createTreeStore() {
     })
   }
 
-  /** false: it has nothing of the space. */
+  /** false: there is no local copy. */
   async function showTreeOfDevice(isCurrent: () => boolean): Promise<boolean> {
     const nodes = await readLocalTree()
     if (nodes.length === 0 || !isCurrent()) return false
@@ -125,23 +122,23 @@ export function createTreeStore() {
   return {
     get: (): TreeState => state,
     subscribe: listeners.add,
-    /** For a view that appears: shows nothing that belongs elsewhere, before anything has loaded. */
+    /** Call before the first render of a view, so that it never shows another space. */
     enterSpace,
-    /** Settles when a list that was asked for after this moment has arrived. */
+    /** Resolves once a list that was requested after this call has loaded. */
     reload: (): Promise<void> => (enterSpace() ? loads.restart() : loads.load()),
-    /** Settles when nothing is under way any more. */
+    /** Resolves when no load is running. */
     settled: loads.settled,
     lastLoadStartedAt: loads.lastStartedAt,
     patchNode(id: string, patch: Partial<KnowledgeTreeNode>): void {
       const nodes = state.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node))
       set({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
     },
-    /** A node that is gone leaves at once; one with children waits for the list that says where they are now. */
+    /** Removes a deleted node. Nodes with children stay until the next load, which has their new positions. */
     dropLeaf(id: string): void {
       if (state.nodes.some(({ parentId }) => parentId === id)) return
       set({ nodes: state.nodes.filter((node) => node.id !== id) })
     },
-    /** Something has just begun to wait for the server. */
+    /** Call after a write was queued. */
     takeWaitingWrites(): void {
       const nodes = withWaitingWrites(state.nodes, listed)
       if (nodes !== state.nodes) set({ nodes })
@@ -154,7 +151,7 @@ export function createTreeStore() {
 
 const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
 
-/** Nothing can be said of the space yet. One that is known to be empty stays as it is while it loads again. */
+/** The first load is running, so an empty list says nothing yet. */
 export function isFirstLoadPending({ nodes, isKnown, isLoading, error }: TreeState): boolean {
   return isLoading && !isKnown && nodes.length === 0 && !error
 }
@@ -162,6 +159,6 @@ export function isFirstLoadPending({ nodes, isKnown, isLoading, error }: TreeSta
 export const treeStore = createTreeStore()
 
 export function failureMessage(error: unknown, fallbackKey: TextKey): string {
-  // Browsers say it in English, each in its own words.
+  // Replaces browser messages such as "Failed to fetch".
   return messageOf(toReadableError(error), t(fallbackKey))
 }

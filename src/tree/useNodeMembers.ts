@@ -17,20 +17,20 @@ export type PermissionChange =
 
 interface Loaded {
   members: readonly NodeMember[]
-  /** Whoever has no role here keeps the one from above. */
+  /** Users without a role here keep the one from the parent. */
   inherits: boolean
-  /** null: nothing is known yet, of the members neither. */
+  /** null until the members have loaded. */
   me: User | null
   invitation: NotebookShareLink | null
 }
 
 const nothing: Loaded = { members: [], inherits: false, me: null, invitation: null }
 
-/** Who holds a role directly on a node, and what can be done about it. One change at a time. */
+/** The members with a role directly on a node. Saves one change at a time. */
 export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
   const [{ members, inherits, me, invitation }, setLoaded] = useState(nothing)
   const [isLoading, setLoading] = useState(true)
-  /** "add", or the user id of the member who is being changed. */
+  /** "add", or the id of the member that is being changed. */
   const [busy, setBusy] = useState<string | null>(null)
   const [ask] = useState(latest)
 
@@ -58,7 +58,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
     setLoaded((before) => ({ ...before, members: change(before.members) }))
 
-  /** false, and said, when nothing may be sent. */
+  /** Users can't change their own role. Shows a warning if not allowed. */
   const mayChange = (userId: string): boolean => {
     if (me && me.id !== userId) return true
     toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))
@@ -93,7 +93,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     }
     const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, null)
     const isAdded = await run('add', send, 'updateFailed')
-    // Perhaps somebody else has added them.
+    // Another user may have added them meanwhile.
     void load()
     if (!isAdded) return false
     onChanged('permission-updated')
@@ -105,7 +105,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     if (role === rolePreset || busy || !mayChange(userId)) return
     const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, rolePreset)
     if (!(await run(userId, send, 'updateFailed'))) {
-      // Perhaps somebody else has removed them, or changed their role.
+      // Another user may have removed them, or changed their role.
       void load()
       return
     }

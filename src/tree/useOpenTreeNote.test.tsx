@@ -7,7 +7,7 @@ import { AppProvider, useApp } from '@/shell/store'
 import type { KnowledgeTreeNode } from './model'
 import { useOpenTreeNote } from './useOpenTreeNote'
 
-it('opens a note of the tree once the one before has handed over its text', async () => {
+it('opens a note after the previous one has passed on its text', async () => {
   const steps: string[] = []
   const stop = on('sorna:before-note-switch', () => steps.push('hand over'))
   vi.spyOn(api, 'getNotebooks').mockResolvedValue([])

@@ -11,11 +11,11 @@ import type { TreeVariant } from './useTreeNodes'
 
 interface OpenTreeNoteOptions {
   failureKey?: TextKey
-  /** Beside the open note, not in its place. */
+  /** Opens the note in a split view. */
   direction?: EditorSplitState['direction']
 }
 
-/** Opens a document of the tree in the editor, with its notebook in the list beside it. Always the same function. */
+/** Returns a stable function that opens a document, and shows its notebook in the note list. */
 export function useOpenTreeNote(variant: TreeVariant) {
   const context = useNoteContext()
 

@@ -19,7 +19,7 @@ function useAll(state: TreeState) {
   return { ...useApp(), actions: useAppActions() }
 }
 
-it('only the server’s tree takes away a folder that was joined just now', () => {
+it('a folder that was just joined is only removed by a tree from the server', () => {
   const tree = (isKnown: boolean, ...nodes: KnowledgeTreeNode[]) => ({ nodes, isKnown }) as unknown as TreeState
   const { result, rerender } = renderHook(useAll, { wrapper: AppProvider, initialProps: tree(false) })
   const listed = () => result.current.state.sharedNotebooks.map(({ id }) => id)

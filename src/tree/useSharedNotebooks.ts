@@ -4,10 +4,7 @@ import type { KnowledgeTreeNode } from './model'
 import type { TreeState } from './treeStore'
 import { useTreeNodes } from './useTreeNodes'
 
-/**
- * The tree may be folded, or put away with the phone's drawer. Whoever stands in somebody else's folder hears all the
- * same when they have lost it.
- */
+/** Follows the tree while a shared folder is open, even if no tree is mounted: the user may lose access to the folder. */
 export function SharedNotebookWatch(): null {
   const isInside = useAppValue(({ sharedNotebooks, selectedNotebookId }) =>
     sharedNotebooks.some(({ id }) => id === selectedNotebookId),
@@ -16,16 +13,16 @@ export function SharedNotebookWatch(): null {
   return null
 }
 
-/** Tells the rest of the page which folders others shared: only the tree knows their names. */
+/** Puts the shared folders into the store. Only the tree has their names. */
 export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
   const { setSharedNotebooks } = useAppActions()
   const getState = useAppSnapshot()
   useEffect(() => {
-    // A tree that has yet to load takes no folder away.
+    // The tree hasn't loaded yet.
     if (nodes.length === 0 && !isKnown) return
     const listed = listSharedNotebooks(nodes)
     const isNew = ({ id }: SharedNotebook) => !listed.some((folder) => folder.id === id)
-    // Nor does the one that this device has kept, which may be older than a folder that was joined just now.
+    // A local tree may be older than a folder that was just joined.
     const shared = isKnown ? listed : [...getState().sharedNotebooks.filter(isNew), ...listed]
     if (shared.length > 0 || getState().sharedNotebooks.length > 0) setSharedNotebooks(shared)
   }, [nodes, isKnown, setSharedNotebooks, getState])
@@ -33,7 +30,7 @@ export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
 
 function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNotebook[] {
   const byId = new Map(nodes.map((node) => [node.id, node]))
-  /** A folder may hang on a document. */
+  /** Skips documents, which can contain folders. */
   function folderAbove({ parentId }: KnowledgeTreeNode): string | null {
     let above = byId.get(parentId ?? '')
     while (above?.resourceType === 'note') above = byId.get(above.parentId ?? '')

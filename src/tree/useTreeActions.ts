@@ -38,13 +38,13 @@ import { createWithoutServer, moveWithoutServer, type NewNodeEntry, trashWithout
 interface PasswordRequest {
   node: KnowledgeTreeNode
   mode: 'unlock' | 'manage'
-  /** What the user wanted of the folder. */
+  /** Runs after the folder was unlocked. */
   afterwards?(): void
 }
 
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
 
-/** What the user can do with the tree, and the questions that are open meanwhile. `actions` never changes. */
+/** All commands of the tree, with the state of their dialogs. `actions` is stable. */
 export function useTreeActions(variant: TreeVariant) {
   const app = useAppActions()
   const getState = useAppSnapshot()
@@ -61,16 +61,16 @@ export function useTreeActions(variant: TreeVariant) {
 
     const changeNew = (id: string, fields: Partial<NewNodeEntry>) =>
       setNewNodes((before) => before.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)))
-    /** Taken back by somebody while they were on their way. */
+    /** Ids of new nodes that the user cancelled while they were being created. */
     const cancelled = new Set<string>()
     const dropNew = (id: string) => setNewNodes((before) => before.filter((entry) => entry.id !== id))
 
-    /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
+    /** Stores expanded folders for other devices. Not for shared ones, which each user expands for themselves. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
       const own = nodes.filter(({ sharedRootId }) => !sharedRootId)
       void forEachConcurrent(own, ({ id }) => {
         const isExpanded = treeStore.get().expanded.has(id)
-        return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
+        return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // not important
       })
     }
 
@@ -86,7 +86,7 @@ export function useTreeActions(variant: TreeVariant) {
       else setPassword({ node, mode: 'unlock', afterwards: () => setOpen([node], true) })
     }
 
-    /** Sidebar and tree load again by themselves; the note list is asked to. */
+    /** Call after each change. Sidebar and tree follow the event; the note list is reloaded here. */
     const finish = async (reason: string) => {
       notifyKnowledgeTreeChanged(reason)
       await treeStore.settled()
@@ -143,11 +143,11 @@ export function useTreeActions(variant: TreeVariant) {
           isSaving: false,
           error: null,
         }
-        // A field in which nobody has typed makes room. Names, and what is on its way, stay.
+        // Removes other name fields that are still empty.
         setNewNodes((before) => [...before.filter((other) => other.isSaving || isNamed(other)), entry])
       },
 
-      /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
+      /** Imports documents below a node or at the root. `kind`: dropped files, or the format to choose files of. */
       importInto: async (parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> => {
         if (parent?.access.capabilities.canCreate && !isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
@@ -178,7 +178,7 @@ export function useTreeActions(variant: TreeVariant) {
         dropNew(id)
       },
 
-      /** Answers with a new folder, which stands in the list by then. Documents open. */
+      /** Creates the node. Resolves with a new folder once it is in the tree; new documents are opened. */
       submitCreate: async (entry: NewNodeEntry): Promise<KnowledgeTreeNode | null> => {
         if (entry.isSaving) return null
         const title = entry.title.trim()
@@ -194,7 +194,7 @@ export function useTreeActions(variant: TreeVariant) {
         try {
           const asked = { parentId, nodeType: kind, title: askedTitle, id }
           const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
-          // Whoever has taken it back wants to be sure that it is gone.
+          // A cancelled folder is retried until confirmed, so that it can be deleted.
           const isInVain = (error: unknown) => !cancelled.has(id) && classifyFailure(error) === 'offline'
           node = await (kind === 'folder' ? untilMade(id, create, isInVain) : create()).catch(async (error) => {
             if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
@@ -208,10 +208,10 @@ export function useTreeActions(variant: TreeVariant) {
           if (typing) keepTypingForRetry(typing)
           if (cancelled.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
-          // Documents are known by their ids.
+          // Only folders: the server recognizes documents by their id.
           const mayBeMade = kind === 'folder' && classifyFailure(error) !== 'rejected'
           changeNew(id, { isSaving: false, error: message, askedTitle: mayBeMade ? askedTitle : undefined })
-          // Its field waits in the space that it is for.
+          // The name field is in another space, so the error isn't visible there.
           if (getCurrentWorkspace() !== workspaceId) toast.error(message)
           return null
         }
@@ -219,7 +219,7 @@ export function useTreeActions(variant: TreeVariant) {
           if (typing) keepTypingForRetry(typing)
           await attempt(async () => {
             if (isWaiting) await trashWithoutServer(node, notes)
-            // What others have put into it since stays.
+            // Keeps content that others have added meanwhile.
             else await knowledgeTreeApi.remove(node.id, 'promote')
             await finish('node-deleted')
           }, 'tree.delete.failed')
@@ -241,7 +241,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')
-        // Until the new list stands, the field holds the new node's place.
+        // The name field stays until the new node is in the tree.
         dropNew(id)
         return kind === 'folder' ? node : null
       },
@@ -254,7 +254,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         let title = await askForName(node, node.title)
         if (title && note) {
-          // Its latest version, which may have grown while the question stood, and so may its name.
+          // The note may have been renamed or edited while the dialog was open.
           const latest = await api.getNote(note.id).catch(() => note)
           const joined = mergeTexts(node.title, title, latest.title)
           if ((await renameNote({ app, getState }, latest, joined, t('tree.renamed'))) === null) {
@@ -262,7 +262,7 @@ export function useTreeActions(variant: TreeVariant) {
           }
           return
         }
-        // A name that the server refuses stands in the question again.
+        // If the server refuses the name, asks again with it.
         while (title && !(await renameFolder(node, title))) title = await askForName(node, title)
       },
 
@@ -290,7 +290,7 @@ export function useTreeActions(variant: TreeVariant) {
         }, 'tree.delete.failed')
       },
 
-      /** Out of what somebody else has shared. */
+      /** Leaves a shared folder or document. */
       leave: async (node: KnowledgeTreeNode): Promise<void> => {
         const isAgreed = await showConfirmDialog({
           title: t('tree.leave.title', { title: nodeTitle(node) }),
@@ -303,7 +303,7 @@ export function useTreeActions(variant: TreeVariant) {
         const left = nodes.flatMap(({ id, resourceType, resourceId }) =>
           resourceType === 'note' && branch.has(id) ? [resourceId] : [],
         )
-        // What was typed last in them still gets there.
+        // Saves unsent text while the user still has access.
         if (left.some((id) => findShownNote(getState(), id)) && !(await saveBeforeLeaving())) return
         await attempt(async () => {
           await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
@@ -312,7 +312,7 @@ export function useTreeActions(variant: TreeVariant) {
         }, 'tree.actionFailed')
       },
 
-      /** Below another node, by dropping it there. */
+      /** Drag and drop onto another node. */
       drop: async (sourceId: string, targetId: string): Promise<void> => {
         const { nodes } = treeStore.get()
         const source = nodes.find(({ id }) => id === sourceId)
@@ -367,7 +367,7 @@ export function useTreeActions(variant: TreeVariant) {
   return { actions, filter, newNodes: newHere, newPlaces: useNewPlaces(newHere), moving, membersOf, password }
 }
 
-/** The same ones while names are being typed: the list isn't made anew for every letter. */
+/** Stable while names are being typed, so that the tree doesn't render for every letter. */
 function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
   const places = JSON.stringify(entries.map(({ id, parentId }) => [id, parentId]))
   return useMemo(() => {
@@ -379,13 +379,13 @@ function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
   }, [places])
 }
 
-/** Whoever tried it heard of a failure, and has given it no other name since. */
+/** The request failed, but the node has appeared in the tree under the same name. */
 const isMadeAfterAll =
   (nodes: readonly KnowledgeTreeNode[]) =>
   ({ id, isSaving, title, askedTitle }: NewNodeEntry): boolean =>
     !isSaving && title.trim() === askedTitle && nodes.some(({ resourceId }) => resourceId === id)
 
-/** Answers get lost, but the tree, too, tells that the folder is there. */
+/** Resolves once the folder is confirmed, by the response or by its appearance in the tree. */
 async function untilMade(
   id: string,
   create: () => Promise<KnowledgeTreeNode>,
@@ -399,7 +399,7 @@ async function untilMade(
       if (listed) resolve(listed)
     })
   })
-  // Asked for once more, one that was deleted since would come back.
+  // Never repeats the request for a listed folder: it could restore one that was deleted since.
   const told = retryUntilConfirmed(async () => listed ?? create(), isInVain)
   return Promise.race([told, shown]).finally(stop)
 }
@@ -408,7 +408,7 @@ const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)]
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 
-/** An earlier try has made the document, and only the answer got lost. Its name may be another one by now. */
+/** An earlier request has created the document, and only the response was lost. Renames it if the title has changed since. */
 async function findMade(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
   const node = noteNode(await api.getNote(id), parentId)
   if (node.title !== title) await knowledgeTreeApi.update(node.id, { title })
@@ -438,7 +438,7 @@ async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'pro
   return choice === 'subtree' || choice === 'promote' ? choice : null
 }
 
-/** undefined: no new one. */
+/** undefined: cancelled or unchanged. */
 async function askForName({ title }: KnowledgeTreeNode, defaultValue: string): Promise<string | undefined> {
   const answer = await showPromptDialog({ title: t('tree.rename'), defaultValue, confirmText: t('common.save') })
   const name = answer?.trim()

@@ -19,7 +19,7 @@ interface TreeKeysOptions {
   actions: TreeActions
 }
 
-/** Tab leads to one row, arrow keys to the others: into folders, out of them, up and down. */
+/** Keyboard navigation: one row is in the tab order, arrow keys lead to the others. */
 export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: TreeKeysOptions) {
   const [focused, setFocused] = useState<string | null>(null)
   const wanted = useRef<string | null>(null)
@@ -35,7 +35,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
     [scroller],
   )
 
-  // The row may have come into the page only now.
+  // The row may only have been rendered now.
   useEffect(() => {
     if (wanted.current !== focused || !focused) return
     wanted.current = null
@@ -49,7 +49,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
       const row = find(id)
       if (row) row.scrollIntoView({ block: 'nearest' })
       if (row || !box) return
-      // Too far away to be in the page.
+      // The row isn't rendered: scrolls there first.
       for (const [name, rows] of Object.entries(latest.current)) {
         const index = rows.findIndex(({ node }) => node?.id === id)
         const list = box.querySelector(`[data-knowledge-tree-section="${name}"] [data-rows]`)
@@ -84,7 +84,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
         isExpanded ? actions.toggle(node) : go(entries.slice(0, at).findLast((above) => above.level < level)),
       F2: () => node.access.capabilities.canEdit && void actions.rename(node),
     }
-    // On a button inside the row these two press the button.
+    // On a button within the row, Enter and Space press the button.
     if (event.target === row) {
       act.Enter = () => actions.open(node)
       act[' '] = act.Enter

@@ -12,15 +12,15 @@ import { type TreeState, treeStore } from './treeStore'
 
 export type TreeVariant = 'desktop' | 'mobile'
 
-/** One change on the server comes as several messages, and its sender has often asked for the new list already. */
+/** Milliseconds to collect realtime messages: one change causes several, and its author has often reloaded already. */
 const messageDelay = 300
 
-/** Only the tree of the present layout follows what happens. */
+/** Whether the tree belongs to the current layout. Only that one is kept up to date. */
 export const useTreeSurfaceActive = (variant: TreeVariant) => useIsPhone() === (variant === 'mobile')
 
 /** The tree of the current space, kept up to date while `isActive`. */
 export function useTreeNodes(isActive: boolean): TreeState {
-  // Before the first drawing, which must not show what belongs to another space.
+  // Before the first render, which must not show another space.
   useState(treeStore.enterSpace)
   const state = useObservableValue(treeStore)
   useEffect(() => (isActive ? joinFollowers() : undefined), [isActive])
@@ -30,7 +30,7 @@ export function useTreeNodes(isActive: boolean): TreeState {
 let followers = 0
 let stopFollowing = () => {}
 
-/** What happens is followed once, however many look. */
+/** All mounted trees share one set of listeners. */
 function joinFollowers(): () => void {
   followers += 1
   if (followers === 1) stopFollowing = followTree()
@@ -54,7 +54,7 @@ function followTree(): () => void {
 
   function reloadSoon(): void {
     heardAt = Date.now()
-    // While others write without a pause, news come all the same.
+    // Not restarted by further messages, so that updates arrive even while others type without a pause.
     timer ??= setTimeout(() => {
       timer = undefined
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
@@ -67,7 +67,7 @@ function followTree(): () => void {
     else reload()
   }
 
-  /** What another place has changed shows here at once. */
+  /** Applies changes of notes from other parts of the page. */
   function followNote(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
     // Where the live line is blocked, nobody else tells of it.

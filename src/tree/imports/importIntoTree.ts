@@ -14,12 +14,12 @@ import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 import './texts'
 
-/** The tree's place for what comes in. */
+/** The target of an import. */
 interface TreeImportContext {
   /** null: the root. */
   parent: KnowledgeTreeNode | null
   nodes: readonly KnowledgeTreeNode[]
-  /** Where notes go when the parent is in no folder. */
+  /** The notebook for notes whose parent is in none. */
   fallbackNotebookId?: string
 }
 
@@ -28,7 +28,7 @@ const maxFileSize = 20 * 2 ** 20
 const maxTotalSize = 100 * 2 ** 20
 let isRunning = false
 
-/** Markdown files, chosen now. Gives the first note. */
+/** Opens the file dialog. Returns the id of the first note. */
 export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const picked = await pickFiles('.md,.markdown,text/markdown,text/x-markdown')
   return importFiles(
@@ -45,7 +45,7 @@ export async function importDocxIntoKnowledgeTree(context: TreeImportContext): P
   return file ? importFiles(context, [file], 0) : null
 }
 
-/** An article from the web, asked for by its link. */
+/** Asks for the link of a web article and imports it. */
 export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const link = await showPromptDialog({
     title: t('treeImport.importWechatArticle'),
@@ -75,7 +75,7 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
   }
 }
 
-/** Files that were dropped on a node. */
+/** Imports files that were dropped on a node. */
 export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
   const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {
@@ -85,7 +85,7 @@ export function importDroppedTreeFiles(context: TreeImportContext, dropped: read
   return importFiles(context, files, dropped.length - files.length)
 }
 
-/** One after the other. What fails is told, and costs only itself. */
+/** Imports files one by one. Reports failures and continues with the next file. */
 async function importFiles(
   context: TreeImportContext,
   files: readonly File[],
@@ -149,7 +149,7 @@ function tell(count: number, failures: readonly string[], ignored: number, paren
   }
 }
 
-/** The folder above, as the server files notes. */
+/** The nearest notebook above the target. */
 async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: TreeImportContext): Promise<string> {
   if (parent) {
     const above = [parent, ...getNodeAncestors(parent, nodes).reverse()]
@@ -160,7 +160,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
   return fallbackNotebookId ?? idOfSpace()
 }
 
-/** Pictures in the text become files of the note, and there is never half a note. */
+/** Uploads embedded pictures as attachments. If something fails, no incomplete note is left. */
 async function importMarkdown(notebookId: string, file: File, lacking: Set<string>): Promise<string> {
   if (file.size > maxFileSize) throw new Error(t('treeImport.tooLarge'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')

@@ -8,7 +8,7 @@ import { nodeTitle } from '../nodeTitle'
 import './texts'
 
 interface BreadcrumbProps {
-  /** Root first; the last one is listed now. */
+  /** From the root to the current folder. */
   path: readonly KnowledgeTreeNode[]
   goTo(id: string | null): void
 }

@@ -38,10 +38,10 @@ import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './node
 import { useLevel, useScrollRestoration } from './useLevel'
 import './texts'
 
-/** Room for a second line. */
+/** Pixels for the second line of a row. */
 const detailsHeight = 14
 
-/** The content tree one level at a time, with the documents used last. */
+/** The content tree one level at a time, with recent documents. */
 export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeVariant }) {
   return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} byLevel />
 }
@@ -91,7 +91,7 @@ function NavigatorView(props: TreeViewProps) {
     return { open, toggle: enter, openCreateMenu, openMenuAt }
   }, [actions, enter, openCreateMenu, openMenuAt])
 
-  // A new node gets its name where it will stand.
+  // Shows the folder of a new node, where its name field is.
   const newest = newNodes.at(-1)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each, and not back to those on their way
   useEffect(() => {
@@ -295,7 +295,7 @@ function NavigatorView(props: TreeViewProps) {
   )
 }
 
-/** `unlocked`: with all that can be seen below them. */
+/** `unlocked`: set if everything is expanded. */
 function listRows(
   nodes: NavigatorNodes,
   listed: readonly KnowledgeTreeNode[],
@@ -303,14 +303,14 @@ function listRows(
 ): TreeRowEntry[] {
   if (unlocked) {
     const rows = listTreeRows(listed, nodes.children, (node) => isNodeUnlocked(node, unlocked))
-    // To the keyboard they are closed: the key for opening a row goes into it.
+    // Rows count as collapsed for the keyboard: the key that expands a row goes into the folder instead.
     return rows.map((row) => (row.node ? { ...row, isExpanded: false } : row))
   }
   const hasChildren = (node: KnowledgeTreeNode) => node.childCount > 0 || nodes.children.has(node.id)
   return listed.map((node) => ({ node, level: 0, hasChildren: hasChildren(node), isExpanded: false }))
 }
 
-/** The open note counts as used, wherever it was opened. */
+/** Recently opened documents, including the open note. */
 function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: string | undefined) {
   const [entries, setEntries] = useState(readRecentNodes)
   const openId = useMemo(
@@ -365,7 +365,6 @@ function Nothing({ icon, title, hint }: { icon: ReactNode; title: string; hint: 
   return <EmptyState icon={icon} title={title} description={hint} className="px-2" />
 }
 
-/** The way from one folder's notes back to all of them. */
 function AllNotesPlace({ variant }: { variant: TreeVariant }) {
   return (
     <div className={clsx('pb-1', variant === 'mobile' && '[&>button]:h-11 [&>button]:text-lg [&_svg]:mx-1')}>

@@ -13,16 +13,16 @@ interface NavigatorRowProps {
   node: KnowledgeTreeNode
   variant: TreeVariant
   height: number
-  /** Below the first level when everything is expanded. */
+  /** Above 0 only if everything is expanded. */
   level: number
   hasChildren: boolean
   active: boolean
   isTabStop: boolean
-  /** The documents in a folder of the first level. */
+  /** Number of documents, for folders of the first level. */
   count?: number
-  /** The second line: where the node stands, and when it was changed. */
+  /** The second line, with path and update time. */
   details?: string
-  /** `toggle` goes into the node. */
+  /** `toggle` opens the node's level. */
   handlers: TreeRowHandlers
 }
 
@@ -46,7 +46,7 @@ export const NavigatorRow = memo(function NavigatorRow({
   const isDesktop = variant === 'desktop'
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
   const mark = clsx('size-3.5 text-faint', isDesktop && 'with-tools:hidden')
-  // Not the kit's part: with a tooltip of its own around each, rows would come later while somebody scrolls.
+  // A plain button instead of `IconButton`, whose tooltips would slow down scrolling.
   const button = clsx('ui-icon-button max-md:text-faint', isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8')
   return (
     <div

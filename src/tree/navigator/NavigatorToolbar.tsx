@@ -17,16 +17,16 @@ interface NavigatorToolbarProps {
   onFilter(text: string): void
   scope: SearchScope
   onScope(scope: SearchScope): void
-  /** undefined where the list has an order of its own. */
+  /** undefined if the list has a fixed order. */
   sort: TreeSortMode | undefined
   onSort(mode: TreeSortMode): void
-  /** undefined where there are no levels to expand. */
+  /** undefined if there is nothing to expand. */
   expansion: { isExpanded: boolean; canChange: boolean; toggle(): void } | undefined
   folder: KnowledgeTreeNode | undefined
   onCreate(anchor: DOMRect): void
 }
 
-/** Last changes first, since that is what people look for here. */
+/** The most useful order here comes first. */
 const modes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc', 'created-desc', 'manual']
 
 export function NavigatorToolbar(props: NavigatorToolbarProps) {

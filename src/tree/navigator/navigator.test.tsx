@@ -46,14 +46,14 @@ describe('the nodes', () => {
     ],
     'title-asc',
   )
-  it('are found by a part of their title, each with its way', () => {
+  it('are found by a part of their title, and show their path', () => {
     const found = nodes.search(' PLAN ').map((node) => `${node.title}: ${nodes.getNodePathLabel(node)}`)
     expect(found).toEqual(['note Plan: Work / Team', 'note plans: Shared with me'])
     expect(nodes.search('  ')).toEqual([])
   })
 })
 
-it('adds to the list of recent documents that another window has written meanwhile', () => {
+it('adds to the recent documents that another window has stored meanwhile', () => {
   rememberOpenedNode('mine')
   writeRecentNodes([{ nodeId: 'theirs', openedAt: 5 }, ...readRecentNodes()])
   rememberOpenedNode('mine too')
@@ -97,7 +97,7 @@ describe('the tree level by level', () => {
   const rows = () => screen.queryAllByRole('treeitem').map((row) => row.getAttribute('aria-label'))
   const enter = (title: string) => userEvent.click(screen.getByTitle(title))
 
-  it('leaves a folder that is locked again, and says nothing of what is in it', async () => {
+  it('leaves a folder that was locked again, and hides its content', async () => {
     const unlock = `x.${btoa(JSON.stringify({ userId: 'me' }))}.x`
     act(() => void setFolderUnlockToken('Letters', unlock))
     await enter('Letters')
@@ -109,7 +109,7 @@ describe('the tree level by level', () => {
     expect(rows()).toEqual([])
   })
 
-  it('keeps what is known when a reload fails, and reports a refusal alone', async () => {
+  it('keeps the tree when a reload fails, and reports only refusals', async () => {
     answer.mockRejectedValue(new Error('away'))
     await act(() => treeStore.reload())
     expect(screen.queryByRole('alert')).toBeNull()
@@ -119,7 +119,7 @@ describe('the tree level by level', () => {
     expect(rows()).toEqual(['Home', 'Letters'])
   })
 
-  it('goes up when the folder shown is deleted', async () => {
+  it('goes to the parent when the current folder is deleted', async () => {
     answer.mockResolvedValue({ nodes: [makeNode('Home'), makeNode('Home/Attic'), makeNode('Home/Attic/note Box')] })
     await act(() => treeStore.reload())
     await enter('Home')

@@ -10,19 +10,18 @@ import {
 import { nodePath } from '../nodeTitle'
 import type { RecentNodeEntry } from '../treePrefs'
 
-/* The tree read level by level, by words and by what was opened last. */
+/* The tree as the navigator shows it: by level, by search, by recent use. */
 
 export interface NavigatorNodes {
-  /** In their order, by parent; null for the roots. */
   children: TreeChildren
   find(id: string): KnowledgeTreeNode | undefined
   search(query: string): readonly KnowledgeTreeNode[]
   getNodeAncestors(node: KnowledgeTreeNode): KnowledgeTreeNode[]
-  /** The folders above a node, or the section in which a root stands. */
+  /** The folders above a node. For roots, the name of their section. */
   getNodePathLabel(node: KnowledgeTreeNode): string
 }
 
-/** Sorted and grouped once for each tree, so that a key or a step only picks. */
+/** Sorts and groups the tree once, so that navigation and search are fast. */
 export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: TreeSortMode): NavigatorNodes {
   const sorted = sortNavigatorNodes(
     nodes.filter(({ isDeleted }) => !isDeleted),
@@ -52,7 +51,7 @@ function sortNavigatorNodes(
   return [...nodes].sort((a, b) => compareTreeNodes(a, b, mode))
 }
 
-/** Pinned documents, then opened ones, then the rest; in each run the latest first. */
+/** Pinned documents, then opened ones, then all others, each newest first. */
 export function pickRecentNotes(
   nodes: readonly KnowledgeTreeNode[],
   entries: readonly RecentNodeEntry[],

@@ -4,10 +4,7 @@ import type { KnowledgeTreeNode } from '../model'
 import { rowSelector } from '../useTreeKeys'
 import type { NavigatorNodes } from './nodes'
 
-/**
- * Which folder is listed. One that is gone or locked again gives way to the nearest above it that is still open, and at
- * last to the root.
- */
+/** The current folder. If it is deleted or locked, the nearest open folder above it takes its place. */
 export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, isKnown: boolean) {
   const [steps, setSteps] = useState<readonly string[]>([])
   const path = useMemo(() => {
@@ -27,7 +24,7 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
     [nodes],
   )
 
-  // A folder that has moved takes its new way with it; one that is gone is forgotten.
+  // Follows folders that were moved or deleted.
   useEffect(() => {
     const now = path.map(({ id }) => id)
     if (isKnown && now.join() !== steps.join()) setSteps(now)
@@ -36,7 +33,7 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
   return { folder: path.at(-1), path, goTo }
 }
 
-/** Each list begins at its top, and stands where it stood when one comes back to it. */
+/** New lists start at the top. Going back restores the scroll position. */
 export function useScrollRestoration(
   scroller: RefObject<HTMLDivElement | null>,
   list: string,
@@ -44,7 +41,7 @@ export function useScrollRestoration(
 ) {
   const tops = useRef(new Map<string, number>())
   const last = useRef({ list, folder })
-  // Read while rendering: with the new list, the row that has the keyboard goes.
+  // Read during render: the focused row is removed with the old list.
   const hasKeyboard = !!scroller.current?.contains(document.activeElement)
   useLayoutEffect(() => {
     const box = scroller.current
