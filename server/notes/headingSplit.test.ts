@@ -69,19 +69,19 @@ it.each([
   const note = await create(content, { contentFormat })
   const text = editor === 'markdown' ? content : 'the planTeathe planRumthe plan'
   const comments = (id: string) => `/shares/note/${id}/comments`
-  const remark = async (id: string, words: string, start: number, more = {}) => {
-    const anchor = { version: 1, kind: 'text', editor, quote: words, prefix: '', suffix: '', start, createdAt: 1 }
-    const anchorData = JSON.stringify({ ...anchor, end: start + words.length })
-    const body = { content: `${words} ${start}`, anchorData, ...more }
+  const addComment = async (id: string, quote: string, start: number, more = {}) => {
+    const anchor = { version: 1, kind: 'text', editor, quote, prefix: '', suffix: '', start, createdAt: 1 }
+    const anchorData = JSON.stringify({ ...anchor, end: start + quote.length })
+    const body = { content: `${quote} ${start}`, anchorData, ...more }
     return (await ann.ask<NoteComment>(comments(id), { method: 'POST', body })).body
   }
   const [first, second, third] = [...text.matchAll(/the plan/g)].map(({ index }) => index) as [number, number, number]
-  await remark(note.id, 'the plan', first)
-  const { id: parentId } = await remark(note.id, 'the plan', second)
-  await remark(note.id, 'Yes.', 0, { parentId, anchorData: undefined })
-  await remark(note.id, 'plan', third + 4)
-  await remark(note.id, 'Rum', text.indexOf('Rum'))
-  const said = async (id: string) =>
+  await addComment(note.id, 'the plan', first)
+  const { id: parentId } = await addComment(note.id, 'the plan', second)
+  await addComment(note.id, 'Yes.', 0, { parentId, anchorData: undefined })
+  await addComment(note.id, 'plan', third + 4)
+  await addComment(note.id, 'Rum', text.indexOf('Rum'))
+  const commentsOf = async (id: string) =>
     (await ann.ask<NoteComment[]>(comments(id))).body.map(({ content, anchorNow }) => {
       return [content, anchorNow ? (JSON.parse(anchorNow) as { start: number }).start : null]
     })
@@ -90,19 +90,19 @@ it.each([
     { id: string; title: string },
     { id: string; title: string },
   ]
-  expect(await said(note.id)).toEqual([[`the plan ${first}`, first]])
-  expect(await said(tea.id)).toEqual([
+  expect(await commentsOf(note.id)).toEqual([[`the plan ${first}`, first]])
+  expect(await commentsOf(tea.id)).toEqual([
     [`the plan ${second}`, 0],
     ['Yes. 0', null],
   ])
-  expect(await said(rum.id)).toEqual([
+  expect(await commentsOf(rum.id)).toEqual([
     [`plan ${third + 4}`, 4],
     [`Rum ${text.indexOf('Rum')}`, null],
   ])
 
-  await remark(tea.id, 'plan', 4)
+  await addComment(tea.id, 'plan', 4)
   await undo(note)
-  expect(await said(note.id)).toEqual([
+  expect(await commentsOf(note.id)).toEqual([
     [`the plan ${first}`, first],
     [`the plan ${second}`, second],
     ['Yes. 0', null],

@@ -87,8 +87,8 @@ it('shows the current titles of links without a custom text', async () => {
 })
 
 it('lists the blocks of a rich-text note that no editor has opened yet', async () => {
-  const words = { type: 'paragraph', content: [{ type: 'text', text: 'brought along' }] }
-  const text = { content: JSON.stringify({ type: 'doc', content: [words] }), contentFormat: 'tiptap-json' }
+  const paragraph = { type: 'paragraph', content: [{ type: 'text', text: 'brought along' }] }
+  const text = { content: JSON.stringify({ type: 'doc', content: [paragraph] }), contentFormat: 'tiptap-json' }
   const { id } = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Imported', ...text } })).body
   const [block] = (await ann.ask<{ blocks: NoteBlock[] }>(`/blocks/note/${id}`)).body.blocks
   expect(block).toMatchObject({ blockType: 'paragraph', plainText: 'brought along' })

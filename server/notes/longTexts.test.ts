@@ -35,7 +35,7 @@ it('stores the files, links and search terms of a long text, as of a short one',
   const { id } = made.body
   const db = openDatabase(server.dataFolder)
 
-  async function whatFollows() {
+  async function readDerivedData() {
     const find = async (word: string) => (await admin.ask<SearchHit[]>(`/search?q=${word}`)).body.length
     const count = (table: string, column: string) =>
       db.prepare(`SELECT COUNT(*) FROM ${table} WHERE ${column} = ?`).pluck().get(id)
@@ -45,7 +45,7 @@ it('stores the files, links and search terms of a long text, as of a short one',
       words: [await find('lighthouse'), await find('harbour')],
     }
   }
-  expect(await whatFollows()).toEqual({ files: 1, links: 1, words: [1, 0] })
+  expect(await readDerivedData()).toEqual({ files: 1, links: 1, words: [1, 0] })
 
   const patch = {
     operationId: randomUUID(),
@@ -62,13 +62,13 @@ it('stores the files, links and search terms of a long text, as of a short one',
   const patched = await admin.ask<Note>(`/blocks/${id}/patch`, { method: 'POST', body: patch })
   expect(patched.body.content === `${text}\n\nharbour ^blk_links0`).toBe(true)
   expect((await admin.ask<Note>(`/blocks/${id}/patch`, { method: 'POST', body: patch })).body).toEqual(patched.body)
-  expect(await whatFollows()).toEqual({ files: 0, links: 0, words: [0, 1] })
+  expect(await readDerivedData()).toEqual({ files: 0, links: 0, words: [0, 1] })
 
   const { version } = patched.body
   const body = { content: begun, contentText: 'x', version }
   expect((await admin.ask(`/notes/${id}`, { method: 'PUT', body: { ...body, version: version - 1 } })).status).toBe(409)
   expect((await admin.ask<Note>(`/notes/${id}`, { method: 'PUT', body })).body.content === begun).toBe(true)
-  expect(await whatFollows()).toEqual({ files: 1, links: 1, words: [1, 0] })
+  expect(await readDerivedData()).toEqual({ files: 1, links: 1, words: [1, 0] })
   const history = `/shares/note/${id}/versions`
   const { versions } = (await admin.ask<{ versions: NoteVersion[] }>(history)).body
   const first = await admin.ask<NoteVersion>(`${history}/${versions.at(-1)?.id}`)

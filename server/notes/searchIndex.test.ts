@@ -48,8 +48,8 @@ it('ranks equal titles first, then titles that start with the query, then titles
   await add('Gárden Gate', 'Hinges and a latch. '.repeat(5000))
   await add('花园 手册', '门')
   await add('链接', '花园 手册 花园 手册 花园 手册')
-  const find = async (words: string) =>
-    (await admin.ask<SearchHit[]>(`/search?q=${encodeURIComponent(words)}`)).body.map(({ title }) => title)
+  const find = async (query: string) =>
+    (await admin.ask<SearchHit[]>(`/search?q=${encodeURIComponent(query)}`)).body.map(({ title }) => title)
   const found = await find('garden gate')
   expect(found.slice(0, 3)).toEqual(['Gárden Gate', 'Garden gate and fence', 'Links to Garden gate'])
   expect(new Set(found).size).toBe(200)

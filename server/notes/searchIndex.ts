@@ -14,7 +14,9 @@ export interface IndexedText {
 
 /** Milliseconds of indexing before other requests get a turn. */
 const maxBatchTime = 50
+/** Indexed words per note. */
 const maxWords = 1_000_000
+/** Characters. Longer Markdown notes are indexed as source. */
 const maxRead = 2 ** 20
 /** Characters. Limits texts of very long words, which `maxWords` doesn't. */
 const maxIndexed = 8 * 2 ** 20

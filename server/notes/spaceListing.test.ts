@@ -22,14 +22,14 @@ class Reader {
   last: ListingAnswer | undefined
 
   constructor(
-    readonly who: Visitor,
+    readonly user: Visitor,
     readonly space = 'personal',
   ) {}
 
   async refresh(): Promise<SpaceListing> {
     const { mark = '', rights = '' } = this.listing ?? {}
     const path = `/knowledge-tree/?workspaceId=${this.space}&since=${mark}&rights=${rights}&client=test`
-    this.last = (await this.who.ask<ListingAnswer>(path)).body
+    this.last = (await this.user.ask<ListingAnswer>(path)).body
     this.listing = applyListing(this.listing, this.last)
     return this.listing
   }
@@ -38,7 +38,7 @@ class Reader {
   async compare(after: string): Promise<void> {
     const listing = await this.refresh()
     const ask = async <T>(path: string) =>
-      (await this.who.ask<T>(`${path}${path.includes('?') ? '&' : '?'}workspaceId=${this.space}`, { headers })).body
+      (await this.user.ask<T>(`${path}${path.includes('?') ? '&' : '?'}workspaceId=${this.space}`, { headers })).body
     const { nodes } = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/')
     const shared = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me')
     const byId = (list: KnowledgeTreeNode[]) => [...list].sort((a, b) => (a.id < b.id ? -1 : 1))
@@ -93,12 +93,12 @@ const dice = (seed: number) => () => {
 
 it('stays equal to trees and lists through random changes, for users with different rights', async () => {
   const [ada, ben, cleo] = await Promise.all([server.register('ada'), server.register('ben'), server.register('cleo')])
-  const make = async <T>(who: Visitor, path: string, body: object) =>
-    (await who.ask<T & { id: string }>(path, { method: 'POST', body })).body
+  const make = async <T>(user: Visitor, path: string, body: object) =>
+    (await user.ask<T & { id: string }>(path, { method: 'POST', body })).body
   const team = await make<{ id: string }>(ada, '/workspaces', { name: 'Team' })
   const invite = await make<{ code: string }>(ada, `/workspaces/${team.id}/invites`, { role: 'editor' })
   await make(ben, '/workspaces/join', { code: invite.code })
-  const idOf = async (who: Visitor) => (await who.ask<{ id: string }>('/me')).body.id
+  const idOf = async (user: Visitor) => (await user.ask<{ id: string }>('/me')).body.id
   const [benId, cleoId] = [await idOf(ben), await idOf(cleo)]
   const readers = [new Reader(ada, team.id), new Reader(ben, team.id), new Reader(ada), new Reader(cleo)]
 
@@ -180,13 +180,13 @@ it('stays equal to trees and lists through random changes, for users with differ
 it('sends only the changes, even if a device missed 500', async () => {
   const dora = await server.register('dora')
   const reader = new Reader(dora)
-  const bring = (count: number) => {
+  const importNotes = (count: number) => {
     const notes = Array.from({ length: count }, (_, index) => ({ title: `${index}`, content: 'x', contentText: 'x' }))
     return dora.ask('/export/import', { method: 'POST', body: { notes } })
   }
-  await bring(700)
+  await importNotes(700)
   await reader.refresh()
-  await bring(500)
+  await importNotes(500)
   await reader.refresh()
   expect([reader.last?.isWhole, reader.last?.parts[0]?.notes.length]).toEqual([false, 500])
   await reader.refresh()

@@ -18,8 +18,8 @@ afterAll(() => server.close())
 
 const folders = async () => (await ann.ask<Notebook[]>('/notebooks')).body.map(({ name }) => name)
 
-const add = (name: string, key: string, who = ann) =>
-  who.ask<Notebook>('/notebooks', { method: 'POST', body: { name }, headers: { 'X-Request-Key': key } })
+const add = (name: string, key: string, user = ann) =>
+  user.ask<Notebook>('/notebooks', { method: 'POST', body: { name }, headers: { 'X-Request-Key': key } })
 
 it('runs a request once per key, and repeats the first response', async () => {
   const key = randomUUID()
@@ -69,7 +69,7 @@ it('runs again after the same user has changed the created resource, but not aft
   const headers = { 'X-Request-Key': randomUUID() }
   const body = { title: 'Water the beds', workspaceId }
   const add = async () => (await ann.ask<{ id: string }>('/tasks', { method: 'POST', body, headers })).body.id
-  const change = (who: Visitor, fields: object) => who.ask(`/tasks/${first}`, { method: 'PUT', body: fields })
+  const change = (user: Visitor, fields: object) => user.ask(`/tasks/${first}`, { method: 'PUT', body: fields })
   const first = await add()
   expect((await change(dan, { description: 'Twice a week' })).status).toBe(200)
   expect(await add()).toBe(first)
@@ -81,13 +81,13 @@ it('keeps a response when unrelated resources, or only some of the created ones,
   const headers = { 'X-Request-Key': randomUUID() }
   const { body: spare } = await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Spare' } })
   const body = { notes: ['Beds', 'Trees'].map((title) => ({ title, content: 'Roses' })) }
-  const bring = async () =>
+  const importNotes = async () =>
     (await ann.ask<{ notes: { id: string }[] }>('/export/import', { method: 'POST', body, headers })).body.notes
-  const notes = await bring()
+  const notes = await importNotes()
   await ann.ask(`/notes/${notes[0]?.id}`, { method: 'PUT', body: { content: 'Tulips', version: 1 } })
   await ann.ask(`/notebooks/${spare.id}`, { method: 'DELETE' })
   await ann.ask(`/notes/${notes[1]?.id}`, { method: 'DELETE' })
-  expect(await bring()).toEqual(notes)
+  expect(await importNotes()).toEqual(notes)
 })
 
 it('imports a file again if its note was deleted after the import', async () => {
@@ -116,14 +116,14 @@ it('stores an upload once, and doesn’t wait for an earlier one that was cut of
   const key = randomUUID()
   const headers = { 'X-Request-Key': key }
   const [, port = ''] = /:(\d+)$/.exec(server.url) ?? []
-  const line = connect(Number(port), '127.0.0.1')
-  line.write(
+  const socket = connect(Number(port), '127.0.0.1')
+  socket.write(
     `POST /api/attachments HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${ann.token}\r\nX-Request-Key: ${key}\r\n` +
       'Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 100000\r\n\r\n--b\r\n' +
       'Content-Disposition: form-data; name="file"; filename="a.txt"\r\n\r\nhalf of it',
   )
   await new Promise((resolve) => setTimeout(resolve, 100))
-  line.destroy()
+  socket.destroy()
   async function upload(): Promise<Attachment> {
     const body = new FormData()
     body.append('file', new File(['all of it'], 'a.txt'))

@@ -13,13 +13,13 @@ import type { Database } from '../types'
  */
 
 interface Case {
-  who?: Visitor
+  user?: Visitor
   path: string
   body?: object
   /** Sent by another user who may do that. */
-  takenBackBy: [method: string, path: string]
+  undoneBy: [method: string, path: string]
   /** SQL after `FROM` for the rows that the request creates. */
-  makes: string
+  createdRows: string
 }
 
 let server: TestServer
@@ -60,89 +60,89 @@ const note = async () =>
   })
 
 /** A folder within another one, and the request that deletes the latter. */
-async function inBranch(): Promise<{ twig: string; takenBackBy: [string, string] }> {
+async function folderInBranch(): Promise<{ twig: string; undoneBy: [string, string] }> {
   const { id } = await folder()
-  const takenBackBy: [string, string] = ['DELETE', `/knowledge-tree/nodes/notebook:${id}?mode=subtree`]
-  return { twig: (await folder(id)).id, takenBackBy }
+  const undoneBy: [string, string] = ['DELETE', `/knowledge-tree/nodes/notebook:${id}?mode=subtree`]
+  return { twig: (await folder(id)).id, undoneBy }
 }
 
 const cases: Record<string, () => Promise<Case>> = {
   'a tag on a note': async () => {
     const [{ id }, tag] = [await note(), await make(ann, '/tags', { name: 'red', workspaceId: team })]
     const path = `/tags/note/${id}/tag/${tag.id}`
-    return { path, takenBackBy: ['DELETE', path], makes: `note_tags WHERE noteId = '${id}'` }
+    return { path, undoneBy: ['DELETE', path], createdRows: `note_tags WHERE noteId = '${id}'` }
   },
   'who has joined a folder by its link': async () => {
     const { id } = await folder()
     const { token } = await make<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer' })
-    const takenBackBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
-    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
-    return { who: cleo, path: `/notebooks/share/${token}/join`, takenBackBy, makes }
+    const undoneBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    return { user: cleo, path: `/notebooks/share/${token}/join`, undoneBy, createdRows }
   },
   'who has joined a public folder': async () => {
     const { id } = await folder()
     const publication = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
     const opened = { method: 'PUT', body: publication }
     const { token } = (await ann.ask<NotebookPublication>(`/notebooks/${id}/publication`, opened)).body
-    const takenBackBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
-    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
-    return { who: cleo, path: `/shared/notebook-public/${token}/join`, takenBackBy, makes }
+    const undoneBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    return { user: cleo, path: `/shared/notebook-public/${token}/join`, undoneBy, createdRows }
   },
   'who has joined a team': async () => ({
-    who: cleo,
+    user: cleo,
     path: '/workspaces/join',
     body: { code: await invite('viewer') },
-    takenBackBy: ['DELETE', `/workspaces/${team}/members/${cleoId}`],
-    makes: `workspace_members WHERE userId = '${cleoId}'`,
+    undoneBy: ['DELETE', `/workspaces/${team}/members/${cleoId}`],
+    createdRows: `workspace_members WHERE userId = '${cleoId}'`,
   }),
   'the role of a member': async () => {
     const { id } = await folder()
-    const makes = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
+    const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
     const path = `/notebooks/${id}/members`
     const body = { userId: cleoId, role: 'viewer' }
-    return { path, body, takenBackBy: ['DELETE', `${path}/${cleoId}`], makes }
+    return { path, body, undoneBy: ['DELETE', `${path}/${cleoId}`], createdRows }
   },
   'the link to a folder': async () => {
     const path = `/notebooks/${(await folder()).id}/share-link`
-    return { path, body: { role: 'viewer' }, takenBackBy: ['DELETE', path], makes: 'notebook_invitations' }
+    return { path, body: { role: 'viewer' }, undoneBy: ['DELETE', path], createdRows: 'notebook_invitations' }
   },
   'a folder in a branch that is deleted': async () => {
-    const { twig, takenBackBy } = await inBranch()
-    const makes = `notebooks WHERE isDeleted = 0 AND parentId = '${twig}'`
-    return { path: '/notebooks', body: { name: 'Leaf', parentId: twig, workspaceId: team }, takenBackBy, makes }
+    const { twig, undoneBy } = await folderInBranch()
+    const createdRows = `notebooks WHERE isDeleted = 0 AND parentId = '${twig}'`
+    return { path: '/notebooks', body: { name: 'Leaf', parentId: twig, workspaceId: team }, undoneBy, createdRows }
   },
   'a long note in a branch that is deleted': async () => {
-    const { twig, takenBackBy } = await inBranch()
+    const { twig, undoneBy } = await folderInBranch()
     const body = { title: 'Leaf', notebookId: twig, workspaceId: team, content: 'Words '.repeat(5000) }
-    return { path: '/notes', body, takenBackBy, makes: `notes WHERE isTrashed = 0 AND notebookId = '${twig}'` }
+    return { path: '/notes', body, undoneBy, createdRows: `notes WHERE isTrashed = 0 AND notebookId = '${twig}'` }
   },
   'the link to a note': async () => {
     const { id: noteId } = await note()
-    const makes = `note_shares WHERE isActive = 1 AND noteId = '${noteId}'`
-    return { path: '/shares', body: { noteId, permission: 'view' }, takenBackBy: ['DELETE', '/shares/$id'], makes }
+    const createdRows = `note_shares WHERE isActive = 1 AND noteId = '${noteId}'`
+    return { path: '/shares', body: { noteId, permission: 'view' }, undoneBy: ['DELETE', '/shares/$id'], createdRows }
   },
   'the copy of a note': async () => {
     const { id, version } = await make<{ id: string; version: number }>(ann, '/notes', { title: 'Mine' })
     const { id: targetNotebookId } = await folder()
     const body = { sourceNoteIds: [id], expectedVersions: { [id]: version }, mode: 'copy', targetNotebookId }
-    const takenBackBy: Case['takenBackBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']
-    const makes = `notes WHERE isTrashed = 0 AND notebookId = '${targetNotebookId}'`
-    return { path: '/note-transfers', body: { ...body, targetWorkspaceId: team }, takenBackBy, makes }
+    const undoneBy: Case['takenBackBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']
+    const createdRows = `notes WHERE isTrashed = 0 AND notebookId = '${targetNotebookId}'`
+    return { path: '/note-transfers', body: { ...body, targetWorkspaceId: team }, undoneBy, createdRows }
   },
   'a note that was split': async () => {
     const { id, version } = await note()
     const body = { version, headingLevel: 1, sectionIndexes: [1] }
-    const makes = "notes WHERE isTrashed = 0 AND title = 'Two'"
-    return { path: `/notes/${id}/split`, body, takenBackBy: ['POST', `/notes/${id}/split/$operationId/undo`], makes }
+    const createdRows = "notes WHERE isTrashed = 0 AND title = 'Two'"
+    return { path: `/notes/${id}/split`, body, undoneBy: ['POST', `/notes/${id}/split/$operationId/undo`], createdRows }
   },
 }
 
 it.each(Object.entries(cases))('repeats the response only while it is true: %s', async (_, begin) => {
-  const { who = ann, path, body = {}, takenBackBy, makes } = await begin()
+  const { user = ann, path, body = {}, undoneBy, createdRows } = await begin()
   const headers = { 'X-Request-Key': randomUUID() }
   const ask = () =>
-    who.ask<{ id: string; notes?: { id: string }[] } & NoteSplitResult>(path, { method: 'POST', body, headers })
-  const count = () => db.prepare(`SELECT COUNT(*) FROM ${makes}`).pluck().get()
+    user.ask<{ id: string; notes?: { id: string }[] } & NoteSplitResult>(path, { method: 'POST', body, headers })
+  const count = () => db.prepare(`SELECT COUNT(*) FROM ${createdRows}`).pluck().get()
   const before = count()
   const first = await ask()
   expect(first.status, JSON.stringify(first.body)).toBe(200)
@@ -150,7 +150,7 @@ it.each(Object.entries(cases))('repeats the response only while it is true: %s',
   expect(made).not.toBe(before)
   expect((await ask()).body).toEqual(first.body)
   expect(count()).toBe(made)
-  const [method, address] = takenBackBy
+  const [method, address] = undoneBy
   const { id, operationId, notes: [copy] = [] } = first.body
   const undone = address.replace('$id', id).replace('$operationId', operationId).replace('$note', String(copy?.id))
   const { status } = await ben.ask(undone, { method, ...(method === 'POST' && { body: {} }) })

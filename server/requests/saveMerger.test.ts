@@ -49,11 +49,11 @@ it.each<[string, string, object, (text: string, step: string) => [method: string
     ],
     ['a map’s title', '/mindmaps', { title: base }, (title, titleStep) => ['PUT', '', { title, titleStep }], 'title'],
   ],
-)('%s keeps its text when an earlier request arrives last, or a second time', async (_, room, made, change, field) => {
-  const { id } = await ask('POST', room, made)
+)('%s keeps its text when an older request arrives last or twice', async (_, route, made, change, field) => {
+  const { id } = await ask('POST', route, made)
   async function write(text: string, step: string): Promise<unknown> {
     const [method, path, body] = change(text, step)
-    const answer = await ask<Answer & { task?: Answer }>(method, `${room}/${id}${path}`, body)
+    const answer = await ask<Answer & { task?: Answer }>(method, `${route}/${id}${path}`, body)
     return (answer.task ?? answer)[field]
   }
   expect(await write(second, 'phone 2')).toBe(second)
@@ -72,12 +72,12 @@ it.each<[string, string, object, string, (text: string) => [method: string, path
   ['a habit', '/habits', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
   ['a moment', '/diary', {}, 'contentText', (contentText) => ['PUT', '', { contentText }], 'step'],
   ['a map’s title', '/mindmaps', {}, 'title', (title) => ['PUT', '', { title }], 'titleStep'],
-])('%s merges the changes of two windows in any order', async (_, room, made, field, change, step) => {
-  const { id } = await ask('POST', room, { ...made, [field]: base })
+])('%s merges the changes of two windows in any order', async (_, route, made, field, change, step) => {
+  const { id } = await ask('POST', route, { ...made, [field]: base })
   async function write(text: string, window: string, at: number): Promise<unknown> {
     const [method, path, body] = change(text)
     const origin = { base: { [field]: base }, writer: window, [step]: `laptop ${at}` }
-    const answer = await ask<Answer & { task?: Answer }>(method, `${room}/${id}${path}`, { ...body, ...origin })
+    const answer = await ask<Answer & { task?: Answer }>(method, `${route}/${id}${path}`, { ...body, ...origin })
     return (answer.task ?? answer)[field]
   }
   await write(`${base} today`, 'second', 2)
@@ -93,20 +93,20 @@ it('creates a comment once, however often it is sent by users, guests or visitor
   const guest = server.visitor()
   const headers = { 'X-Share-Session': 'session-of-a-guest' }
   await guest.ask(`/shared/${shareToken}/content`, { headers })
-  const rooms = [
+  const paths = [
     `/shares/note/${note.id}`,
     `/shared/${shareToken}`,
     `/shared/notebook-public/${token}/notes/${note.id}`,
   ]
-  for (const [index, room] of rooms.entries()) {
+  for (const [index, route] of paths.entries()) {
     const id = randomUUID()
-    const who = index === 0 ? writer : guest
+    const sender = index === 0 ? writer : guest
     for (const content of ['Cold', 'Cold', 'Cold and deep']) {
       const body = { id, content, guestName: 'Jo', nickname: 'Jo' }
-      const { body: said } = await who.ask(`${room}/comments`, { method: 'POST', body, headers })
-      expect(said).toMatchObject({ id, content: 'Cold' })
+      const { body: comment } = await sender.ask(`${route}/comments`, { method: 'POST', body, headers })
+      expect(comment).toMatchObject({ id, content: 'Cold' })
     }
-    const { body: all } = await who.ask<Answer[]>(`${room}/comments`, { headers })
+    const { body: all } = await sender.ask<Answer[]>(`${route}/comments`, { headers })
     expect(all.filter((comment) => comment.id === id)).toHaveLength(1)
   }
 })

@@ -177,7 +177,7 @@ type Rule = Record<string, string | boolean>
 
 interface Removing {
   /** The request that creates the grant. DELETE on the same path removes it. */
-  give: (folder: string) => [method: string, path: string]
+  grantRequest: (folder: string) => [method: string, path: string]
   seen: Rule
   stricter: Rule
 }
@@ -191,26 +191,26 @@ const ruleOn = (id: string): [string, string] => ['PUT', `/notebooks/${id}/permi
 
 const removals: Record<string, Removing> = {
   'DELETE /notebooks/:id/permission-overrides/:userId: who was shut out': {
-    give: ruleOn,
+    grantRequest: ruleOn,
     seen: rule,
     stricter: { ...rule, permission: 'none' },
   },
   'DELETE /notebooks/:id/permission-overrides/:userId: no downloads': {
-    give: ruleOn,
+    grantRequest: ruleOn,
     seen: rule,
     stricter: { ...rule, allowDownload: false },
   },
   'DELETE /notebooks/:id/permission-overrides/:userId: no links for others': {
-    give: ruleOn,
+    grantRequest: ruleOn,
     seen: rule,
     stricter: { ...rule, allowReshare: false },
   },
   'DELETE /notebooks/:id/members/:userId': {
-    give: (id) => ['POST', `/notebooks/${id}/members`],
+    grantRequest: (id) => ['POST', `/notebooks/${id}/members`],
     ...roles('role', ['editor', 'viewer']),
   },
   'DELETE /knowledge-tree/nodes/:id/permissions/:subject': {
-    give: (id) => ['PUT', `/knowledge-tree/nodes/notebook:${id}/permissions`],
+    grantRequest: (id) => ['PUT', `/knowledge-tree/nodes/notebook:${id}/permissions`],
     ...roles('rolePreset', ['editor', 'readonly']),
   },
 }
@@ -226,27 +226,31 @@ async function folderInFolder() {
   return { above: above.id, below: below.id, heldNow }
 }
 
-it.each(Object.entries(removals))('refuses removals that extend rights: %s', async (_, { give, seen, stricter }) => {
-  const { above, below, heldNow } = await folderInFolder()
-  const say = (folder: string, role: Rule) => send(...give(folder), { userId: benId, subject: benId, ...role })
-  const remove = async (folder: string, base: Rule) => {
-    const path = give(folder)[1].replace(`/${benId}`, '')
-    const { status, body } = await send('DELETE', `${path}/${benId}`, { base })
-    return body.code ?? status
-  }
-  await say(above, seen)
-  const most = await heldNow()
-  await say(below, stricter)
-  const before = await heldNow()
-  expect(before).not.toEqual(most)
-  expect(await remove(below, seen)).toBe('ACCESS_CHANGED')
-  expect(await heldNow()).toEqual(before)
-  expect(await remove(below, stricter)).toBe(200)
-  expect(await heldNow()).toEqual(most)
-  // A removal that reduces rights succeeds, even if the grant has changed.
-  expect(await remove(above, stricter)).toBe(200)
-  expect((await heldNow()).permission).toBe(undefined)
-})
+it.each(Object.entries(removals))(
+  'refuses removals that extend rights: %s',
+  async (_, { grantRequest, seen, stricter }) => {
+    const { above, below, heldNow } = await folderInFolder()
+    const assign = (folder: string, role: Rule) =>
+      send(...grantRequest(folder), { userId: benId, subject: benId, ...role })
+    const remove = async (folder: string, base: Rule) => {
+      const path = grantRequest(folder)[1].replace(`/${benId}`, '')
+      const { status, body } = await send('DELETE', `${path}/${benId}`, { base })
+      return body.code ?? status
+    }
+    await assign(above, seen)
+    const most = await heldNow()
+    await assign(below, stricter)
+    const before = await heldNow()
+    expect(before).not.toEqual(most)
+    expect(await remove(below, seen)).toBe('ACCESS_CHANGED')
+    expect(await heldNow()).toEqual(before)
+    expect(await remove(below, stricter)).toBe(200)
+    expect(await heldNow()).toEqual(most)
+    // A removal that reduces rights succeeds, even if the grant has changed.
+    expect(await remove(above, stricter)).toBe(200)
+    expect((await heldNow()).permission).toBe(undefined)
+  },
+)
 
 it('keeps members with less rights than in the folder above when their invitation link is closed', async () => {
   const { above, below, heldNow } = await folderInFolder()

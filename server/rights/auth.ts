@@ -50,6 +50,7 @@ export type Auth = ReturnType<typeof createAuth>
 
 const sessionDays = 90
 const sudoSeconds = 5 * 60
+/** Milliseconds between two updates of a session's `lastSeenAt`. */
 const seenInterval = 5 * 60_000
 const guestCookie = 'sorna-shared-edit'
 
@@ -61,6 +62,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   const updateLastSeen = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
   const insertNetwork = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
   const knownNetworks = createLruCache<true>(10_000)
+  /** By session: the end of an extended password confirmation (`whileSudo`), in milliseconds since the epoch. */
   const sudoUntil = createLruCache<number>(10_000)
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
