@@ -221,7 +221,7 @@ async function bear({ task }: TestContext, username: string, attack: () => Promi
   await attack()
   const waits = stopWatching()
   const { longest, heap } = await probe()
-  const save = Math.max(...waits.filter(({ isSave }) => isSave).map(({ wait }) => wait))
+  const save = Math.max(0, ...waits.filter(({ isSave }) => isSave).map(({ wait }) => wait))
   if (isLong) console.log({ longest, heap: heap >> 20, save, wait: Math.max(...waits.map(({ wait }) => wait)) })
   expect(server.exitCode).toBeNull()
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
