@@ -1,2 +1,2 @@
-/** Takes away blanks at both ends, not the wide spaces that indent Chinese text. */
+/** Trims spaces, tabs and line breaks. Keeps ideographic spaces, which indent Chinese text. */
 export const trimBlanks = (text: string) => text.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '')

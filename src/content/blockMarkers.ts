@@ -1,15 +1,15 @@
 import { closesFence, type Fence, openingFence } from './codeRanges'
 
 /*
- * In Markdown a block's id stands behind a caret: at the end of the block's last line, or on a line of its own.
- * These functions find such markers, and take them out of text that is shown, copied or pasted.
+ * In Markdown, `^blk_…` marks the id of a block: at the end of the block's last line, or on a line of its own. These
+ * functions find such markers, and remove them from text that is displayed, copied or pasted.
  */
 
 export interface BlockMarker {
   from: number
   /** Exclusive. */
   to: number
-  /** `line`: the marker fills its line, line break included. `inline`: it follows the line's text. */
+  /** `line`: the marker is alone on its line; the range includes the line break. `inline`: it follows the line's text. */
   kind: 'line' | 'inline'
   blockId: string
 }
@@ -31,7 +31,7 @@ export function findBlockMarkers(text: string): BlockMarker[] {
   return markers
 }
 
-/** The text without its markers; a line that held nothing else goes with its marker. */
+/** Removes all markers, together with lines that contain nothing else. */
 export function stripBlockMarkers(text: string): string {
   let result = ''
   let position = 0
@@ -42,7 +42,7 @@ export function stripBlockMarkers(text: string): string {
   return position === 0 ? text : result + text.slice(position)
 }
 
-/** The text without marker tokens, wherever they stand in a line. Every line stays, if only as an empty one. */
+/** Removes marker tokens anywhere in a line. Keeps all line breaks, so that line numbers still match. */
 export function stripBlockMarkerTokens(text: string): string {
   if (!text.includes('^blk_')) return text
   let result = ''

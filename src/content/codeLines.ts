@@ -1,6 +1,6 @@
 const blockLine = 'div, p, li, [style*="display: block"], [style*="display:block"]'
 
-/** Some pages give each line of their code a block of its own, which would be a paragraph in a note. Changes the body. */
+/** Merges code whose lines are separate block elements, as on some web pages. They would become paragraphs in a note. */
 export function joinCodeLines(body: Element): void {
   for (const block of body.querySelectorAll('pre')) if (block.querySelector(blockLine)) joinLines(block)
 }
@@ -15,7 +15,7 @@ function joinLines(block: Element): void {
 
 const isLine = (node: Node | null) => node?.nodeType === 1 && (node as Element).matches(blockLine)
 
-/** What these blocks say, each line of its own as one. */
+/** Text of these nodes, with each block element on its own line. */
 export function textOfLines(nodes: readonly Node[]): string {
   let text = ''
   const endLine = () => {
@@ -30,7 +30,7 @@ export function textOfLines(nodes: readonly Node[]): string {
     else node.childNodes.forEach(read)
     if (isBlock) endLine()
   }
-  // What stands between the blocks of the page is no text.
+  // Text between the top-level blocks is whitespace of the page source.
   for (const node of nodes) if (node.nodeType !== 3) read(node)
   return text.replace(/\u00a0/g, ' ').replace(/\n$/, '')
 }

@@ -7,8 +7,8 @@ import { markdownToPlainText } from './markdownToPlainText'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
 /*
- * What a note's text is, and the ways from one form to another. None of them throws: a failed conversion gives
- * an empty result and a warning, so whoever stores a result refuses an empty one made from text.
+ * Detects the format of a stored text, and converts between formats. No function throws: a failed conversion returns an
+ * empty result and logs a warning. Callers that store a result must reject an empty one made from text.
  */
 
 export { detectFormat, getTiptapExtensions, markdownToHtml, markdownToPlainText }
@@ -22,12 +22,12 @@ export function markdownToTiptapJSON(markdown: string, schema?: Schema): RichTex
   }
 }
 
-/** Takes the document or its JSON text. */
+/** Accepts the document or its JSON. */
 export function tiptapJsonToMarkdown(value: unknown): string {
   try {
     const document: unknown = typeof value === 'string' ? JSON.parse(value) : value
     if (typeof document !== 'object' || document === null) return ''
-    // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
+    // HTML ends code blocks with an invisible line break. Without this one, the code's own last line break would be dropped.
     return htmlToMarkdown(richTextToHtml(document as RichTextDocument).replaceAll('</code></pre>', '\n</code></pre>'))
   } catch (error) {
     console.warn('[contentFormat] tiptapJsonToMarkdown failed:', error)
@@ -35,7 +35,7 @@ export function tiptapJsonToMarkdown(value: unknown): string {
   }
 }
 
-/** A stored body of any format as Markdown; Markdown itself comes back to the character. */
+/** Converts a stored text of any format. Markdown is returned unchanged. */
 export function normalizeToMarkdown(content: string | null | undefined, fallbackText = ''): string {
   switch (detectFormat(content)) {
     case 'empty':

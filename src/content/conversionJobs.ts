@@ -1,19 +1,19 @@
 import type { ContentFormat } from '@/api/records'
 
-/** A text on its way from one form to another. `from` is worked out where it isn't known. */
+/** `from` is detected if it is missing. */
 export interface ConversionJob {
   text: string
   from?: 'markdown' | 'html' | 'tiptap-json'
   to: 'markdown' | 'tiptap-json'
 }
 
-/** Whether a rewritten text still says it all. */
+/** Requests a list of what `after` lacks. */
 export interface LossJob {
   before: StoredContent
   after: StoredContent
 }
 
-/** Where a Markdown text names the pictures that it shows. */
+/** Requests the positions of all image URLs in this Markdown text. */
 export interface PictureJob {
   shownIn: string
 }
@@ -25,13 +25,13 @@ export interface StoredContent {
   contentFormat?: ContentFormat
 }
 
-/** What one side says and the other doesn't. */
+/** What the converted text lacks. */
 export interface ConversionLoss {
   words: string[]
   links: string[]
-  /** Steps that had letters or Roman numbers have 1, 2, 3. */
+  /** Lists with letters or Roman numerals now have Arabic numbers. */
   isRenumbered?: true
-  /** How blocks stand, which Markdown has no signs for. */
+  /** Layout that Markdown can't express. */
   layout?: BlockLayout[]
 }
 

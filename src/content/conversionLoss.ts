@@ -8,11 +8,11 @@ import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
 /*
- * The net under every conversion: what one side says and the other doesn't. It reads both by itself, without the code
- * that converts, so that a fault there shows.
+ * Compares a text before and after its conversion. The readers here share no code with the converters, so that they also
+ * reveal faults of these.
  */
 
-/** Any other address after `@` is a link, and its text is read. */
+/** `@[video](…)` with a playable URL is a video. With any other URL, it is a link with readable text. */
 const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
 const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
 const maxChecked = 200
@@ -30,7 +30,10 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
   }
 }
 
-/** A word is lost when it stands there less often than before, however marks and pictures part the letters. */
+/**
+ * A word is lost if it occurs less often than before. The second comparison ignores spaces, since formatting and images
+ * may split a word.
+ */
 function findLostWords(before: string, after: string): string[] {
   const words = countWords(before)
   const kept = countWords(after)
@@ -79,7 +82,7 @@ const words = (...values: unknown[]) => ` ${values.filter((value) => typeof valu
 function readRichText({ type, text, marks, attrs, content }: RichTextNode, contents: Contents): void {
   for (const mark of marks ?? []) addLink(contents, mark.attrs?.href)
   if (text !== undefined) {
-    // A link that follows its target's title has no words of its own.
+    // The text of such a link is its target's title, which isn't part of this note.
     const isTitle = marks?.some(({ attrs }) => /^note:/.test(`${attrs?.href}`) && isAutoTitleRel(attrs?.rel))
     contents.text += isTitle ? ' ' : text
     return
@@ -122,7 +125,7 @@ function readMarkdown(markdown: string, contents: Contents): void {
   let position = 0
   for (const { from, to, href, alias } of findNoteLinkMarkup(markdown)) {
     addLink(contents, href)
-    // Its words are no Markdown.
+    // The alias is plain text, not Markdown.
     text += `${markdown.slice(position, from)} ${alias.replace(/[!-/:-@[-`{-~]/g, '\\$&')} `
     position = to
   }
@@ -141,7 +144,7 @@ function readMarkdown(markdown: string, contents: Contents): void {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '
       } else if (name === 'Link' && written.startsWith(`[${videoLinkLabel}]`)) {
-        // Stands under every video, for readers that show none.
+        // The link below every video, for readers that can't play it.
         shown = ' '
       } else if (name === 'Link' && source[from - 1] === '@' && playedVideo.test(written)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))

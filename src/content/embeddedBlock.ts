@@ -1,6 +1,9 @@
 import { api } from '@/api'
 
-/** What a block of another note says, for pages that can't ask later. null: it is gone, or nobody answers. */
+/**
+ * Resolves a block of another note, for static pages such as exports. Returns null if it was deleted or the request
+ * fails.
+ */
 export async function readEmbeddedBlock(href: string): Promise<{ title: string; text: string } | null> {
   try {
     const { note, block } = await api.resolveNoteLink(href)

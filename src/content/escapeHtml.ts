@@ -1,9 +1,9 @@
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** Text as HTML text, or as a quoted attribute's value. */
+/** For text and quoted attribute values. */
 export const escapeHtmlText = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character] as string)
 
-/** As stored notes have it: with apostrophes left alone. */
+/** The variant that stored notes contain: apostrophes stay. */
 export function escapeHtmlAttribute(value: unknown): string {
   return String(value)
     .replaceAll('&', '&amp;')

@@ -5,24 +5,24 @@ import { videoElementHtml } from './schema/video'
 import { convertSuperscripts } from './superscripts'
 
 /*
- * Pages, word processors and older notes say in HTML what notes have other words for, or none. It is put into the words of
- * notes before anything sanitises or reads it, so that nobody misses a power, a tick or a sound afterwards.
+ * Converts HTML of web pages, word processors and older notes to the elements that notes use. Runs before the HTML is
+ * sanitized or parsed: superscripts, check boxes, audio and others would be lost there.
  */
 
-/** Where these go and leave their words, those of two of them would stick together. */
+/** Block elements that notes don't have. They become `div`, so that the texts of neighbours stay separate. */
 const foreignBlocks =
   'header, main, footer, nav, aside, center, form, fieldset, legend, hgroup, dialog, menu, search, summary, dt, option'
 
-/** Changes the body, and gives it back. What is in the words of notes already stays as it is. */
+/** Changes and returns `body`. Elements that notes use themselves stay unchanged. */
 export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   joinCodeLines(body)
-  for (const formula of findFormulas(body)) showFormula(formula)
+  for (const formula of findFormulas(body)) replaceFormula(formula)
   convertSuperscripts(body)
-  for (const sound of body.querySelectorAll('audio')) linkSound(sound)
-  for (const frame of body.querySelectorAll('iframe')) keepPlayer(frame)
-  for (const item of body.querySelectorAll('li')) readTick(item)
-  for (const list of body.querySelectorAll<HTMLElement>('ul, ol')) partTasks(list)
-  for (const list of body.querySelectorAll('ol')) keepItemNumbers(list)
+  for (const sound of body.querySelectorAll('audio')) replaceAudio(sound)
+  for (const frame of body.querySelectorAll('iframe')) replacePlayer(frame)
+  for (const item of body.querySelectorAll('li')) readCheckBox(item)
+  for (const list of body.querySelectorAll<HTMLElement>('ul, ol')) splitTaskLists(list)
+  for (const list of body.querySelectorAll('ol')) splitAtItemNumbers(list)
   for (const quote of body.querySelectorAll('q')) quote.replaceWith('“', ...quote.childNodes, '”')
   for (const foot of body.querySelectorAll('table > tfoot')) foot.parentElement?.append(foot)
   for (const caption of body.querySelectorAll('table > caption')) {
@@ -39,27 +39,27 @@ function renamed(element: Element, name: string): Element {
   return next
 }
 
-function showFormula({ element, latex, isBlock }: ForeignFormula): void {
+function replaceFormula({ element, latex, isBlock }: ForeignFormula): void {
   const shown = element.ownerDocument.createElement(isBlock ? 'div' : 'span')
   shown.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
   shown.setAttribute('data-latex', latex)
   element.replaceWith(shown)
-  const line = isBlock && shown.closest('p')
-  if (line) partLine(line, shown)
+  const paragraph = isBlock && shown.closest('p')
+  if (paragraph) splitParagraph(paragraph, shown)
 }
 
-/** What has lines of its own parts the paragraph that it stands in. */
-function partLine(line: Element, block: Element): void {
-  const range = line.ownerDocument.createRange()
+/** Splits the paragraph around a block inside it, and removes empty halves. */
+function splitParagraph(paragraph: Element, block: Element): void {
+  const range = paragraph.ownerDocument.createRange()
   range.setStartAfter(block)
-  range.setEndAfter(line)
+  range.setEndAfter(paragraph)
   const rest = range.extractContents().firstElementChild
-  line.after(block, ...(rest ? [rest] : []))
-  for (const part of [line, rest])
+  paragraph.after(block, ...(rest ? [rest] : []))
+  for (const part of [paragraph, rest])
     if (!part?.textContent?.trim() && !part?.querySelector('img, [data-latex]')) part?.remove()
 }
 
-function linkSound(sound: HTMLElement): void {
+function replaceAudio(sound: HTMLElement): void {
   const address = sound.getAttribute('src') ?? sound.querySelector('source')?.getAttribute('src')
   if (!address) {
     sound.remove()
@@ -80,21 +80,21 @@ function decoded(name: string): string {
   }
 }
 
-function keepPlayer(frame: HTMLElement): void {
+function replacePlayer(frame: HTMLElement): void {
   const originalUrl = frame.getAttribute('src') ?? ''
   const embed = !frame.closest('[data-video-platform]') && resolveVideoEmbed(originalUrl)
   if (!embed) return
-  const place = frame.ownerDocument.createElement('div')
-  place.innerHTML = videoElementHtml({ ...embed, src: embed.embedUrl, originalUrl })
+  const container = frame.ownerDocument.createElement('div')
+  container.innerHTML = videoElementHtml({ ...embed, src: embed.embedUrl, originalUrl })
   const paragraph = frame.closest('p')
   if (paragraph) {
     frame.remove()
-    paragraph.after(...place.childNodes)
-  } else frame.replaceWith(...place.childNodes)
+    paragraph.after(...container.childNodes)
+  } else frame.replaceWith(...container.childNodes)
 }
 
-/** A box at the start of an item makes it a task. */
-function readTick(item: HTMLElement): void {
+/** Turns list items that start with a check box into tasks. */
+function readCheckBox(item: HTMLElement): void {
   const box = item.querySelector('input[type="checkbox"]')
   if (!box || box.closest('li') !== item || item.dataset.type) return
   for (let at: Node = box; at !== item; at = at.parentNode as Node) {
@@ -107,40 +107,40 @@ function readTick(item: HTMLElement): void {
   box.remove()
 }
 
-/** A list holds tasks or other items, never both. */
-function partTasks(list: HTMLElement): void {
+/** Splits lists that contain both tasks and other items. */
+function splitTaskLists(list: HTMLElement): void {
   const isTask = (item: Element | undefined) => item?.getAttribute('data-type') === 'taskItem'
   const items = [...list.children]
   if (!items.some(isTask) || list.dataset.type) return
-  let filled = list
+  let current = list
   for (const [index, item] of items.entries()) {
     if (index > 0 && isTask(item) !== isTask(items[index - 1])) {
       const next = list.cloneNode(false) as HTMLElement
       delete next.dataset.type
-      filled.after(next)
-      filled = next
+      current.after(next)
+      current = next
     }
-    if (isTask(item)) filled.dataset.type = 'taskList'
-    if (filled !== list) filled.append(item)
+    if (isTask(item)) current.dataset.type = 'taskList'
+    if (current !== list) current.append(item)
   }
 }
 
-/** In a note only a whole list begins with a number: where an item jumps to its own, another list begins. */
-function keepItemNumbers(list: Element): void {
+/** Starts a new list where an item has a number of its own: notes only store the first number of a list. */
+function splitAtItemNumbers(list: Element): void {
   let number = Number(list.getAttribute('start') ?? 1)
-  let filled = list
+  let current = list
   for (const [index, item] of [...list.children].entries()) {
     const own = Number.parseInt(item.getAttribute('value') ?? '', 10)
     if (own >= 0 && own !== number) {
       number = own
       if (index > 0) {
         const next = list.cloneNode(false) as Element
-        filled.after(next)
-        filled = next
+        current.after(next)
+        current = next
       }
-      filled.setAttribute('start', String(own))
+      current.setAttribute('start', String(own))
     }
-    if (filled !== list) filled.append(item)
+    if (current !== list) current.append(item)
     number += 1
   }
 }

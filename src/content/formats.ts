@@ -2,7 +2,7 @@ import type { ContentFormat } from '@/api/records'
 
 export type { ContentFormat }
 
-/** What a raw text looks like, whatever its record says. */
+/** The format that the text itself suggests, whatever its record says. */
 type DetectedContentFormat = 'empty' | 'tiptap-json' | 'html' | 'md'
 
 export interface RichTextMark {
@@ -62,7 +62,7 @@ function isRichTextJson(text: string): boolean {
   }
 }
 
-/** A name that it doesn't know comes back trimmed and in lower case. */
+/** Unknown names are returned trimmed and in lower case. */
 export function normalizeContentFormat(value: string | null | undefined): ContentFormat | (string & {}) {
   const name = (value ?? '').trim().toLowerCase()
   if (!name) return 'tiptap-json'

@@ -8,7 +8,7 @@ interface HighlightNode {
   children?: unknown[]
 }
 
-/** What a highlighter gives, as HTML of escaped text and class names only. */
+/** Renders the highlighter's tree. The HTML contains only escaped text and class names. */
 export function highlightTreeToHtml(tree: HighlightNode): string {
   const children = () => (tree.children ?? []).map((child) => highlightTreeToHtml(child as HighlightNode)).join('')
   if (tree.type === 'root') return children()

@@ -1,2 +1,2 @@
-/** Whether a list of this `type` counts a, b, c or i, ii, iii. Markdown knows 1, 2, 3 alone. */
+/** Whether an ordered list of this `type` has letters or Roman numerals, which Markdown doesn't support. */
 export const isLetteredListType = (type: unknown) => /^[ai]$/i.test(String(type ?? ''))

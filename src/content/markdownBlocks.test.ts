@@ -12,7 +12,7 @@ const block = (id: string, text = `text of ${id}`) => `${text} ^blk_${id}`
 const page = (...ids: string[]) => ids.map((id) => block(id)).join('\n\n')
 const hash = (text: string) => hashMarkdownBlock(text)
 
-test('hashes UTF-8 with 64-bit FNV-1a, whatever the line ends', () => {
+test('hashes UTF-8 with 64-bit FNV-1a, independent of line endings', () => {
   expect(hash('')).toBe('cbf29ce484222325')
   expect(hash('abc')).toBe('e71fa2190541574b')
   let expected = 0xcbf29ce484222325n
@@ -22,7 +22,7 @@ test('hashes UTF-8 with 64-bit FNV-1a, whatever the line ends', () => {
   expect(hash('笔记 😀 and more\r\n')).toBe(expected.toString(16).padStart(16, '0'))
 })
 
-test('cuts a text into blocks and gives their bare content', () => {
+test('splits a text into blocks, and removes their anchors and trailing blanks', () => {
   const code = '```js\na  \n\n~~~\n```\n^blk_code01'
   const parsed = parseMarkdownBlocks(`# Title ^blk_head01 \n\n${code}\n\n- a\n  b\n  ^blk_list01\n`)
   expect(parsed?.blocks.map(({ blockId, content }) => [blockId, content])).toEqual([
@@ -47,9 +47,9 @@ test.each([
   'x ^blk_aaaaaa\n\n^blk_bbbbbb',
   'see ^blk_cccccc there ^blk_aaaaaa',
   '```\ncode ^blk_aaaaaa\n\n```\n^blk_bbbbbb',
-])('%j is no block document', (text) => expect(parseMarkdownBlocks(text)).toBeNull())
+])('%j can not be split into blocks', (text) => expect(parseMarkdownBlocks(text)).toBeNull())
 
-test('a patch turns the old text into the new one', () => {
+test('computes a patch that turns the old text into the new one', () => {
   const old = page('aaaaaa', 'bbbbbb', 'cccccc', 'dddddd')
   const cases: [string, string[]][] = [
     [page('bbbbbb', 'aaaaaa', 'cccccc', 'dddddd'), ['move']],
@@ -67,7 +67,7 @@ test('a patch turns the old text into the new one', () => {
   }
 })
 
-test('no patch where only a whole save is safe', () => {
+test('returns no patch if only a full save is safe', () => {
   const ids = Array.from({ length: 101 }, (_, index) => `many${String(index).padStart(3, '0')}`)
   const changed = ids.map((id) => block(id, 'changed')).join('\n\n')
   const pairs: [string, string][] = [
@@ -80,7 +80,7 @@ test('no patch where only a whole save is safe', () => {
   for (const [old, text] of pairs) expect(computeMarkdownBlockPatch(old, text)).toBeNull()
 })
 
-test('a patch that does not fit fails with its code', () => {
+test('rejects patches that do not match the text, each with its error code', () => {
   const text = page('aaaaaa', 'bbbbbb')
   const expectedHash = hash('text of aaaaaa')
   const a = { blockId: 'blk_aaaaaa', expectedHash }
@@ -114,7 +114,7 @@ test('a patch that does not fit fails with its code', () => {
   expect(() => applyMarkdownBlockPatch('plain', [])).toThrow('INVALID_MARKDOWN_DOCUMENT')
 })
 
-test('scans headings with their offsets', () => {
+test('lists headings with their offsets', () => {
   const text = '# One ^blk_0a1b2c3d-1111-4222-8333-444455556666\r\n```\n# code\n```\n  ## Two ##\n#no\n### \n#### Four'
   expect(scanMarkdownHeadings(text)).toEqual([
     { id: 'h-0', level: 1, text: 'One', pos: 0 },

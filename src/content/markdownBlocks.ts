@@ -2,8 +2,8 @@ import { stripBlockMarkers } from './blockMarkers'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 
 /*
- * A Markdown note whose blocks all carry an anchor can be saved block by block.
- * Client and server cut, hash and patch such a text with these same functions.
+ * Splits, hashes and patches Markdown notes in which every block has an anchor (`^blk_…`), so that single blocks can be
+ * saved. Client and server share these functions.
  */
 
 export type MarkdownBlockPatchOperation =
@@ -27,7 +27,7 @@ const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_
 const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
 const encoder = new TextEncoder()
 
-/** Its message is its code. */
+/** `message` is the code. */
 export class MarkdownBlockError extends Error {
   constructor(readonly code: MarkdownBlockErrorCode) {
     super(code)
@@ -35,7 +35,7 @@ export class MarkdownBlockError extends Error {
   }
 }
 
-/** FNV-1a, 64 bits wide, kept in two 32-bit halves. */
+/** 64-bit FNV-1a, computed in two 32-bit halves. */
 export function hashMarkdownBlock(text: string): string {
   let high = 0xcbf29ce4
   let low = 0x84222325
@@ -51,9 +51,9 @@ export function hashMarkdownBlock(text: string): string {
 
 interface MarkdownBlock {
   blockId: string
-  /** The block's exact text, its anchor included. */
+  /** Exact text of the block, including its anchor. */
   raw: string
-  /** `raw` without its anchor and without blanks at line ends. */
+  /** `raw` without the anchor and trailing blanks. */
   content: string
   contentHash: string
 }
@@ -72,7 +72,7 @@ export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null 
     const blockId = (anchor[1] ?? anchor[2]) as string
     if (seen.has(blockId)) return null
     seen.add(blockId)
-    // Exactly one blank line stands between two blocks, and nothing before the first.
+    // There is exactly one blank line between two blocks, and none before the first.
     if (blocks.length > 0) {
       if (!text.startsWith('\n\n', cursor)) return null
       cursor += 2
@@ -101,7 +101,7 @@ function isWholeBlock(content: string): boolean {
   return !fence || (lines.length > 1 && closesFence(lines.at(-1) as string, fence))
 }
 
-/** Throws a `MarkdownBlockError` and changes nothing when one operation doesn't fit. */
+/** Applies all operations or none: throws a `MarkdownBlockError` if one doesn't match the text. */
 export function applyMarkdownBlockPatch(
   text: string,
   operations: readonly MarkdownBlockPatchOperation[],
@@ -148,7 +148,7 @@ function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlo
   return parsed?.blocks.length === 1 && !parsed.trailingNewline && block?.blockId === blockId ? block : null
 }
 
-/** The operations that turn one text into the other. None: no safe patch exists, save the whole note. */
+/** Returns the operations that turn `oldText` into `newText`, or null if only a full save is safe. */
 export function computeMarkdownBlockPatch(
   oldText: string,
   newText: string,
@@ -162,13 +162,13 @@ export function computeMarkdownBlockPatch(
   try {
     if (applyMarkdownBlockPatch(oldText, operations).content !== newText) return null
   } catch {
-    // The plan doesn't hold: the whole save is always right.
+    // Saving the full text is always correct.
     return null
   }
   return { operations }
 }
 
-/** Replacements, deletions, insertions, moves. Gives up with the first operation beyond the limit. */
+/** Order: replacements, deletions, insertions, moves. Returns null beyond `maxPatchOperations`. */
 function planOperations(
   before: readonly MarkdownBlock[],
   after: readonly MarkdownBlock[],
@@ -176,17 +176,17 @@ function planOperations(
   const operations: MarkdownBlockPatchOperation[] = []
   const oldIds = new Set(before.map(({ blockId }) => blockId))
   const newBlocks = new Map(after.map((block) => [block.blockId, block]))
-  const areTooMany = () => operations.length > maxPatchOperations
+  const exceedsLimit = () => operations.length > maxPatchOperations
   for (const { blockId, raw, contentHash } of before) {
     const content = newBlocks.get(blockId)?.raw
     if (content === undefined || content === raw) continue
     operations.push({ type: 'replace', blockId, expectedHash: contentHash, content })
-    if (areTooMany()) return null
+    if (exceedsLimit()) return null
   }
   for (const { blockId, contentHash } of before) {
     if (newBlocks.has(blockId)) continue
     operations.push({ type: 'delete', blockId, expectedHash: contentHash })
-    if (areTooMany()) return null
+    if (exceedsLimit()) return null
   }
   const order = before.filter(({ blockId }) => newBlocks.has(blockId)).map(({ blockId }) => blockId)
   const firstKept = after.find(({ blockId }) => oldIds.has(blockId))?.blockId
@@ -197,18 +197,18 @@ function planOperations(
       if (targetBlockId === undefined) return null
       const position = previous === undefined ? 'before' : 'after'
       operations.push({ type: 'insert', blockId, targetBlockId, position, content: raw })
-      if (areTooMany()) return null
+      if (exceedsLimit()) return null
       order.splice(order.indexOf(targetBlockId) + (position === 'after' ? 1 : 0), 0, blockId)
     }
     previous = blockId
   }
   for (const [index, { blockId, contentHash }] of after.entries()) {
-    const present = order[index]
-    if (present === blockId) continue
+    const current = order[index]
+    if (current === blockId) continue
     const from = order.indexOf(blockId, index)
-    if (present === undefined || from === -1) return null
-    operations.push({ type: 'move', blockId, expectedHash: contentHash, targetBlockId: present, position: 'before' })
-    if (areTooMany()) return null
+    if (current === undefined || from === -1) return null
+    operations.push({ type: 'move', blockId, expectedHash: contentHash, targetBlockId: current, position: 'before' })
+    if (exceedsLimit()) return null
     order.splice(index, 0, ...order.splice(from, 1))
   }
   return operations
@@ -218,11 +218,11 @@ interface MarkdownHeading {
   id: string
   level: number
   text: string
-  /** Offset of the heading's line, in UTF-16 units. */
+  /** Offset of the line in UTF-16 code units. */
   pos: number
 }
 
-/** The headings written with `#`, outside fenced code. */
+/** Lists headings that start with `#`, except in fenced code. */
 export function scanMarkdownHeadings(text: string, minimumLevel = 1): MarkdownHeading[] {
   const headings: MarkdownHeading[] = []
   let fence: Fence | null = null

@@ -4,7 +4,7 @@ import { withFewerEscapes } from './fewerEscapes'
 import { endOfAddress, isPlainAddress } from './linkRule'
 import { isAutoTitleRel } from './noteLink'
 
-/* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
+/* Converts inline HTML to Markdown that is parsed to the same text and formatting again. */
 
 const blockTags = new Set(
   [
@@ -15,17 +15,17 @@ const blockTags = new Set(
 
 const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
-const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
-const wholeMark = 'strong, b, em, i, s, del, strike, u, mark, span[style]:not([data-math-inline])'
+const notInCode = 'br, img, [data-math-inline], [data-footnote-ref]'
+const formattingElements = 'strong, b, em, i, s, del, strike, u, mark, span[style]:not([data-math-inline])'
 const noteAddress = /^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i
-const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
-const pieces = `(?:${inAddress}|\\((?:${inAddress})*\\))+`
-/** An address may end in a mark, unless one before it shows that both stand around it. */
-const whole = `(?<![\\w*~])https?://${pieces}(?<=[*_~])(?=[?!.,:'")]*(?:\\s|$))`
-const web = `${whole}|(?<!\\w)(?:https?://|www\\.)${pieces}(?<![?!.,:*_~'"])`
-const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
-const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
-/** Readers take the marks behind a bare address for its end. */
+const urlCharacter = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
+const urlCharacters = `(?:${urlCharacter}|\\((?:${urlCharacter})*\\))+`
+/** A URL may end with `*`, `_` or `~`, unless the same character before the URL shows that both are formatting. */
+const urlWithFormattingEnd = `(?<![\\w*~])https?://${urlCharacters}(?<=[*_~])(?=[?!.,:'")]*(?:\\s|$))`
+const webUrl = `${urlWithFormattingEnd}|(?<!\\w)(?:https?://|www\\.)${urlCharacters}(?<![?!.,:*_~'"])`
+const mailAddress = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
+const addressPattern = new RegExp(`(${webUrl}|${mailAddress})`, 'i')
+/** Parsers treat formatting characters after a bare URL as a part of it. */
 const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 let isForFiles = false
 
@@ -33,13 +33,16 @@ export const isElement = (node: Node): node is HTMLElement => node.nodeType === 
 
 export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has(node.nodeName)
 
-/** Code is text alone: pictures, formulas and line breaks within it part it, and a highlight goes around it. */
+/**
+ * Markdown code spans only contain text. Splits code around images, formulas and line breaks, and moves highlights
+ * outside.
+ */
 export function partCode(body: HTMLElement): void {
   for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
   for (const code of body.querySelectorAll(':not(pre) > code')) {
-    if (!code.querySelector(`${noCode}, mark`)) continue
+    if (!code.querySelector(`${notInCode}, mark`)) continue
     const parts = [...code.childNodes].map((node) => {
-      if (isElement(node) && (node.matches(noCode) || node.querySelector(noCode))) return node
+      if (isElement(node) && (node.matches(notInCode) || node.querySelector(notInCode))) return node
       const part = code.cloneNode() as Element
       if (node.nodeName !== 'MARK') {
         part.append(node)
@@ -53,11 +56,14 @@ export function partCode(body: HTMLElement): void {
   }
 }
 
-/** A link to a note has plain words, so the marks of all of them go around it, and join those beside it. */
+/**
+ * The text of a note link is plain. Moves formatting of the whole text outside the link, and merges it with the same
+ * formatting beside it.
+ */
 export function markNoteLinks(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a[href^="note:"]')) {
     const marks: Element[] = []
-    for (let mark = link.firstElementChild; mark && isWholeMark(mark); mark = link.firstElementChild) {
+    for (let mark = link.firstElementChild; mark && isFormattingOfAll(mark); mark = link.firstElementChild) {
       link.replaceChildren(...mark.childNodes)
       link.before(mark)
       mark.append(link)
@@ -65,8 +71,8 @@ export function markNoteLinks(body: HTMLElement): void {
     }
     for (const mark of marks) {
       const { previousSibling, nextSibling } = mark
-      if (isSameMark(nextSibling, mark)) moveInto(mark, nextSibling)
-      if (isSameMark(previousSibling, mark)) moveInto(previousSibling, mark)
+      if (hasSameFormatting(nextSibling, mark)) moveInto(mark, nextSibling)
+      if (hasSameFormatting(previousSibling, mark)) moveInto(previousSibling, mark)
     }
   }
 }
@@ -76,12 +82,13 @@ function moveInto(mark: Element, next: Element): void {
   next.remove()
 }
 
-const isWholeMark = (mark: Element) => mark.parentNode?.childNodes.length === 1 && mark.matches(wholeMark)
+const isFormattingOfAll = (mark: Element) =>
+  mark.parentNode?.childNodes.length === 1 && mark.matches(formattingElements)
 
-const isSameMark = (node: Node | null, mark: Element): node is Element =>
+const hasSameFormatting = (node: Node | null, mark: Element): node is Element =>
   node?.nodeName === mark.nodeName && node.cloneNode().isEqualNode(mark.cloneNode())
 
-/** The text that `write` gives, for files. */
+/** While `write` runs, inline text is written with as few backslashes as possible, for exported files. */
 export function writeForFiles(write: () => string): string {
   isForFiles = true
   try {
@@ -93,11 +100,11 @@ export function writeForFiles(write: () => string): string {
 
 type InlinePlace = 'text' | 'heading' | 'cell'
 
-/** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
+/** Converts a sequence of inline nodes. The result has no blanks at its ends, and no line that would start a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
   const parent = nodes[0]?.parentElement
-  // Readers look for the end of a formula in the cells beside it, too.
+  // Parsers also look for the end of a formula in other cells of the row.
   const row = place === 'cell' && parent?.closest('tr')
   const hasDollars = (row ? [row] : nodes).reduce((count, node) => count + countDollars(node), 0) > 1
   const text = writeLines(nodes, { place, hasDollars })
@@ -106,9 +113,9 @@ export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text')
   return withFewerEscapes(text, { start, keeps: row ? '$' : '' })
 }
 
-function writeLines(nodes: readonly Node[], around: Surroundings): string {
-  const { place } = around
-  const text = trimBlanks(writeNodes(nodes, around)).replace(/(?<! ) {3,}\n/g, '  \n')
+function writeLines(nodes: readonly Node[], context: InlineContext): string {
+  const { place } = context
+  const text = trimBlanks(writeNodes(nodes, context)).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
   if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
   if (place === 'cell') return text
@@ -120,7 +127,7 @@ function writeLines(nodes: readonly Node[], around: Surroundings): string {
     .join('\n')
 }
 
-/** What would begin a heading, a list, a quote, a rule, a table, a fence or a footnote at the start of a line. */
+/** Escapes what would start a heading, list, quote, rule, table, fence or footnote. */
 function escapeLineStart(line: string): string {
   return line
     .replace(/^(?=#{1,6}(?:\s|$)|>|[-+](?:\s|$)|-[-|:\s]*$|=+\s*$|~~~|\|?\s*:?-+:?\s*\|)/, '\\')
@@ -128,7 +135,7 @@ function escapeLineStart(line: string): string {
     .replace(/^(\[\^[^\]\s]+\]):/, '$1\\:')
 }
 
-/** Blanks as the page shows them: one in place of many, none at the start or behind a break. */
+/** Collapses white space as browsers do: to one space, and none at the start or after a line break. */
 function collapseBlanks(nodes: readonly Node[]): void {
   let isAfterBlank = true
   function walk(node: Node): void {
@@ -142,7 +149,7 @@ function collapseBlanks(nodes: readonly Node[]): void {
       if (isAfterBlank && firstChild?.nodeType === 3) {
         firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
       }
-      // Of two blanks the one behind the code stays: it parts it from more code.
+      // Of two blanks at the end of code, the outer one stays: it separates the code from more code.
       const { lastChild, nextSibling } = node
       if (lastChild?.nodeType === 3 && nextSibling?.nodeType === 3 && /^\s/.test(nextSibling.nodeValue ?? '')) {
         lastChild.nodeValue = lastChild.nodeValue?.trimEnd() ?? ''
@@ -156,13 +163,13 @@ function collapseBlanks(nodes: readonly Node[]): void {
   for (let node = nodes.at(-1); node && trimLastText(node); node = node.previousSibling ?? undefined);
 }
 
-/** Takes the blanks at the end of a run away; true when there may be more before. */
+/** Removes blanks at the end of a sequence. Returns true if the node is now empty, so that the one before ends the text. */
 function trimLastText(node: Node): boolean {
   if (node.nodeType === 3) {
     node.nodeValue = (node.nodeValue ?? '').replace(/(?<![ \t\n])[ \t\n]+$/, '')
     return !node.nodeValue
   }
-  if (!node.firstChild || (isElement(node) && node.matches(noCode))) return false
+  if (!node.firstChild || (isElement(node) && node.matches(notInCode))) return false
   for (let child = node.lastChild; child; child = child.previousSibling) if (!trimLastText(child)) return false
   return true
 }
@@ -173,31 +180,31 @@ function countDollars(node: Node): number {
   return (node.textContent ?? '').split('$').length - 1 + 2 * (formulas + inner)
 }
 
-interface Surroundings {
+interface InlineContext {
   place: InlinePlace
-  /** More than one dollar sign stands in the text, so any of them could open a formula. */
+  /** The text contains several dollar signs, so that one of them could start a formula. */
   hasDollars: boolean
 }
 
-function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {
+function writeNodes(nodes: Iterable<Node>, context: InlineContext): string {
   let text = ''
   for (const node of nodes) {
     if (node.nodeType === 3)
-      text += escapeText(node, around).replace(/!$/, (mark) => (endsAtBracket(node) ? '\\!' : mark))
-    else if (isElement(node) && !silentTags.has(node.nodeName)) text += writeElement(node, around)
+      text += escapeText(node, context).replace(/!$/, (mark) => (precedesBracket(node) ? '\\!' : mark))
+    else if (isElement(node) && !silentTags.has(node.nodeName)) text += writeElement(node, context)
   }
   return text
 }
 
-function writeElement(element: HTMLElement, around: Surroundings): string {
-  if (element.hasAttribute('data-math-inline')) return mathInline(element, around)
+function writeElement(element: HTMLElement, context: InlineContext): string {
+  if (element.hasAttribute('data-math-inline')) return mathInline(element, context)
   if (element.hasAttribute('data-footnote-ref')) return footnoteReference(element)
-  const content = () => writeNodes(element.childNodes, around)
+  const content = () => writeNodes(element.childNodes, context)
   switch (element.nodeName) {
     case 'BR':
-      return lineBreak(element, around)
+      return lineBreak(element, context)
     case 'IMG':
-      return picture(element, around)
+      return picture(element, context)
     case 'CODE':
       return codeSpan(element.textContent ?? '')
     case 'A':
@@ -224,37 +231,38 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
 }
 
 /**
- * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
- * Where it would swallow what follows, angle brackets end the address.
+ * Bare URLs aren't escaped: parsers turn them into links, and a backslash would become a part of them. Where a URL would
+ * include the text after it, angle brackets end it.
  */
-function escapeText(node: Node, around: Surroundings, text = node.nodeValue ?? '', behind = ''): string {
+function escapeText(node: Node, context: InlineContext, text = node.nodeValue ?? '', textBehind = ''): string {
   const parts = text.split(addressPattern)
-  if (parts.length === 1) return escapeProse(parts[0] as string, around)
+  if (parts.length === 1) return escapeProse(parts[0] as string, context)
   const link = node.parentElement?.closest('a')
   const isLabel = !!link && !isOwnAddress(link)
   return parts
     .map((part, index) => {
-      if (index % 2 === 0) return escapeProse(part, around)
-      const next = parts.slice(index + 1, index + 3).join('') || behind
+      if (index % 2 === 0) return escapeProse(part, context)
+      const next = parts.slice(index + 1, index + 3).join('') || textBehind
       const end = endOfAddress(part)
       if (end < part.length && !isLabel) {
         if (link) return `<${part}>`
         const address = part.slice(0, end)
-        return (/^www/i.test(part) ? address : `<${address}>`) + escapeText(node, around, part.slice(end), next)
+        return (/^www/i.test(part) ? address : `<${address}>`) + escapeText(node, context, part.slice(end), next)
       }
       const isPlain = /^(?:\w+:\/\/|www\.)/i.test(part) ? isPlainAddress(part) : !part.startsWith('_')
       if (isPlain && !/[*_~]$/.test(part) && endsAddress(next, node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
-      // No address for any reader.
-      return escapeProse(part, around).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
+      // Encodes characters so that no parser recognizes a URL.
+      return escapeProse(part, context).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
     })
     .join('')
 }
 
-/** Readers leave out punctuation that ends an address, if a blank follows. */
-const endsAddress = (behind: string, node: Node) => /^[)?.,:]*(?:\s|$)/.test(behind || textBeside(node, 'nextSibling'))
+/** Parsers exclude punctuation at the end of a URL if a blank follows. */
+const endsAddress = (textBehind: string, node: Node) =>
+  /^[)?.,:]*(?:\s|$)/.test(textBehind || textBeside(node, 'nextSibling'))
 
-/** Whether readers make this very link of its bare text. */
+/** Whether parsers would create the same link from its bare text. */
 function isOwnAddress(link: Element): boolean {
   if (link.nodeName !== 'A' || link.querySelector('code')) return false
   const text = link.textContent ?? ''
@@ -267,7 +275,7 @@ function isOwnAddress(link: Element): boolean {
   )
 }
 
-function escapeProse(text: string, { hasDollars }: Surroundings): string {
+function escapeProse(text: string, { hasDollars }: InlineContext): string {
   function isLetter(character: string | undefined): boolean {
     return !!character && !/\s/.test(character) && !punctuation.test(character)
   }
@@ -279,20 +287,20 @@ function escapeProse(text: string, { hasDollars }: Surroundings): string {
     )
     .replace(/\\(?=[!-/:-@[-`{-~\0]|\s*$)/g, '\0\\')
     .replace(/[*`[\]]|<(?=[a-z/!?]|$)|&(?=#?\w+;)|~(?=~)|(?<=~)~|\^(?=blk_)/gi, '\0$&')
-    .replace(/\0`$/, '&#96;') // Before a code span a backslash is not enough for every reader.
+    .replace(/\0`$/, '&#96;') // Before a code span, some parsers ignore the backslash.
     .replaceAll('\0', '\\')
   return hasDollars ? escaped.replaceAll('$', '\\$') : escaped
 }
 
-/** Blanks beside a line break are gone by now. */
+/** Skips empty text nodes, which remain where blanks beside a line break were removed. */
 function siblingWithText(node: Node, side: 'previousSibling' | 'nextSibling'): ChildNode | null {
   let sibling = node[side]
   while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
   return sibling
 }
 
-/** Whether a link or the sign of a footnote follows, which an exclamation mark would make a picture. */
-function endsAtBracket(node: Node): boolean {
+/** Whether a link or footnote reference follows: after an exclamation mark, it would become an image. */
+function precedesBracket(node: Node): boolean {
   for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
     const next = siblingWithText(at, 'nextSibling')
     const opens = 'a, [data-footnote-ref]'
@@ -301,7 +309,7 @@ function endsAtBracket(node: Node): boolean {
   return false
 }
 
-/** The text that will stand beside an element; empty at the edge of its line. */
+/** The text next to an element in the same line. '' at the start and end of the line. */
 function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
   for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
     if (at !== node && at.nodeName === 'A' && !isOwnAddress(at as Element)) return ''
@@ -309,7 +317,7 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
     if (!sibling) continue
     if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
     if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
-    // Readers have put something else in its place when they look for marks, and take that for a letter.
+    // Parsers replace note links with a placeholder before they look for emphasis. It counts as a letter.
     if (isElement(sibling) && isNoteLink(sibling)) return '字'
     return isElement(sibling) && !isOwnAddress(sibling) ? '<' : (sibling.textContent ?? '')
   }
@@ -317,8 +325,8 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 }
 
 /**
- * Emphasis by marks where readers will see it as such, else by its tag. `**「a」**b`, for one, is no emphasis:
- * marks between punctuation and a letter don't close.
+ * Uses Markdown emphasis if parsers will recognize it, else the HTML tag. In `**「a」**b`, for example, the second `**`
+ * doesn't close, since it stands between punctuation and a letter.
  */
 function delimited(element: HTMLElement, content: string, mark: string, tag: string): string {
   const [, before = '', inner = '', after = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(content) ?? []
@@ -326,8 +334,8 @@ function delimited(element: HTMLElement, content: string, mark: string, tag: str
   const opens = !punctuation.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
   const closes = !punctuation.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
   const touches =
-    (!before && followsMark(element)) ||
-    (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0))) ||
+    (!before && followsFormatting(element)) ||
+    (mark.charAt(0) !== '*' && extendsDelimiter(element, inner, mark.charAt(0))) ||
     (mark === '==' && endsWithAddress.test(inner))
   const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
   return before + written + after
@@ -339,14 +347,14 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
   return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
 }
 
-function followsMark({ previousSibling: previous, parentElement: parent }: Element): boolean {
-  if (!previous) return !!parent && isOwnAddress(parent) && followsMark(parent)
+function followsFormatting({ previousSibling: previous, parentElement: parent }: Element): boolean {
+  if (!previous) return !!parent && isOwnAddress(parent) && followsFormatting(parent)
   const last = isElement(previous) && isOwnAddress(previous) ? previous.lastChild : previous
   return /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.textContent ?? '')
 }
 
-/** Whether a `~` or `=` of the text stands beside the marks, which must be exactly two. */
-function lengthensMark(element: HTMLElement, inner: string, mark: string): boolean {
+/** Whether the text has a `~` or `=` next to the delimiters, which must be exactly two characters. */
+function extendsDelimiter(element: HTMLElement, inner: string, mark: string): boolean {
   const beside = [characterBeside(element, 'previousSibling'), characterBeside(element, 'nextSibling')]
   return beside.includes(mark) || inner.startsWith(mark) || inner.endsWith(mark)
 }
@@ -386,17 +394,20 @@ function codeSpan(code: string): string {
   return '`'.repeat(length) + space + text + space + '`'.repeat(length)
 }
 
-function lineBreak(element: HTMLElement, { place }: Surroundings): string {
+function lineBreak(element: HTMLElement, { place }: InlineContext): string {
   const before = siblingWithText(element, 'previousSibling')
   const isBetween = before && before.nodeName !== 'BR' && siblingWithText(element, 'nextSibling')
   return place === 'text' && isBetween ? '  \n' : '<br>'
 }
 
-/** Looks of single words, pictures and formulas don't fit between its brackets, but into an ordinary link to the same place. */
+/**
+ * Whether the link can be written as `[[note:…]]`. Links with formatting, images or formulas inside need the ordinary
+ * syntax.
+ */
 const isNoteLink = (element: Element) =>
   element.nodeName === 'A' &&
   noteAddress.test(element.getAttribute('href') ?? '') &&
-  (isAutoTitleRel(element.getAttribute('rel')) || !element.querySelector(`${noCode}, code, ${wholeMark}`))
+  (isAutoTitleRel(element.getAttribute('rel')) || !element.querySelector(`${notInCode}, code, ${formattingElements}`))
 
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
@@ -418,11 +429,11 @@ function destination(address: string): string {
 
 const linkTitle = (title: string) => title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
 
-function picture(element: HTMLElement, around: Surroundings): string {
+function picture(element: HTMLElement, context: InlineContext): string {
   const attribute = (name: string) => element.getAttribute(name) ?? ''
-  // Turned and mirrored pictures keep their whole tag: Markdown has no words for it.
+  // Markdown can't express rotation and mirroring: writes the HTML element.
   if (element.hasAttribute('data-image-rotation') || element.hasAttribute('data-image-flip-x')) {
-    return pictureTag(element.outerHTML.replace(/\s*\n\s*/g, ' '), around)
+    return pictureTag(element.outerHTML.replace(/\s*\n\s*/g, ' '), context)
   }
   const styled = styleValue(element, 'width')
   if (element.hasAttribute('width') || element.hasAttribute('data-width') || styled) {
@@ -432,16 +443,16 @@ function picture(element: HTMLElement, around: Surroundings): string {
     const [src, alt, title] = ['src', 'alt', 'title'].map((name) =>
       quoted(attribute(name).replace(/&(?=#?\w+;)/g, '&amp;')),
     )
-    return pictureTag(`<img src="${src}" alt="${alt}"${title && ` title="${title}"`}${size} />`, around)
+    return pictureTag(`<img src="${src}" alt="${alt}"${title && ` title="${title}"`}${size} />`, context)
   }
   if (!attribute('src')) return ''
   const title = attribute('title') ? ` "${linkTitle(attribute('title'))}"` : ''
-  const alt = escapeProse(attribute('alt').replace(/\s*\n\s*/g, ' '), around)
+  const alt = escapeProse(attribute('alt').replace(/\s*\n\s*/g, ' '), context)
   return `![${alt}](${destination(attribute('src'))}${title})`
 }
 
-/** In a cell, bars get a backslash, which would belong to a tag. */
-const pictureTag = (tag: string, { place }: Surroundings) => (place === 'cell' ? tag.replaceAll('|', '&#124;') : tag)
+/** In table cells, `|` would be escaped with a backslash, which isn't valid inside a tag. */
+const pictureTag = (tag: string, { place }: InlineContext) => (place === 'cell' ? tag.replaceAll('|', '&#124;') : tag)
 
 function footnoteReference(element: HTMLElement): string {
   const id = element.getAttribute('data-footnote-identifier') || element.getAttribute('data-footnote-ref')
@@ -451,7 +462,7 @@ function footnoteReference(element: HTMLElement): string {
     : writeLiteralElement('sup', { 'data-footnote-ref': id, 'data-footnote-identifier': id }, `[^${id}]`)
 }
 
-function mathInline(element: HTMLElement, { place }: Surroundings): string {
+function mathInline(element: HTMLElement, { place }: InlineContext): string {
   const latex = (element.getAttribute('data-latex') ?? '').trim().replace(/\s*\n\s*/g, ' ')
   if (!latex) return ''
   const isReadable =
@@ -464,7 +475,10 @@ function mathInline(element: HTMLElement, { place }: Surroundings): string {
     : writeLiteralElement('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
 }
 
-/** An element for what the short form can't say. Its text is written so that no reader finds markup in it. */
+/**
+ * Writes an HTML element for content that the Markdown syntax can't express. All punctuation of its text is encoded, so
+ * that parsers find no markup in it.
+ */
 export function writeLiteralElement(tag: string, attributes: Record<string, string>, text: string): string {
   const encode = (value: string) => value.replace(/[!-/:-@[-`{-~\n]/g, (character) => `&#${character.charCodeAt(0)};`)
   const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${attributeText(value)}"`)

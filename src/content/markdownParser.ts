@@ -14,9 +14,9 @@ import { endOfAddress, lastSignsOfAddress } from './linkRule'
 import { noteTags } from './noteTags'
 import { excessiveNestingPattern, inlineMarks, maxMarks } from './readingLimits'
 
-/* The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
+/* Parses the Markdown of notes: GitHub Flavored Markdown with formulas, footnotes, highlights and block markers. */
 
-/** What the library keeps to itself. */
+/** Private members of the library's parser. */
 interface Internals {
   inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
   inlineNames: string[]
@@ -29,11 +29,11 @@ interface Definition {
 
 export interface ParsedMarkdown {
   tree: Tree
-  /** The text that the tree belongs to. */
+  /** The text that positions in `tree` refer to. May contain more backslashes than the original. */
   source: string
-  /** Where a link without an address of its own leads, if it does. */
+  /** The definition that a reference link uses, such as `[text][label]`. */
   definitionOf(link: SyntaxNode): Definition | undefined
-  /** Where those definitions begin that a link uses. */
+  /** Start positions of the definitions that a link uses. */
   usedDefinitions: ReadonlySet<number>
 }
 
@@ -58,7 +58,7 @@ const htmlBlock = new RegExp(
   'i',
 )
 
-/** What no blank line ends, and where it ends. */
+/** HTML blocks that don't end at a blank line, with their end. */
 const longHtml: readonly [start: RegExp, end: RegExp][] = [
   [/^<!--/, /-->/],
   [/^<\?/, /\?>/],
@@ -131,9 +131,9 @@ const dialect: MarkdownConfig = {
         const after = cx.slice(position + 2, position + 3)
         if (before === '=') return -1
         const [hasSpaceBefore, hasSpaceAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-        const [hasMarkBefore, hasMarkAfter] = [punctuation.test(before), punctuation.test(after)]
-        const opens = !hasSpaceAfter && (!hasMarkAfter || hasSpaceBefore || hasMarkBefore)
-        const closes = !hasSpaceBefore && (!hasMarkBefore || hasSpaceAfter || hasMarkAfter)
+        const [hasPunctuationBefore, hasPunctuationAfter] = [punctuation.test(before), punctuation.test(after)]
+        const opens = !hasSpaceAfter && (!hasPunctuationAfter || hasSpaceBefore || hasPunctuationBefore)
+        const closes = !hasSpaceBefore && (!hasPunctuationBefore || hasSpaceAfter || hasPunctuationAfter)
         return cx.addDelimiter(highlightDelimiter, position, position + 2, opens, closes)
       },
     },
@@ -143,19 +143,22 @@ const dialect: MarkdownConfig = {
 const plainParser = parser.configure([GFM, dialect])
 const { inlineParsers, inlineNames } = plainParser as unknown as Internals
 
-const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
+const builtInParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
 
-const parseLinkEnd = standardParser('LinkEnd')
-const parseAddress = standardParser('Autolink')
+const parseLinkEnd = builtInParser('LinkEnd')
+const parseAddress = builtInParser('Autolink')
 
-/** What a mark means can depend on text far below, so some texts are read twice. */
+/**
+ * Parses a second time if the text contains unclosed formulas or link definitions, since these change how earlier text
+ * is parsed.
+ */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const definitions = new Map<string, Definition>()
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
   const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
   const parser = parserWith(isDefined, footnotes)
-  const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
-  let source = text.replace(excessiveNestingPattern, '$&\\') // makes text of the next sign
+  const read = (text: string) => parser.parse(maskBarsInFormulas(text))
+  let source = text.replace(excessiveNestingPattern, '$&\\') // escapes the next character
   let tree = read(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {
@@ -201,10 +204,10 @@ function parseInlineMath(cx: InlineContext, next: number, position: number): num
   return cx.addElement(cx.elt('InlineMath', position, position + inline[0].length))
 }
 
-/** A formula that starts inside a code span's backticks, or ends there, is none. */
+/** A formula must not start or end inside a code span. */
 const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
-/** Whether a line opens a formula that fills lines of its own: nothing may stand behind its closing marks. */
+/** Whether the line starts a formula block. Nothing may follow its closing `$$`. */
 function opensMathBlock(line: Line): boolean {
   const text = line.text.slice(line.pos)
   if (line.indent - line.baseIndent >= 4 || !text.startsWith('$$')) return false
@@ -234,7 +237,7 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
       cx.nextLine()
       break
     }
-    // Lines know how deep in lists and quotes they are; the declaration leaves it out.
+    // The library's type declaration lacks `depth`, the nesting level of lists and quotes.
     if (!cx.nextLine() || (line as Line & { depth: number }).depth < cx.depth) break
     parts.push(...line.markers)
     start = line.basePos
@@ -263,8 +266,8 @@ function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
 }
 
 /**
- * HTML ends with a blank line, in a quote too. What begins with a tag that notes don't hold is text; a comment or
- * script is text as a whole.
+ * HTML blocks end at a blank line, also in quotes. Returns false for tags that notes can't contain: they are text.
+ * Comments and scripts become one `CommentBlock`.
  */
 function parseHtml(cx: BlockContext, line: Line): boolean {
   const start = line.next === lessThan ? line.text.slice(line.pos) : ''
@@ -286,7 +289,7 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-/** Steps over what the rules below would search the rest of the paragraph for, again and again. */
+/** Skips text for which the rules below would search the rest of the paragraph each time, in quadratic time. */
 function skipSlowText(cx: InlineContext, next: number, position: number): number {
   if (next === blankCode) {
     let end = position + 1
@@ -295,7 +298,7 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
   }
   if (inlineMarks.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
   const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
-  return !end || comesLater(cx, end, position) ? -1 : position + 1
+  return !end || occursAfter(cx, end, position) ? -1 : position + 1
 }
 
 function isBeyondLimit(cx: InlineContext): boolean {
@@ -304,22 +307,22 @@ function isBeyondLimit(cx: InlineContext): boolean {
   return own.marks > maxMarks
 }
 
-function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string, number> } {
-  const known = progress.get(cx)
-  if (known) return known
-  const started = { marks: 0, lastPlaces: new Map<string, number>() }
+function progressOf(cx: InlineContext): { marks: number; lastPositions: Map<string, number> } {
+  const existing = progress.get(cx)
+  if (existing) return existing
+  const started = { marks: 0, lastPositions: new Map<string, number>() }
   progress.set(cx, started)
   return started
 }
 
-function comesLater(cx: InlineContext, text: string, position: number): boolean {
-  const { lastPlaces } = progressOf(cx)
-  const last = lastPlaces.get(text) ?? cx.text.lastIndexOf(text)
-  lastPlaces.set(text, last)
+function occursAfter(cx: InlineContext, text: string, position: number): boolean {
+  const { lastPositions } = progressOf(cx)
+  const last = lastPositions.get(text) ?? cx.text.lastIndexOf(text)
+  lastPositions.set(text, last)
   return last >= position - cx.offset
 }
 
-/** The name under which a link finds its definition. */
+/** Normalizes the label of a link definition. */
 function referenceLabel(text: string): string {
   return text
     .replace(/^\[|\]$/g, '')
@@ -328,7 +331,7 @@ function referenceLabel(text: string): string {
     .toLowerCase()
 }
 
-/** Brackets without an address are text, unless a definition gives them one. So are footnotes that nobody wrote. */
+/** Only parses brackets as links if they have a URL or a definition, and footnote references only if the footnote exists. */
 function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
   return plainParser.configure({
     parseInline: [
@@ -358,7 +361,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
         },
       },
       {
-        // In brackets an address would take the marks behind it along.
+        // The library includes formatting characters after a URL inside brackets.
         name: 'Autolink',
         parse(cx, next, position) {
           if (!/^(?:https?:|www\.)/.test(cx.slice(position, position + 6))) return parseAddress(cx, next, position)
@@ -366,14 +369,14 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
           if (end === -1) return end
           const address = cx.slice(position, end) + queryBehind(cx, end)
-          const known = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
+          const trimmed = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
           const before = cx.slice(cx.offset, position)
-          const behind = textAt(cx, position + known.length)
-          // The backslash before a sign that is left out belongs to that sign.
-          const alone = (known + lastSignsOfAddress(before, behind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
-          if (position + alone.length === end) return end
+          const textBehind = textAt(cx, position + trimmed.length)
+          // A backslash before an excluded character belongs to that character.
+          const url = (trimmed + lastSignsOfAddress(before, textBehind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
+          if (position + url.length === end) return end
           partsOf(cx).pop()
-          return cx.addElement(cx.elt('URL', position, position + alone.length))
+          return cx.addElement(cx.elt('URL', position, position + url.length))
         },
       },
     ],
@@ -382,7 +385,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
 
 const partsOf = (cx: InlineContext) => (cx as unknown as { parts: unknown[] }).parts
 
-/** Parentheses behind a label, nested no deeper than anybody writes addresses. */
+/** Whether a link target in parentheses follows. Up to 32 nested parentheses are recognized. */
 function hasTarget(text: string): boolean {
   if (!text.startsWith('(')) return false
   if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
@@ -397,7 +400,7 @@ function hasTarget(text: string): boolean {
   return false
 }
 
-/** The library ends an address with its server's name unless a slash follows. */
+/** Returns the query or fragment directly after the host: the library only includes them after a slash. */
 function queryBehind(cx: InlineContext, from: number): string {
   const [query = ''] = /^[?#][^\s<]+/.exec(textAt(cx, from).slice(0, 2000)) ?? []
   let unopened = query.split(')').length - query.split('(').length
@@ -410,16 +413,19 @@ function queryBehind(cx: InlineContext, from: number): string {
   return query.slice(0, end)
 }
 
-/** The library counts an address again for each parenthesis at its end. */
+/** Handles URLs with 100 or more closing parentheses, for which the library needs quadratic time. */
 function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
-  const many = ')'.repeat(100)
-  if (!comesLater(cx, many, position)) return undefined
+  const closingParentheses = ')'.repeat(100)
+  if (!occursAfter(cx, closingParentheses, position)) return undefined
   const address = /^[^\s<]*/.exec(textAt(cx, position))?.[0] ?? ''
-  return address.includes(many) ? position + address.length : undefined
+  return address.includes(closingParentheses) ? position + address.length : undefined
 }
 
-/** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */
-function withoutBarsInFormulas(text: string): string {
+/**
+ * A `|` inside a formula doesn't end a table cell. Replaces it with a placeholder of the same length, for the parser
+ * only.
+ */
+function maskBarsInFormulas(text: string): string {
   if (!text.includes('$') || !text.includes('|')) return text
   const formulas = [...text.matchAll(inlineFormulas)].filter(([formula]) => formula.includes('|'))
   if (formulas.length === 0) return text
@@ -449,5 +455,5 @@ function findNodes(tree: Tree, name: string): SyntaxNode[] {
 
 export const unescapeMarkdown = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
-/** An address as it is written, with or without angle brackets. */
+/** Removes angle brackets and backslashes. */
 export const addressOf = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))

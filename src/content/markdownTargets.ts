@@ -1,7 +1,7 @@
 import type { SyntaxNode } from '@lezer/common'
 import { type ParsedMarkdown, parseNoteMarkdown } from './markdownParser'
 
-/* What a Markdown text links to and shows, and where it says so, as its reader sees it. */
+/* Lists links and images of a Markdown text, with the positions of their labels and URLs. */
 
 export interface MarkdownRange {
   from: number
@@ -10,42 +10,42 @@ export interface MarkdownRange {
 
 export interface MarkdownTarget extends MarkdownRange {
   kind: 'markdown' | 'attribute'
-  /** The words in its brackets. */
+  /** The text in brackets. */
   label: MarkdownRange
-  /** Where its address is written, with angle brackets if it has them. Without one, no reader takes it for a link. */
+  /** Range of the URL, including angle brackets. undefined for brackets without a URL, which aren't a link. */
   address?: MarkdownRange
-  /** The address stands in there, elsewhere in the text, and others may share it. */
+  /** The link definition that contains the URL, if there is one. Other links may use it, too. */
   definition?: MarkdownRange
   isPicture: boolean
 }
 
 const literalNodes = new Set(['FencedCode', 'CodeBlock', 'InlineCode', 'Comment', 'CommentBlock'])
 const tagWithAddress = /<(?:img|video|audio|source|a|div)\b(?:"[^"]*"|'[^']*'|[^<>"'])*/gi
-/** Our own videos keep theirs in several places. */
+/** Video elements contain their URL in several attributes. */
 const addressAttribute = /(\s(?:src|href|data-src|data-original-url)\s*=\s*)(?:"([^"]*)"|'([^']*)'|([^\s"'=<>`]+))/gi
 
-/** In no particular order. `literal`: code and comments, where nothing is markup. */
+/** The order is undefined. `literal`: code and comments, in which there is no markup. */
 export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; literal: MarkdownRange[] } {
   const targets: MarkdownTarget[] = []
   const literal: MarkdownRange[] = []
-  const parsed = parseNoteMarkdown(asRead(text))
-  const placeOf = placesIn(text, parsed.source)
-  const stretch = ({ from, to }: MarkdownRange): MarkdownRange => ({ from: placeOf(from), to: placeOf(to) })
+  const parsed = parseNoteMarkdown(toParserInput(text))
+  const positionOf = positionMapping(text, parsed.source)
+  const toRange = ({ from, to }: MarkdownRange): MarkdownRange => ({ from: positionOf(from), to: positionOf(to) })
   parsed.tree.iterate({
     enter({ name, node }) {
-      if (literalNodes.has(name)) literal.push(stretch(node))
-      else if (name === 'HTMLTag' || name === 'HTMLBlock') targets.push(...findAttributes(text, stretch(node)))
+      if (literalNodes.has(name)) literal.push(toRange(node))
+      else if (name === 'HTMLTag' || name === 'HTMLBlock') targets.push(...findAttributes(text, toRange(node)))
       else if (name === 'Link' || name === 'Image') {
         const [open, close] = node.getChildren('LinkMark')
         if (!open || !close) return
         const { address, definition } = addressIn(parsed, node, close)
         targets.push({
-          ...stretch(node),
+          ...toRange(node),
           kind: 'markdown',
           isPicture: name === 'Image',
-          label: stretch({ from: open.to, to: close.from }),
-          address: address && stretch(address),
-          definition: definition && stretch(definition),
+          label: toRange({ from: open.to, to: close.from }),
+          address: address && toRange(address),
+          definition: definition && toRange(definition),
         })
       }
     },
@@ -53,19 +53,22 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
   return { targets, literal }
 }
 
-/** Where the addresses of pictures stand, without angle brackets, in text order and each once: several may share one. */
+/** Ranges of all image URLs, without angle brackets, in text order. Images that share a definition count once. */
 export function findPictureAddresses(text: string): MarkdownRange[] {
-  const places = new Map<number, MarkdownRange>()
+  const ranges = new Map<number, MarkdownRange>()
   for (const { isPicture, address } of findMarkdownTargets(text).targets) {
     if (!isPicture || !address) continue
     const { from, to } = address
-    places.set(from, text[from] === '<' ? { from: from + 1, to: to - 1 } : address)
+    ranges.set(from, text[from] === '<' ? { from: from + 1, to: to - 1 } : address)
   }
-  return [...places.values()].sort((a, b) => a.from - b.from)
+  return [...ranges.values()].sort((a, b) => a.from - b.from)
 }
 
-/** As long as the text itself. The reader leaves footnotes to others, so they become items of a list. */
-function asRead(text: string): string {
+/**
+ * Prepares the text for the parser without changing its length. Footnotes become list items, so that links in them are
+ * found.
+ */
+function toParserInput(text: string): string {
   return text
     .replace(/[\0\r]/g, ' ')
     .replace(
@@ -74,18 +77,18 @@ function asRead(text: string): string {
     )
 }
 
-/** The reader writes backslashes before marks that open nothing. */
-function placesIn(text: string, source: string): (position: number) => number {
+/** Maps positions in the parsed text to the original, as the parser inserts backslashes. */
+function positionMapping(text: string, source: string): (position: number) => number {
   if (source.length === text.length) return (position) => position
-  const read = asRead(text)
-  const places = new Uint32Array(source.length + 1)
+  const read = toParserInput(text)
+  const ranges = new Uint32Array(source.length + 1)
   let place = 0
   for (let at = 0; at < source.length; at += 1) {
-    places[at] = place
+    ranges[at] = place
     if (source[at] === read[place]) place += 1
   }
-  places[source.length] = place
-  return (position) => places[position] ?? text.length
+  ranges[source.length] = place
+  return (position) => ranges[position] ?? text.length
 }
 
 function addressIn(
@@ -101,9 +104,9 @@ function addressIn(
 function* findAttributes(text: string, { from, to }: MarkdownRange): Generator<MarkdownTarget> {
   for (const tag of text.slice(from, to).matchAll(tagWithAddress)) {
     for (const match of tag[0].matchAll(addressAttribute)) {
-      const [, before = '', ...written] = match
-      const value = written.find((one) => one !== undefined) ?? ''
-      const isQuoted = written[2] === undefined
+      const [, before = '', ...values] = match
+      const value = values.find((value) => value !== undefined) ?? ''
+      const isQuoted = values[2] === undefined
       const start = from + tag.index + match.index + before.length + (isQuoted ? 1 : 0)
       const address = { from: start, to: start + value.length }
       const isPicture = /^<img/i.test(tag[0]) && /^\s+src\b/i.test(before)

@@ -74,7 +74,7 @@ test.each([
   ],
 ])('%s', (_, markdown, html) => expect(markdownToHtml(markdown)).toBe(html))
 
-test('every marker gives its id to its own block and leaves no trace', () => {
+test("assigns each marker's id to its block, and removes the marker", () => {
   const markdown = [
     '## T ^blk_000001',
     'a\nb ^blk_000002',
@@ -116,6 +116,6 @@ test.each([
   ['# from the shelf\nauthor: Anna\n', true],
   ['# Shopping\n\nDon’t forget: milk\n', false],
   ['What I said: go home\nand he went\n', false],
-])('what stands between rules above a text is code if it is settings: %s', (settings, isCode) => {
+])('turns front matter into code, but not other text between rules: %s', (settings, isCode) => {
   expect(markdownToHtml(`---\n${settings}---\n\nText`).startsWith('<pre>')).toBe(isCode)
 })

@@ -11,15 +11,15 @@ import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
- * `page`: HTML to show and to export.
- * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments become text: the
- * note would lose them.
- * `importedDocument`: the same without comments.
- * `sentDocument`: the same for readers, also without what is meant for other programs.
+ * `page`: HTML to display or export.
+ * `document`: HTML that the rich-text schema parses. Callouts keep their markers, and comments become text, since the
+ * note would lose them otherwise.
+ * `importedDocument`: like `document`, without comments.
+ * `sentDocument`: like `importedDocument`, also without syntax for other programs.
  */
 type MarkdownHtmlUse = 'page' | 'document' | 'importedDocument' | 'sentDocument'
 
-/** Tokens of the syntax tree that show nothing by themselves. */
+/** Syntax nodes without output of their own. */
 const markupTokens = new Set([
   'HeaderMark',
   'EmphasisMark',
@@ -36,17 +36,17 @@ const markupTokens = new Set([
   'HighlightMark',
 ])
 
-/** Beyond this, short rows stay short. */
+/** In larger tables, short rows aren't filled with empty cells. */
 const maxCells = 1_000_000
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
-/** A block id and the white space before it, at the end of a text. */
+/** A block id with the white space before it, at the end of a text. */
 const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
 const blockInLine = /(<div (?:data-video-platform|data-math-block|data-sorna-block-embed)=[^>]*>.*?<\/div>)/
 const attributeList = /^\s*\{:[^}]*\}\s*$/
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
 
-/** Not sanitised: HTML in the Markdown passes through. */
+/** The result isn't sanitized: HTML in the Markdown is included. */
 export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'): string {
   if (!markdown) return ''
   try {
@@ -58,8 +58,8 @@ export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'):
 }
 
 /**
- * What a footnote says is Markdown, and stands behind its number. Not sanitised, either. `numberOf`: how readers see the
- * footnotes that it refers to.
+ * Converts the Markdown content of a footnote, without a paragraph if it is a single one. Not sanitized. `numberOf`
+ * returns the displayed number of a footnote that this one refers to.
  */
 export function footnoteToHtml(content: string, numberOf: (identifier: string) => number | undefined): string {
   const html = markdownToHtml(showNumbers(content, numberOf))
@@ -69,19 +69,22 @@ export function footnoteToHtml(content: string, numberOf: (identifier: string) =
 
 interface Rendered {
   html: string
-  /** The id of a marker that found no element in there. */
+  /** The id of a marker whose block isn't part of `html`. */
   blockId: string | null
-  /** The marker stands before the text: it belongs to the block above. */
+  /** The marker is at the start of the text, so it belongs to the block above. */
   isMarkerFirst?: boolean
 }
 
 class MarkdownRenderer {
-  /** Note links and videos wait behind numbered placeholders: nothing in them is Markdown. */
-  private readonly kept: { html: string; source: string }[] = []
+  /**
+   * HTML and source of note links and videos. The parsed text contains numbered placeholders instead, since nothing in
+   * them is Markdown.
+   */
+  private readonly placeholders: { html: string; source: string }[] = []
   private readonly source: string
   private readonly parsed: ParsedMarkdown
-  private readonly hasSettings: boolean
-  /** Their numbers. */
+  private readonly hasFrontMatter: boolean
+  /** Displayed numbers by identifier. */
   private readonly footnotes = new Map<string, number>()
 
   constructor(
@@ -90,15 +93,15 @@ class MarkdownRenderer {
   ) {
     const written = markdown.replaceAll('\0', '').replaceAll('\r\n', '\n')
     const text = frontMatterAsCode(written)
-    this.hasSettings = text !== written
+    this.hasFrontMatter = text !== written
     const links = findNoteLinkMarkup(text).map((link) => ({ ...link, html: noteLinkHtml(link) }))
     const videos = findVideoLines(text).map((video) => ({ ...video, html: videoHtml(video) }))
     let source = ''
     let position = 0
     for (const { from, to, html } of [...links, ...videos].sort((a, b) => a.from - b.from)) {
       if (from < position) continue
-      source += `${text.slice(position, from)}\0${this.kept.length}\0`
-      this.kept.push({ html, source: text.slice(from, to) })
+      source += `${text.slice(position, from)}\0${this.placeholders.length}\0`
+      this.placeholders.push({ html, source: text.slice(from, to) })
       position = to
     }
     this.parsed = parseNoteMarkdown(source + text.slice(position))
@@ -122,17 +125,17 @@ class MarkdownRenderer {
     return this.source.slice(node.from, node.to)
   }
 
-  private withLinks(html: string): string {
-    return html.replace(/\0(\d+)\0/g, (_, index: string) => this.kept[Number(index)]?.html ?? '')
+  private restorePlaceholders(html: string): string {
+    return html.replace(/\0(\d+)\0/g, (_, index: string) => this.placeholders[Number(index)]?.html ?? '')
   }
 
   private prose(text: string): string {
-    return this.withLinks(escapeHtmlText(text))
+    return this.restorePlaceholders(escapeHtmlText(text))
   }
 
-  /** Text that is no prose (code, formulas, footnotes) gets back what was written. */
+  /** Restores the source of placeholders, for code, formulas and footnotes. */
   private asWritten(text: string): string {
-    return text.replace(/\0(\d+)\0/g, (_, index: string) => this.kept[Number(index)]?.source ?? '')
+    return text.replace(/\0(\d+)\0/g, (_, index: string) => this.placeholders[Number(index)]?.source ?? '')
   }
 
   private attribute(text: string): string {
@@ -140,14 +143,15 @@ class MarkdownRenderer {
   }
 
   /**
-   * Blocks in a row. A marker belongs to the block whose text it ends; on a line of its own, to the block above.
-   * `container` names the paragraph whose marker is the container's: an item's first, a quote's last.
+   * Converts consecutive blocks. A marker belongs to the block that it ends, or to the block above if it is alone on its
+   * line. `container`: the paragraph whose marker belongs to the surrounding block; the first in list items, the last in
+   * quotes.
    */
   private blocks(nodes: readonly SyntaxNode[], container?: 'first' | 'last'): Rendered {
     const blocks = nodes.filter((node) => !markupTokens.has(node.name))
     const pieces: string[] = []
     let rest: string | null = null
-    function giveLast(blockId: string): void {
+    function markPrevious(blockId: string): void {
       const marked = withBlockId(pieces.at(-1), blockId)
       if (marked === null) rest ??= blockId
       else pieces[pieces.length - 1] = marked
@@ -157,24 +161,27 @@ class MarkdownRenderer {
       const { html, blockId, isMarkerFirst } = this.block(node)
       const isOfContainer =
         container !== undefined && isTextBlock(node) && index === (container === 'first' ? 0 : blocks.length - 1)
-      const isAbove = blockId !== null && (isMarkerFirst || !html)
-      if (isAbove && !(isOfContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
-        giveLast(blockId)
+      const belongsToPrevious = blockId !== null && (isMarkerFirst || !html)
+      if (
+        belongsToPrevious &&
+        !(isOfContainer && (container === 'first' || this.hasBlankLineBetween(blocks[index - 1], node)))
+      ) {
+        markPrevious(blockId)
         if (html) pieces.push(html)
         continue
       }
       if (html) pieces.push(html)
       if (isOfContainer) rest ??= blockId
-      else if (blockId) giveLast(blockId)
+      else if (blockId) markPrevious(blockId)
     }
     return { html: pieces.join(''), blockId: rest }
   }
 
-  private isApart(previous: SyntaxNode | undefined, node: SyntaxNode): boolean {
+  private hasBlankLineBetween(previous: SyntaxNode | undefined, node: SyntaxNode): boolean {
     return previous !== undefined && this.source.slice(previous.to, node.from).split('\n').length > 2
   }
 
-  /** The link line written under every video. */
+  /** Whether this is the link that follows each video in Markdown. */
   private isVideoLink(node: SyntaxNode, previous: string | undefined): boolean {
     return (
       node.name === 'Paragraph' &&
@@ -191,8 +198,8 @@ class MarkdownRenderer {
     }
     switch (node.name) {
       case 'Paragraph':
-        // Meant for other programs: the preview leaves it out, too.
-        if (this.isForReaders && attributeList.test(this.textOf(node))) return bare('')
+        // An attribute list for other programs, which the preview hides as well.
+        if (this.isForReaders && attributeList.test(this.textOf(node))) return withoutBlockId('')
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')
@@ -200,16 +207,16 @@ class MarkdownRenderer {
       }
       case 'BulletList':
       case 'OrderedList':
-        return bare(this.list(node))
+        return withoutBlockId(this.list(node))
       case 'FencedCode':
       case 'CodeBlock':
-        return bare(this.code(node))
+        return withoutBlockId(this.code(node))
       case 'HorizontalRule':
-        return bare('<hr>')
+        return withoutBlockId('<hr>')
       case 'HTMLBlock': {
-        const source = foreignTagsAsText(this.withLinks(this.withoutQuoteMarks(node)))
+        const source = foreignTagsAsText(this.restorePlaceholders(this.withoutQuoteMarks(node)))
         const html = source.replace(endingMarker, '')
-        // A picture with a line of its own has a paragraph of its own, however it is written.
+        // An image that is alone on its line gets a paragraph, as with Markdown syntax.
         const isPicture = this.use !== 'page' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
         return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: endingMarker.exec(source)?.[1] ?? null }
       }
@@ -217,21 +224,21 @@ class MarkdownRenderer {
         return this.table(node)
       case 'MathBlock': {
         const tail = node.getChild('MathTail')
-        const { html, blockId } = tail ? this.inline(tail) : bare('')
+        const { html, blockId } = tail ? this.inline(tail) : withoutBlockId('')
         return {
           html: this.displayMath(this.linesOf(node, 'MathText')) + (html.trim() && `<p>${html.trim()}</p>`),
           blockId,
         }
       }
       case 'LinkReference':
-        // The links have its address. Without any it is text, where words must not get lost.
-        if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return bare('')
-        return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
+        // Definitions that links use are hidden. Unused ones become text, so that it isn't lost.
+        if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return withoutBlockId('')
+        return withoutBlockId(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
-        return bare(this.footnoteDefinition(node))
+        return withoutBlockId(this.footnoteDefinition(node))
       default: {
         const text = this.withoutComment(this.withoutQuoteMarks(node))
-        if (!text.trim()) return bare('')
+        if (!text.trim()) return withoutBlockId('')
         const blockId = endingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
         if (marker && this.use !== 'page') {
@@ -243,8 +250,8 @@ class MarkdownRenderer {
   }
 
   /**
-   * A quote that begins with `[!kind]`. In rich text it stays one, whose first paragraph is the marker and the title.
-   * null: it is an ordinary quote.
+   * Converts a quote that starts with `[!kind]`. Rich text keeps a quote, with the marker and title as its first
+   * paragraph. Returns null for other quotes.
    */
   private callout(html: string): string | null {
     const [start, attributes = '', marker = '', word = ''] = calloutPattern.exec(html) ?? []
@@ -271,7 +278,7 @@ class MarkdownRenderer {
     return { ...content, html: withoutBlocks(html) ?? `<p>${content.html}</p>` }
   }
 
-  /** A list with boxes on some entries only becomes several, each of one kind. */
+  /** Splits lists that contain both tasks and other items. */
   private list(list: SyntaxNode): string {
     const items = list.getChildren('ListItem')
     const first = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
@@ -301,7 +308,7 @@ class MarkdownRenderer {
     return `${start}${html}</li>`
   }
 
-  /** `[x]` or `[ ]` of a task item; an item may hold nothing else. */
+  /** Returns `[x]` or `[ ]`, also for tasks without text, or null if the item is no task. */
   private taskMarker(item: SyntaxNode): string | null {
     const marker = item.getChild('Task')?.getChild('TaskMarker')
     if (marker) return this.textOf(marker)
@@ -313,10 +320,10 @@ class MarkdownRenderer {
     const isChecked = /x/i.test(this.taskMarker(item) ?? '')
     const blocks = childrenOf(item).filter((node) => !markupTokens.has(node.name))
     const [first, ...others] = blocks
-    const own = first?.name === 'Task' ? this.inline(first) : bare('')
+    const own = first?.name === 'Task' ? this.inline(first) : withoutBlockId('')
     const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
     const text = trimBlanks(own.html)
-    // Words that stand on one side are HTML, and have a line of their own below the box.
+    // If there is only an HTML paragraph, the item gets no empty one above it.
     const isBelow = !text && /^\s*<p\b/.test(rest.html)
     const html = (isBelow ? '' : (withoutBlocks(text) ?? `<p>${text}</p>`)) + rest.html
     const tag = `<li data-type="taskItem" data-checked="${isChecked}">`
@@ -325,13 +332,13 @@ class MarkdownRenderer {
 
   private code(node: SyntaxNode): string {
     const info = node.getChild('CodeInfo')
-    const isSettings = !this.isForReaders && this.hasSettings && node.from === 0
-    const language = isSettings ? frontMatterLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
+    const isFrontMatter = !this.isForReaders && this.hasFrontMatter && node.from === 0
+    const language = isFrontMatter ? frontMatterLanguage : info ? escapeHtmlText(this.textOf(info).trim()) : ''
     const lines = node
       .getChildren('CodeText')
       .map((part) => this.textOf(part))
       .join('')
-    // The parser gives a single blank line like two of them.
+    // For a single blank line, the parser returns two line breaks.
     const text = lines === '\n' && this.textOf(node).split('\n').length === 3 ? '' : lines
     const start = language ? `<code class="language-${language}">` : '<code>'
     return `<pre>${start}${escapeHtmlText(this.asWritten(text))}</code></pre>`
@@ -363,24 +370,24 @@ class MarkdownRenderer {
       .getChildren('TableRow')
       .map(readRow)
       .filter((row) => row.length > 0)
-    // A row may be longer than the titles: its last cells have text, too.
+    // Rows can be longer than the header. All get the same number of cells.
     const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
-    const added = longest * rows.length < maxCells ? longest : 0
+    const columnCount = longest * rows.length < maxCells ? longest : 0
 
-    function whole(row: readonly string[]): string[] {
-      return Array.from({ length: Math.max(added, row.length) }, (_, index) => row[index] ?? '')
+    function withAllCells(row: readonly string[]): string[] {
+      return Array.from({ length: Math.max(columnCount, row.length) }, (_, index) => row[index] ?? '')
     }
 
     function write(cells: readonly string[], tag: string): string {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }
 
-    const head = header ? `<thead>${write(whole(titles), 'th')}</thead>` : ''
-    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(whole(row), 'td')).join('')}</tbody>` : ''
+    const head = header ? `<thead>${write(withAllCells(titles), 'th')}</thead>` : ''
+    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(withAllCells(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }
   }
 
-  /** As attributes of the cells. */
+  /** Returns the `style` attribute for the cells of each column. */
   private columnAligns(table: SyntaxNode): string[] {
     const row = table.getChildren('TableDelimiter').find((node) => node.to - node.from > 1)
     const columns = row
@@ -395,7 +402,7 @@ class MarkdownRenderer {
     })
   }
 
-  /** The lines of a block without the marks and indents of the lists and quotes around it. */
+  /** Text of a block without the markers and indents of the lists and quotes around it. */
   private linesOf(node: SyntaxNode, part: 'MathText' | 'FootnoteText'): string {
     let text = ''
     let position = node.from
@@ -428,14 +435,14 @@ class MarkdownRenderer {
     return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">${this.footnoteLabel(id)}</sup>`
   }
 
-  /** On a page its number, in the order of the text. */
+  /** On pages the footnote's number, in order of appearance. */
   private footnoteLabel(id: string): string {
     if (this.use !== 'page') return `[^${id}]`
     if (!this.footnotes.has(id)) this.footnotes.set(id, this.footnotes.size + 1)
     return `[${this.footnotes.get(id)}]`
   }
 
-  /** A block's source without the marks and indents of the quotes and lists around it. */
+  /** Source of a block without the markers and indents of the quotes and lists around it. */
   private withoutQuoteMarks(node: SyntaxNode): string {
     const marks = node.getChildren('QuoteMark')
     if (marks.length === 0) return this.textOf(node)
@@ -493,7 +500,7 @@ class MarkdownRenderer {
       case 'HardBreak':
         return '<br>'
       case 'HTMLTag':
-        return foreignTagsAsText(this.withLinks(text))
+        return foreignTagsAsText(this.restorePlaceholders(text))
       case 'Entity':
         return text
       case 'Escape':
@@ -512,7 +519,7 @@ class MarkdownRenderer {
     }
   }
 
-  /** In a table even code writes its bars with a backslash. */
+  /** In table cells, `|` is escaped with a backslash, even in code. */
   private cellText(node: SyntaxNode, text: string): string {
     return isInside(node, 'TableCell') ? text.replaceAll('\\|', '|') : text
   }
@@ -538,7 +545,7 @@ class MarkdownRenderer {
     return `<a href="${escapeAttribute(address)}"${rel}${title}>${label}</a>${this.footnoteBehind(node)}`
   }
 
-  /** A footnote behind a link looks like the label of its address. */
+  /** `[text](url)[^1]`: the parser reads the footnote reference as a link label. */
   private footnoteBehind(node: SyntaxNode): string {
     const label = node.getChild('LinkLabel')
     const id = label && /^\[\^([\w-]+)\]$/.exec(this.textOf(label))?.[1]
@@ -566,13 +573,13 @@ class MarkdownRenderer {
   }
 }
 
-const bare = (html: string): Rendered => ({ html, blockId: null })
+const withoutBlockId = (html: string): Rendered => ({ html, blockId: null })
 
 function videoHtml({ src, originalUrl, name }: VideoLine): string {
   return videoElementHtml({ src, originalUrl, filename: name, kind: 'file', platform: 'file' })
 }
 
-/** These can't stand in a paragraph: the text before and after them gets paragraphs of its own. null: there are none. */
+/** Splits the text around block elements, which a paragraph can't contain. Returns null if there are none. */
 function withoutBlocks(html: string): string | null {
   const parts = html.split(blockInLine)
   if (parts.length === 1) return null
@@ -597,7 +604,7 @@ function isInside(node: SyntaxNode, name: string): boolean {
 
 const isTextBlock = (node: SyntaxNode) => node.name === 'Paragraph' || node.name === 'Task'
 
-/** Of a picture or a title: text, whose backslashes and entities mean what they do elsewhere. */
+/** Converts the label of an image or title: plain text with backslash escapes and entities. */
 const labelHtml = (source: string) =>
   source.replace(/\\([!-/:-@[-`{-~])|&#?\w+;|[&<>"']/g, (part, escaped?: string) =>
     part.length > 2 ? part : escapeHtmlText(escaped ?? part),
@@ -605,20 +612,20 @@ const labelHtml = (source: string) =>
 
 const escapeAttribute = (value: string) => value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
 
-/** Without one, a page takes an address for a place of its own site. */
+/** Browsers resolve URLs without a scheme relative to the page. */
 function withScheme(address: string): string {
   if (/^[a-z][a-z0-9+-]*:/i.test(address)) return address
   return `${address.includes('@') ? 'mailto:' : 'https://'}${address}`
 }
 
-/** What stands between the backticks; the space that parts them from a backtick in the code is theirs. */
+/** Removes the backticks, and the spaces that separate them from backticks in the code. */
 function codeSpanText(source: string): string {
   const marks = /^`+/.exec(source)?.[0].length ?? 0
   const text = source.slice(marks, -marks)
   return /^ (?:`[\s\S]*|[\s\S]*`) $/.test(text) ? text.slice(1, -1) : text
 }
 
-/** Gives an element the id of its block; null when there is none that can take it. */
+/** Adds the id to the first element. Returns null if it is a list, or already has an id. */
 function withBlockId(html: string | undefined, blockId: string): string | null {
   const [start, name, attributes] = /^<([a-z][a-z0-9]*)([^>]*)/i.exec(html ?? '') ?? []
   if (!html || !start || /^[uo]l$/i.test(name ?? '') || attributes?.includes('data-block-id=')) return null

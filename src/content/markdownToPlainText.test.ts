@@ -24,4 +24,4 @@ test.each([
     '2¹⁰ 10^0.5 2^(2³) H₂O 2nd',
   ],
   ['Tom &amp; Anna&nbsp;&lt;3 \\&amp; &#42;a&#42;', 'Tom & Anna <3 &amp; *a*'],
-])('%j reads %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))
+])('%j becomes %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

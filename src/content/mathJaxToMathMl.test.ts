@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { findFormulas } from './foreignFormulas'
 import { parseInertHtml } from './richTextHtml'
 
-/** A part of one sign, as elements and as shapes. */
+/** A node with one character, as HTML and as SVG. */
 const element = (kind: string, code: string) => `<mjx-${kind}><mjx-c class="mjx-c${code} TEX-I"></mjx-c></mjx-${kind}>`
 const shape = (kind: string, code: string, y = 0) =>
   `<g data-mml-node="${kind}" transform="translate(5,${y}) scale(0.7)"><use data-c="${code}"></use></g>`
@@ -37,7 +37,7 @@ it.each([
       `${shape('mo', '221A')}<rect></rect></g><rect></rect></g>`,
     '\\frac{1}{\\sqrt{2}}',
   ],
-])('a formula of which only the drawing was copied is read from it', (elements, shapes, latex) => {
+])('reads a formula from its HTML or SVG rendering (%#)', (elements, shapes, latex) => {
   const pages = [
     `<mjx-container><mjx-math>${elements}</mjx-math></mjx-container>`,
     `<mjx-container><svg><g><g data-mml-node="math">${shapes}</g></g></svg></mjx-container>`,

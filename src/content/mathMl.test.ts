@@ -27,7 +27,7 @@ it.each([
     '<mrow><mo>(</mo><mi>a</mi><mo>)</mo><mfrac><mn>1</mn><mn>2</mn></mfrac><mo>(</mo><mi>b</mi><mo>)</mo></mrow>',
     '(a)\\frac{1}{2}(b)',
   ],
-])('%s can be set', async (formula, latex) => {
+])('converts %s to LaTeX that can be rendered', async (formula, latex) => {
   const [math] = parseInertHtml(`<math>${formula}</math>`).children
   expect(latexOf(math as Element)).toBe(latex)
   const { html, error } = await renderLatex(latex, { displayMode: true })

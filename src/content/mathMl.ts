@@ -1,11 +1,11 @@
-/* Formulas of pages that don't bring their source along, in the words of notes. */
+/* Converts formulas of web pages to LaTeX if they only contain MathML. */
 
 const escaped: Record<string, string> = {
   '\\': '\\backslash ',
   '^': '\\hat{}',
   '~': '\\sim ',
   '−': '-',
-  '\u2061': '', // "of", "times" and "and", which nobody sees
+  '\u2061': '', // invisible operators, such as function application
   '\u2062': '',
   '\u2063': '',
   '\u2064': '',
@@ -26,7 +26,7 @@ const pairs = ['()', '[]', '{}', '||', '⟨⟩', '⌊⌋', '⌈⌉']
 const openings = /^[([{|⟨⌊⌈]$/
 const withLimits = /^(?:\\operatorname\*|[∑∏∐⋃⋂⋁⋀⨁⨂])/
 
-/** Presentation MathML as LaTeX. */
+/** Converts presentation MathML to LaTeX. */
 export function latexOf(element: Element): string {
   const parts = [...element.children]
   const all = () => parts.map(latexOf).join('')
@@ -43,9 +43,9 @@ export function latexOf(element: Element): string {
       return part(0)
     case 'mi':
     case 'mo':
-      return /^[a-z]{2,}$/i.test(text) ? operator(text, element) : signs(text)
+      return /^[a-z]{2,}$/i.test(text) ? operator(text, element) : escapeCharacters(text)
     case 'mn':
-      return signs(text)
+      return escapeCharacters(text)
     case 'ms':
     case 'mtext':
       return text
@@ -88,29 +88,29 @@ export function latexOf(element: Element): string {
     case 'mfenced': {
       const [open, close] = [element.getAttribute('open') ?? '(', element.getAttribute('close') ?? ')']
       return (
-        signs(open) +
-        parts.map(latexOf).join(signs(element.getAttribute('separators')?.trim().charAt(0) ?? ',')) +
-        signs(close)
+        escapeCharacters(open) +
+        parts.map(latexOf).join(escapeCharacters(element.getAttribute('separators')?.trim().charAt(0) ?? ',')) +
+        escapeCharacters(close)
       )
     }
     default:
-      return parts.length > 0 ? (fenced(parts) ?? all()) : signs(text)
+      return parts.length > 0 ? (withGrowingBrackets(parts) ?? all()) : escapeCharacters(text)
   }
 }
 
-/** Brackets grow with what stands between them, and the one of several cases has no partner. */
-function fenced([open, ...parts]: Element[]): string | undefined {
+/** Uses `\left` and `\right` for brackets around tall content. The opening brace of a case distinction has no partner. */
+function withGrowingBrackets([open, ...parts]: Element[]): string | undefined {
   const last = parts.at(-1)
   const [begin, end] = [open, last].map((part) => (part?.localName === 'mo' ? (part.textContent?.trim() ?? '') : null))
   const inner = end === null ? parts : parts.slice(0, -1)
   const isTall = inner.some((part) => part.matches('mtable, mfrac') || part.querySelector('mtable, mfrac'))
   const isPair = end ? pairs.includes(`${begin}${end}`) : inner.length === 1 && inner[0]?.localName === 'mtable'
-  const isParted = inner.some(({ textContent }) => [begin, end].includes(textContent?.trim() ?? ''))
-  if (!begin || !isTall || !isPair || isParted || !openings.test(begin)) return undefined
-  return `\\left${signs(begin)}${inner.map(latexOf).join('')}\\right${signs(end || '.')}`
+  const containsBracket = inner.some(({ textContent }) => [begin, end].includes(textContent?.trim() ?? ''))
+  if (!begin || !isTall || !isPair || containsBracket || !openings.test(begin)) return undefined
+  return `\\left${escapeCharacters(begin)}${inner.map(latexOf).join('')}\\right${escapeCharacters(end || '.')}`
 }
 
-/** A power of a power needs braces. */
+/** Adds braces where needed: LaTeX rejects double superscripts. */
 const base = (latex: string) => (/^(?:.|\\operatorname\{\w+\}|\d+)$/su.test(latex) ? latex : `{${latex}}`)
 
 function operator(name: string, element: Element): string {
@@ -120,4 +120,5 @@ function operator(name: string, element: Element): string {
   return `\\operatorname${hasLimits ? '*' : ''}{${name}}`
 }
 
-const signs = (text: string) => text.replace(/[\\^~−\u2061-\u2064{}#$%&_]/g, (sign) => escaped[sign] ?? `\\${sign}`)
+const escapeCharacters = (text: string) =>
+  text.replace(/[\\^~−\u2061-\u2064{}#$%&_]/g, (character) => escaped[character] ?? `\\${character}`)

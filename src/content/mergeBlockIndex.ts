@@ -3,26 +3,26 @@ import { isSameJson } from './richTextPatch/isSameJson'
 import { isList } from './richTextPatch/operations'
 
 /*
- * Every block of a document by a name that it has in all versions of the document: its id, and where it has none, one
- * that follows from what stands in it or beside it.
+ * Indexes the blocks of a document by names that stay the same in all its versions: the block id, or a name derived from
+ * the content or the neighbours.
  */
 
 export interface Block {
   node: RichTextNode
-  /** The name of what encloses it. */
+  /** Name of the parent block. */
   parent: string
-  /** Only of blocks that hold others, and not of tables. */
+  /** Names of the child blocks. undefined for tables and blocks without children. */
   children?: string[]
   grid?: Grid
-  /** Where it stands in its table. */
+  /** Position in the table. */
   cell?: { row: string; column: string }
 }
 
-/** A table's rows and columns, by names of their own. Its cells are blocks named by `cellName`. */
+/** Rows and columns of a table by name. The names of its cells are built by `cellName`. */
 export interface Grid {
   rows: ReadonlyMap<string, RichTextNode>
   columns: ReadonlySet<string>
-  /** `EVEN`, or how its cells reach over others. Lines of uneven tables are known by their number alone. */
+  /** `evenTable`, or the spans of all cells. Rows and columns of tables with spans are identified by their index. */
   shape: string
 }
 
@@ -41,15 +41,15 @@ export function idOf({ type, attrs }: RichTextNode): string | undefined {
   return type === 'footnoteDefinition' && attrs?.identifier ? `^${attrs.identifier}` : undefined
 }
 
-interface Reading {
+interface BlockIndex {
   blocks: Blocks
-  /** Blocks without an id, by the neighbour before or behind them that has one. */
-  nameless: Map<string, string[]>
+  /** Names of blocks without an id, by the neighbour before or after them that has one. */
+  withoutId: Map<string, string[]>
 }
 
-export function readBlocks(document: RichTextDocument, base?: Reading): Reading {
+export function readBlocks(document: RichTextDocument, base?: BlockIndex): BlockIndex {
   const blocks: Blocks = new Map()
-  const nameless: Reading['nameless'] = new Map()
+  const withoutId: BlockIndex['withoutId'] = new Map()
   const claimed = new Set<string>()
 
   function claim(name: string): string {
@@ -64,15 +64,19 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       const id = idOf(node)
       return id === undefined || claimed.has(id) ? undefined : claim(id)
     })
-    const names = ids.includes(undefined) ? nameOthers(parent, nodes, ids) : (ids as string[])
+    const names = ids.includes(undefined) ? nameBlocksWithoutId(parent, nodes, ids) : (ids as string[])
     for (let at = 0; at < nodes.length; at += 1) readBlock(names[at] as string, nodes[at] as RichTextNode, parent)
     return names
   }
 
-  function nameOthers(parent: string, nodes: readonly RichTextNode[], ids: readonly (string | undefined)[]): string[] {
-    const behind: string[] = []
+  function nameBlocksWithoutId(
+    parent: string,
+    nodes: readonly RichTextNode[],
+    ids: readonly (string | undefined)[],
+  ): string[] {
+    const after: string[] = []
     for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at -= 1) {
-      behind[at] = next
+      after[at] = next
       if (ids[at] !== undefined) next = `<${ids[at]}`
     }
     let before = `>${parent}`
@@ -82,17 +86,17 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
         before = `>${id}`
         return id
       }
-      const neighbours = [before, behind[index] as string]
-      const name = claim(known(node, neighbours) ?? `~${firstItem(node) ?? `${node.type}${before}`}`)
-      for (const neighbour of neighbours) nameless.set(neighbour, [...(nameless.get(neighbour) ?? []), name])
+      const neighbours = [before, after[index] as string]
+      const name = claim(findInBase(node, neighbours) ?? `~${firstItem(node) ?? `${node.type}${before}`}`)
+      for (const neighbour of neighbours) withoutId.set(neighbour, [...(withoutId.get(neighbour) ?? []), name])
       return name
     })
   }
 
   const firstItem = (node: RichTextNode) => (isList(node) && node.content?.[0] && idOf(node.content[0])) || undefined
 
-  /** Its name in the base: a list is known by its items, all else by its neighbours. */
-  function known(node: RichTextNode, neighbours: readonly string[]): string | undefined {
+  /** Finds the block in the base: lists by their items, others by their neighbours. */
+  function findInBase(node: RichTextNode, neighbours: readonly string[]): string | undefined {
     if (!base) return undefined
     const isFree = (name: string | undefined): name is string => name !== undefined && !claimed.has(name)
     if (isList(node)) {
@@ -101,11 +105,11 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
         if (isFree(list) && isList(base.blocks.get(list)?.node as RichTextNode)) return list
       }
     }
-    const near = neighbours.flatMap((neighbour) => base.nameless.get(neighbour) ?? []).filter(isFree)
+    const candidates = neighbours.flatMap((neighbour) => base.withoutId.get(neighbour) ?? []).filter(isFree)
     const nodeOf = (name: string) => base.blocks.get(name)?.node as RichTextNode
     return (
-      near.find((name) => isSameJson(nodeOf(name), node)) ??
-      near.find((name) => nodeOf(name).type === node.type && !firstItem(node))
+      candidates.find((name) => isSameJson(nodeOf(name), node)) ??
+      candidates.find((name) => nodeOf(name).type === node.type && !firstItem(node))
     )
   }
 
@@ -122,23 +126,23 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     const old = base?.blocks.get(table)?.grid
     const shape = shapeOf(cells, width)
     const isKnown = old !== undefined && old.shape === shape
-    const isCounted = isKnown && shape !== evenTable
+    const isIdentifiedByIndex = isKnown && shape !== evenTable
 
     function nameLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
       before: string[],
     ): string[] {
-      if (isCounted) return before
-      const names = isKnown ? findLines(lines, kind, before) : []
+      if (isIdentifiedByIndex) return before
+      const names = isKnown ? matchLines(lines, kind, before) : []
       return lines.map((line, index) => {
         const id = line.map((cell) => cell?.content?.[0] && idOf(cell.content[0])).find(Boolean)
         return names[index] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${index}` : `${index}`)
       })
     }
 
-    /** By the blocks in its cells, or else by the lines beside it. */
-    function findLines(
+    /** Finds rows or columns in the base by the blocks in their cells, else by their neighbours. */
+    function matchLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
       before: readonly string[],
@@ -153,7 +157,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
         if (name !== undefined) free.delete(name)
         return name
       })
-      return pairGaps(names, before, free)
+      return matchGaps(names, before, free)
     }
 
     const columnCells = Array.from({ length: width }, (_, index) => cells.map((row) => row[index]))
@@ -176,7 +180,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
   }
 
   readBlock(root, document, '')
-  return { blocks, nameless }
+  return { blocks, withoutId }
 }
 
 function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
@@ -185,8 +189,8 @@ function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): str
   return spans.every((row) => row === even) ? evenTable : spans.join(';')
 }
 
-/** Between two lines that are known, as many unknown ones as there were before are those. */
-function pairGaps(
+/** Matches unidentified rows or columns with the base if there are equally many between the same neighbours. */
+function matchGaps(
   found: readonly (string | undefined)[],
   before: readonly string[],
   free: ReadonlySet<string>,

@@ -6,16 +6,16 @@ import { unfoldRun } from './mergeRuns'
 import { nextNumber, renameInMarkdown } from './passageFootnotes'
 
 /*
- * A new footnote takes the first free number, so two writers may mean different ones by it. The one that comes later gets
- * another number, with its references: readers see numbers that follow from the order in the text.
+ * New footnotes get the first free number, so two users may create different ones with the same number. The later one is
+ * renumbered, together with its references. Displayed numbers don't change, since they follow the order in the text.
  */
 
 type Versions<T> = [base: T, own: T, other: T]
 
-/** Where each footnote is first referred to, by its number. */
+/** The position of the first reference to each footnote, by identifier. */
 export type Footnotes = Map<string, { line?: unknown; index?: number }>
 
-/** All footnotes have the numbers that they have in the other text, and new ones have numbers of their own. */
+/** Gives all footnotes of `base` and `own` the numbers that they have in `other`, and new ones a free number. */
 export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const [base, own, other] = documents
   const [known, mine, theirs] = documents.map(readFootnotes) as Versions<Footnotes>
@@ -28,7 +28,7 @@ export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Ver
     if (former.has(identifier) || (known.has(identifier) && !ownNames.has(identifier))) {
       return otherNames.get(before) ?? before
     }
-    // It may have arrived, and got another number there.
+    // The server may have received this footnote already, and renumbered it.
     const isNew = (name: string) => !known.has(name) || otherNames.has(name)
     const twin = findAt(theirs, mine.get(identifier))
     if (twin !== undefined && isNew(twin)) return twin
@@ -42,7 +42,7 @@ export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Ver
   return [renameFootnotes(base, otherNames), renameFootnotes(own, names), other]
 }
 
-/** Footnotes that have got another number since, because theirs was given twice: the same line refers to them. */
+/** Finds footnotes that were renumbered: the same position now refers to another number. */
 export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, string> {
   const names = new Map<string, string>()
   for (const [identifier, place] of before) {
@@ -86,7 +86,7 @@ function collectIdentifiers(node: RichTextNode, found: Set<string>): void {
   for (const child of node.content ?? []) collectIdentifiers(child, found)
 }
 
-/** The same text with other numbers for its footnotes, also where one refers to another: what they say is Markdown. */
+/** Replaces identifiers of footnotes and their references, also inside footnotes, whose content is Markdown. */
 export function renameFootnotes<T extends RichTextNode>(node: T, names: ReadonlyMap<string, string>): T {
   if (names.size === 0 || unfoldRun(node)) return node
   if (isFootnote(node)) {
@@ -100,25 +100,28 @@ export function renameFootnotes<T extends RichTextNode>(node: T, names: Readonly
 
 // ---- the notes at the end ----
 
-/** Where the notes at the end of a joined text come from both, they stand there in the order in which the text names them. */
-export function orderFootnotes(joined: RichTextDocument, writers: readonly RichTextDocument[]): RichTextDocument {
-  const { content = [] } = joined
+/**
+ * Sorts the footnotes at the end of a merged document by their first reference, unless they are in the order of one of
+ * its versions.
+ */
+export function orderFootnotes(merged: RichTextDocument, versions: readonly RichTextDocument[]): RichTextDocument {
+  const { content = [] } = merged
   const end = content.findLastIndex((node) => !isDefinition(node) && !isBlank(node)) + 1
   const start = content.findIndex((node, index) => index >= end && isDefinition(node))
-  // A blank line goes with the note before it: then an editor has only to add what is new, and the box somebody writes in stays.
+  // A blank line stays with the footnote before it. This keeps changes small, and the cursor in its footnote.
   const notes: [RichTextNode, ...RichTextNode[]][] = []
   for (const node of start === -1 ? [] : content.slice(start)) {
     if (isDefinition(node)) notes.push([node])
     else notes.at(-1)?.push(node)
   }
   const found = notes.map(([node]) => identifierOf(node))
-  const isAsIn = ({ content = [] }: RichTextDocument) =>
+  const hasSameOrderAs = ({ content = [] }: RichTextDocument) =>
     found.join('\n') === content.filter(isDefinition).slice(-found.length).map(identifierOf).join('\n')
-  if (notes.length < 2 || writers.some(isAsIn)) return joined
-  const order = computeFootnoteOrder(joined)
+  if (notes.length < 2 || versions.some(hasSameOrderAs)) return merged
+  const order = computeFootnoteOrder(merged)
   const placeOf = ([node]: [RichTextNode, ...RichTextNode[]]) => order.get(identifierOf(node)) ?? order.size + 1
   const sorted = notes.sort((one, other) => placeOf(one) - placeOf(other))
-  return { ...joined, content: [...content.slice(0, start), ...sorted.flat()] }
+  return { ...merged, content: [...content.slice(0, start), ...sorted.flat()] }
 }
 
 const isDefinition = ({ type }: RichTextNode) => type === 'footnoteDefinition'

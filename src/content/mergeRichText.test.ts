@@ -7,9 +7,9 @@ import { mergeRichText } from './mergeRichText'
 import { toCanonicalForm } from './richTextPatch/canonicalForm'
 
 /*
- * Notes in one line: `a:some words / [b:first, c:second [d:below]] / (e:quoted) / --- / {f:1 | g:2; h:3 | i:4}`. The
- * letter before the colon is the block's id. `#` before it makes a heading, `x` a ticked task. A cell that begins with `>`
- * reaches over the next column, one with `_` over the next row.
+ * Notation for notes in one line: `a:some words / [b:first, c:second [d:below]] / (e:quoted) / --- / {f:1 | g:2; h:3 |
+ * i:4}`. The letter before the colon is the block id. `#` before it marks a heading, `x` a completed task. Table cells
+ * that start with `>` span two columns, those with `_` two rows.
  */
 
 function read(source: string): RichTextDocument {
@@ -17,12 +17,12 @@ function read(source: string): RichTextDocument {
   const blocks = (end: string): RichTextNode[] => {
     const found: RichTextNode[] = []
     while (at < source.length && !end.includes(source[at] as string)) {
-      const sign = source[at] as string
-      if (sign === ' ' || sign === '/') at += 1
-      else if (sign === '[') found.push(list())
-      else if (sign === '(')
+      const character = source[at] as string
+      if (character === ' ' || character === '/') at += 1
+      else if (character === '[') found.push(list())
+      else if (character === '(')
         found.push({ type: 'blockquote', attrs: { blockId: `q${++at}` }, content: blocks(')') }, skip())
-      else if (sign === '{') found.push(table())
+      else if (character === '{') found.push(table())
       else if (source.startsWith('---', at)) found.push({ type: 'horizontalRule' }, skip(3))
       else found.push(text())
     }
@@ -61,7 +61,7 @@ function read(source: string): RichTextDocument {
         at += 1
         const [signs = ''] = /^[ >_]*/.exec(source.slice(at)) ?? []
         at += signs.length
-        const [colspan, rowspan] = ['>', '_'].map((sign) => signs.split(sign).length)
+        const [colspan, rowspan] = ['>', '_'].map((character) => signs.split(character).length)
         cells.push({ type: 'tableCell', attrs: { colspan, rowspan }, content: blocks('|;}') })
       } while (source[at] === '|')
       rows.push({ type: 'tableRow', content: cells })
@@ -104,9 +104,9 @@ function write({ type, attrs, content = [], text }: RichTextNode): string {
   }
 }
 
-const clash = 'clash'
+const conflict = 'clash'
 
-function join(
+function merge(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
@@ -115,7 +115,7 @@ function join(
   const { doc, clashes } = mergeRichText(base, own, other, sent)
   if (clashes) {
     expect(doc).toBe(own)
-    return clash
+    return conflict
   }
   getInlineImageSchema().nodeFromJSON(doc).check()
   return write(doc)
@@ -125,22 +125,28 @@ const table = '{a:1 | b:2; c:3 | d:4}'
 
 test.each([
   ['two paragraphs changed', 'a:1 / b:2 / c:3', 'a:one / b:2 / c:3', 'a:1 / b:2 / c:three', 'one / 2 / three'],
-  ['the same paragraph changed', 'a:1 / b:2', 'a:one / b:2', 'a:uno / b:2', clash],
+  ['the same paragraph changed', 'a:1 / b:2', 'a:one / b:2', 'a:uno / b:2', conflict],
   ['the same change', 'a:1 / b:2', 'a:one / b:2', 'a:one / b:two', 'one / two'],
-  ['one removed it, the other left it alone', 'a:1 / b:2', 'b:2', 'a:1 / b:two', 'two'],
-  ['one removed it, the other changed it', 'a:1 / b:2 / c:3', 'a:1 / c:3', 'a:1 / b:two / c:3', '1 / two / 3'],
-  ['everything is gone', 'a:1 / b:2', 'b:2', 'a:1', ''],
+  ['removed by one, unchanged by the other', 'a:1 / b:2', 'b:2', 'a:1 / b:two', 'two'],
+  ['removed by one, changed by the other', 'a:1 / b:2 / c:3', 'a:1 / c:3', 'a:1 / b:two / c:3', '1 / two / 3'],
+  ['both remove a different paragraph', 'a:1 / b:2', 'b:2', 'a:1', ''],
   ['both add at the end', 'a:1', 'a:1 / n:new / m:more', 'a:1 / x:their / y:s', '1 / new / more / their / s'],
-  ['something new behind what is gone', 'a:1 / b:2 / c:3', 'a:1 / b:2 / n:new / c:3', 'a:1 / c:3', '1 / new / 3'],
+  ['a new paragraph after a removed one', 'a:1 / b:2 / c:3', 'a:1 / b:2 / n:new / c:3', 'a:1 / c:3', '1 / new / 3'],
   ['moved by one, changed by the other', 'a:1 / b:2 / c:3', 'b:2 / c:3 / a:1', 'a:one / b:2 / c:3', '2 / 3 / one'],
   [
-    'a moved section takes a new line along',
+    'a new line in a moved section',
     '#h:head / a:1 / b:2 / c:3 / d:4 / e:5',
     'c:3 / d:4 / e:5 / #h:head / a:1 / b:2',
     '#h:head / a:1 / n:new / b:2 / c:3 / d:4 / e:5',
     '3 / 4 / 5 / #head / 1 / new / 2',
   ],
-  ['put behind each other', 'a:1 / b:2 / c:3 / d:4', 'b:2 / c:3 / a:1 / d:4', 'a:1 / d:4 / b:2 / c:3', null],
+  [
+    'both move paragraphs in different ways',
+    'a:1 / b:2 / c:3 / d:4',
+    'b:2 / c:3 / a:1 / d:4',
+    'a:1 / d:4 / b:2 / c:3',
+    null,
+  ],
   ['a heading made of a changed line', 'a:1 / b:2', '#a:1 / b:2', 'a:one / b:2', '#one / 2'],
   ['dividers', 'a:1 / --- / b:2 / --- / c:3', 'a:1 / b:2 / --- / c:3', 'a:1 / --- / n:new / b:2 / --- / c:3', null],
   [
@@ -152,18 +158,30 @@ test.each([
   ],
   ['both put in a divider', 'a:1 / b:2', 'a:1 / --- / b:2', 'a:1 / --- / b:two', '1 / --- / two'],
   ['items of a list', '[a:1, b:2, c:3]', '[a:one, b:2, c:3, n:new]', '[a:1, c:three]', '[one, three, new]'],
-  ['a list that is gone, but for a changed item', 'a:0 / [b:1, c:2]', 'a:0', 'a:0 / [b:1, c:two]', '0 / [two]'],
+  ['a removed list with a changed item', 'a:0 / [b:1, c:2]', 'a:0', 'a:0 / [b:1, c:two]', '0 / [two]'],
   ['an item indented, its text changed', '[a:1, b:2]', '[a:1 [b:2]]', '[a:1, b:two]', '[1 [two]]'],
-  ['an item below one that is gone', '[a:1 [b:2], c:3]', '[c:3]', '[a:1 [b:2, n:new], c:3]', '[1 [new], 3]'],
-  ['a list parted, and continued', '[a:1, b:2]', '[a:1] / n:new / [b:2]', '[a:1, b:2, c:3]', '[1] / new / [2, 3]'],
-  ['a list dissolved, and continued', '[a:1, b:2]', 'a:1 / b:2', '[a:1, b:2, c:3]', '1 / 2 / [3]'],
-  ['a line made an item, another below', 'a:1 / b:2', '[a:1] / b:2', 'a:1 / n:new / b:2', '[1] / new / 2'],
-  ['a quote undone, and continued', '(a:1 / b:2)', 'a:1 / b:2', '(a:1 / b:2 / n:new)', '1 / 2 / new'],
-  ['a tick, and another text', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o a:one, o b:2]', '[x one, o 2]'],
-  ['a ticked task that is gone', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o b:2]', '[x 1, o 2]'],
+  ['a new item below a removed one', '[a:1 [b:2], c:3]', '[c:3]', '[a:1 [b:2, n:new], c:3]', '[1 [new], 3]'],
+  [
+    'a list split by one, extended by the other',
+    '[a:1, b:2]',
+    '[a:1] / n:new / [b:2]',
+    '[a:1, b:2, c:3]',
+    '[1] / new / [2, 3]',
+  ],
+  ['a list reversed into paragraphs, and extended', '[a:1, b:2]', 'a:1 / b:2', '[a:1, b:2, c:3]', '1 / 2 / [3]'],
+  [
+    'a paragraph reversed into an item, and a new one below',
+    'a:1 / b:2',
+    '[a:1] / b:2',
+    'a:1 / n:new / b:2',
+    '[1] / new / 2',
+  ],
+  ['a quote removed by one, extended by the other', '(a:1 / b:2)', 'a:1 / b:2', '(a:1 / b:2 / n:new)', '1 / 2 / new'],
+  ['a completed task with changed text', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o a:one, o b:2]', '[x one, o 2]'],
+  ['a task completed by one, removed by the other', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o b:2]', '[x 1, o 2]'],
   ['bullets become tasks, one more arrives', '[a:1]', '[o a:1]', '[a:1, b:2]', '[o 1, o 2]'],
   ['cells of a table', table, '{a:one | b:2; c:3 | d:4}', '{a:1 | b:2; c:3 | d:four}', '{one | 2; 3 | four}'],
-  ['the same cell', table, '{a:one | b:2; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', clash],
+  ['the same cell', table, '{a:one | b:2; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', conflict],
   [
     'a new row and a new column',
     table,
@@ -171,142 +189,142 @@ test.each([
     '{x:x | a:1 | b:2; y:y | c:3 | d:4}',
     '{x | 1 | 2;  | new | more; y | 3 | 4}',
   ],
-  ['a row that is gone, a cell changed beside it', table, '{a:1 | b:2}', '{a:one | b:2; c:3 | d:4}', '{one | 2}'],
-  ['a row that is gone, a cell changed in it', table, '{a:1 | b:2}', '{a:1 | b:2; c:3 | d:four}', '{1 | 2; 3 | four}'],
-  ['a column that is gone', table, '{b:2; d:4}', '{a:1 | b:2; c:3 | d:four}', '{2; four}'],
+  ['a removed row, and a changed cell in another row', table, '{a:1 | b:2}', '{a:one | b:2; c:3 | d:4}', '{one | 2}'],
+  ['a removed row with a changed cell', table, '{a:1 | b:2}', '{a:1 | b:2; c:3 | d:four}', '{1 | 2; 3 | four}'],
+  ['a removed column', table, '{b:2; d:4}', '{a:1 | b:2; c:3 | d:four}', '{2; four}'],
   [
-    'a table that is gone, a cell changed in it',
+    'a removed table with a changed cell',
     `${table} / e:5`,
     'e:5',
     '{a:1 | b:2; c:3 | d:four} / e:5',
     '{1 | 2; 3 | four} / 5',
   ],
   [
-    'cells that became one, another changed',
+    'merged cells, and a change in another cell',
     table,
     '{> a:1 / b:2; c:3 | d:4}',
     '{a:1 | b:2; c:3 | d:four}',
     '{>1 / 2; 3 | four}',
   ],
   [
-    'cells that became one, both changed',
+    'merged cells, with changes in both',
     table,
     '{> a:1 / b:2; c:3 | d:4}',
     '{a:one | b:two; c:3 | d:4}',
     '{>one / two; 3 | 4}',
   ],
   [
-    'an empty cell that another took in, filled',
+    'an empty cell merged into another one, and filled',
     '{a:1 | b:; c:3 | d:4}',
     '{_a:1 / c:3 | b:; d:4}',
     '{a:1 | b:; c:3 / n:new | d:4}',
     '{_1 / 3 / new | ; 4}',
   ],
   [
-    'the same, with other words beside it',
+    'the same, with changed text in the other cell',
     '{a: | b:2; c:3 | d:4}',
     '{> b:2; c:3 | d:4}',
     '{a:one | b:2; c:3 | d:4}',
     '{>one / 2; 3 | 4}',
   ],
   [
-    'a cell that became two',
+    'a split cell',
     '{> a:1 / b:2; c:3 | d:4}',
     '{a:1 / b:2 | n:; c:3 | d:4}',
     '{> a:1 / b:two; c:3 | d:4}',
     '{1 / two | ; 3 | 4}',
   ],
   [
-    'a new row and a new column below one that reaches far',
+    'a new row and column in a table with merged cells',
     '{> a:1; c:3 | d:4}',
     '{> a:1 | n:; c:3 | d:4 | m:new; o: | p: | q:}',
     '{> a:1; c:three | d:4}',
     '{>1 | ; three | 4 | new;  |  | }',
   ],
   [
-    'a row that is gone there, a cell changed beside it',
+    'a removed row in a table with merged cells',
     '{> a:1; b:2 | c:3; d:4 | e:5}',
     '{> a:1; d:4 | e:5}',
     '{> a:one; b:2 | c:3; d:4 | e:five}',
     '{>one; 4 | five}',
   ],
   [
-    'a row that is gone there, a cell changed in it',
+    'the same, with a changed cell in the row',
     '{> a:1; b:2 | c:3; d:4 | e:5}',
     '{> a:1; d:4 | e:5}',
     '{> a:1; b:two | c:3; d:4 | e:5}',
-    clash,
+    conflict,
   ],
+  ['merged cells, and a new row', table, '{> a:1 / b:2; c:3 | d:4}', '{a:1 | b:2; c:3 | d:4; n:new | m:}', conflict],
   [
-    'cells that became one, and a new row',
-    table,
-    '{> a:1 / b:2; c:3 | d:4}',
-    '{a:1 | b:2; c:3 | d:4; n:new | m:}',
-    clash,
-  ],
-  [
-    'the same cells that became one for both',
+    'the same cells merged by both',
     table,
     '{> a:1 / b:2; c:3 | d:4}',
     '{> a:1 / b:2; c:3 | d:four}',
     '{>1 / 2; 3 | four}',
   ],
   [
-    'a paragraph that became the end of another',
+    'two paragraphs merged by one, changed by the other',
     'a:1 / b:two / c:3',
     'a:1two / c:3',
     'a:1 / b:two! / c:3',
     '1two! / 3',
   ],
+  ['the same, with a space between them', 'a:1 / b:two words', 'a:1 two words', 'a:one / b:two words', 'one two words'],
+  ['several paragraphs joined', 'a:1 / b:two / c:three', 'a:1twothree', 'a:1 / b:two! / c:three!', '1two!three!'],
+  ['two list items joined', '[a:1, b:two [c:3]]', '[a:1two [c:3]]', '[a:1, b:two! [c:3]]', '[1two! [3]]'],
+  ['a new paragraph between two merged ones', 'a:1 / b:two', 'a:1two', 'a:1 / n:new / b:two!', '1two! / new'],
+  ['two paragraphs merged, both users added text at the end', 'a:1 / b:two', 'a:1two?', 'a:1 / b:two!', conflict],
   [
-    'the same, with a space, and words in the first',
-    'a:1 / b:two words',
-    'a:1 two words',
-    'a:one / b:two words',
-    'one two words',
+    'a removed paragraph whose short text also ends another word',
+    'a:1 / b:a',
+    'a:1 banana',
+    'a:1 / b:a pear',
+    '1 banana / a pear',
   ],
-  ['several that became one', 'a:1 / b:two / c:three', 'a:1twothree', 'a:1 / b:two! / c:three!', '1two!three!'],
   [
-    'an item that became the end of another',
-    '[a:1, b:two [c:3]]',
-    '[a:1two [c:3]]',
-    '[a:1, b:two! [c:3]]',
-    '[1two! [3]]',
-  ],
-  ['a new line between two that became one', 'a:1 / b:two', 'a:1two', 'a:1 / n:new / b:two!', '1two! / new'],
-  ['two that became one, both wrote at its end', 'a:1 / b:two', 'a:1two?', 'a:1 / b:two!', clash],
-  ['a short word that another ends with', 'a:1 / b:a', 'a:1 banana', 'a:1 / b:a pear', '1 banana / a pear'],
-  [
-    'a paragraph divided, and continued',
+    'a paragraph split by one, extended by the other',
     'a:one two / b:3',
     'a:one / n:two / b:3',
     'a:one two! / b:3',
     'one / two! / 3',
   ],
   [
-    'one that got another beginning',
+    'a paragraph split by one, with new text at its start',
     'a:one two / b:3',
     'a:one / n:two / b:3',
     'a:so one two / b:3',
     'so one / two / 3',
   ],
-  ['one divided, and joined with the next', 'a:one two / b:3', 'a:one / n:two / b:3', 'a:one two3!', 'one / two3!'],
-  ['one divided in two places', 'a:one two three', 'a:one / n:two three', 'a:one two / m:three', 'one / two / three'],
   [
-    'an item divided, and continued',
+    'a paragraph split by one, merged with the next by the other',
+    'a:one two / b:3',
+    'a:one / n:two / b:3',
+    'a:one two3!',
+    'one / two3!',
+  ],
+  [
+    'a paragraph split in two places',
+    'a:one two three',
+    'a:one / n:two three',
+    'a:one two / m:three',
+    'one / two / three',
+  ],
+  [
+    'a list item split by one, extended by the other',
     '[a:one two [b:3]]',
     '[a:one, n:two [b:3]]',
     '[a:one two! [b:3]]',
     '[one, two! [3]]',
   ],
-  ['cut and pasted, with another id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', clash],
-])('%s', (_, base, own, other, expected) => {
+  ['a paragraph pasted with a new id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', conflict],
+])('merges blocks: %s', (_, base, own, other, expected) => {
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
-  const joined = join(before, mine, theirs)
-  if (expected !== null) expect(joined).toBe(expected)
-  expect(join(before, theirs, mine).split(/[ /]+/).sort()).toEqual(joined.split(/[ /]+/).sort())
-  expect(join(before, mine, before)).toBe(write(mine))
-  expect(join(before, before, theirs)).toBe(write(theirs))
+  const merged = merge(before, mine, theirs)
+  if (expected !== null) expect(merged).toBe(expected)
+  expect(merge(before, theirs, mine).split(/[ /]+/).sort()).toEqual(merged.split(/[ /]+/).sort())
+  expect(merge(before, mine, before)).toBe(write(mine))
+  expect(merge(before, before, theirs)).toBe(write(theirs))
 })
 
 test.each([
@@ -317,25 +335,19 @@ test.each([
     'a:1 x / b:2 x more / c:3 x',
     '1 y / 2 x more / 3 y',
   ],
+  ['a cell, and its neighbour', table, '{a:one | b:two; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', '{uno | two; 3 | 4}'],
   [
-    'a cell, and the one beside it',
-    table,
-    '{a:one | b:two; c:3 | d:4}',
-    '{a:uno | b:2; c:3 | d:4}',
-    '{uno | two; 3 | 4}',
-  ],
-  [
-    'an item of a list that has grown',
+    'an item of a list to which both add items',
     '[a:1, b:2]',
     '[a:one, b:2, n:new]',
     '[a:uno, b:2, m:more]',
     '[uno, 2, new, more]',
   ],
-  ['a line that was divided', 'a:one two / b:3', 'a:one / n:two? / b:three', 'a:one two! / b:3', 'one / two! / three'],
-  ['a line that took in the next one', 'a:1 / b:two / c:3', 'a:1two? / c:three', 'a:1 / b:two! / c:3', '1two! / three'],
-  ['words that were put elsewhere', 'a:one two six / b:3', 'a:one / b:two six 3', 'a:one two six more / b:3', null],
-  ['a line that has become a heading', 'a:1 / b:2', '#a:one / b:two', 'a:uno / b:2', null],
-])('where both wrote in one block, the text is the other’s but for all else: %s', (_, base, own, other, expected) => {
+  ['a split line', 'a:one two / b:3', 'a:one / n:two? / b:three', 'a:one two! / b:3', 'one / two! / three'],
+  ['a line merged with the next one', 'a:1 / b:two / c:3', 'a:1two? / c:three', 'a:1 / b:two! / c:3', '1two! / three'],
+  ['text moved to another line', 'a:one two six / b:3', 'a:one / b:two six 3', 'a:one two six more / b:3', null],
+  ['a line reversed into a heading', 'a:1 / b:2', '#a:one / b:two', 'a:uno / b:2', null],
+])('keeps the conflicting block of the other version and merges all others: %s', (_, base, own, other, expected) => {
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
   const rest = mergeRichText(before, mine, theirs).readRest?.()
   expect(rest && write(rest)).toBe(expected)
@@ -343,17 +355,17 @@ test.each([
 
 test.each([
   ['a word', 'one two', '*one* two', 'one two more', '*one* two more'],
-  ['a line, written in at its middle', 'one two', '*one two*', 'one and two', '*one* and* two*'],
-  ['a word that goes on', 'one two', 'one *two*', 'one twofold', 'one *two*fold'],
-  ['a word that is gone', 'one two six', 'one *two* six', 'one six!', 'one six!'],
-  ['new words with looks of their own', 'one two', '*one* two', 'one two _more_', '*one* two _more_'],
-  ['what was bold', '*one* two', 'one two', '*one* two more', 'one two more'],
-  ['two looks, and no other words', 'one two', '*one* two', '_one two_', '^one^_ two_'],
+  ['a line with new text in its middle', 'one two', '*one two*', 'one and two', '*one* and* two*'],
+  ['a word with letters appended', 'one two', 'one *two*', 'one twofold', 'one *two*fold'],
+  ['a removed word', 'one two six', 'one *two* six', 'one six!', 'one six!'],
+  ['new text with formatting', 'one two', '*one* two', 'one two _more_', '*one* two _more_'],
+  ['removed formatting', '*one* two', 'one two', '*one* two more', 'one two more'],
+  ['formatting by both', 'one two', '*one* two', '_one two_', '^one^_ two_'],
   ['code and a color', 'one two', '`one` two', '~one~ two more', '#one# two more'],
-  ['a link, and a break behind it', 'one two', '[one] two', 'one two|', '[one] two|'],
-  ['both wrote', 'one two', '*one* two more', 'one two!', null],
-])('the looks that one has given to a line stay with what the other writes there: %s', (_, ...texts) => {
-  const looks: Record<string, RichTextMark[]> = {
+  ['a link, and a line break after it', 'one two', '[one] two', 'one two|', '[one] two|'],
+  ['text by both', 'one two', '*one* two more', 'one two!', null],
+])('merges formatting with text changes in the same line: %s', (_, ...texts) => {
+  const marksBySymbol: Record<string, RichTextMark[]> = {
     '*': [{ type: 'bold' }],
     _: [{ type: 'italic' }],
     '^': [{ type: 'bold' }, { type: 'italic' }],
@@ -363,8 +375,10 @@ test.each([
     '[': [{ type: 'link', attrs: { href: 'https://example.com' } }],
   }
   const line = (text: string): RichTextDocument => {
-    const content = [...text.matchAll(/([*_^`~#[])(.*?)[*_^`~#\]]|[^*_^`~#[|]+|\|/g)].map(([all, sign, words]) =>
-      all === '|' ? { type: 'hardBreak' } : { type: 'text', ...(sign && { marks: looks[sign] }), text: words ?? all },
+    const content = [...text.matchAll(/([*_^`~#[])(.*?)[*_^`~#\]]|[^*_^`~#[|]+|\|/g)].map(([all, character, words]) =>
+      all === '|'
+        ? { type: 'hardBreak' }
+        : { type: 'text', ...(character && { marks: marksBySymbol[character] }), text: words ?? all },
     )
     return toCanonicalForm({ type: 'doc', content: [{ type: 'paragraph', attrs: { blockId: 'a' }, content }] })
   }
@@ -382,12 +396,12 @@ test.each([
     expect(clashes ? null : doc).toEqual(expected)
     if (!expected) continue
     getInlineImageSchema().nodeFromJSON(doc).check()
-    // An answer got lost, and the writer has gone on meanwhile.
+    // The response to the first save was lost, and the user has continued typing.
     expect(mergeRichText(base, mine, doc, [mine]).doc).toEqual(doc)
   }
 })
 
-/** Lines of `readLine`, and the notes at their end: `one^1 / two^2 // first, second`. */
+/** Notation: lines of `readLine`, then the footnotes: `one^1 / two^2 // first, second`. */
 function readFootnotes(source: string): RichTextDocument {
   const [lines = '', notes = ''] = source.split(' // ')
   const text = lines.split(' / ').flatMap((line, at) => {
@@ -401,7 +415,7 @@ function readFootnotes(source: string): RichTextDocument {
   return { type: 'doc', content: [...text, ...content] }
 }
 
-/** With the notes where readers find them, and how many there are. */
+/** Replaces references with the text of their footnote, and adds the number of footnotes. */
 function writeFootnotes({ content = [] }: RichTextDocument): string {
   const notes = content.filter(({ type }) => type === 'footnoteDefinition').map(({ attrs }) => attrs)
   const noteOf = (identifier: unknown) => notes.find((note) => note?.identifier === identifier)?.content
@@ -412,7 +426,7 @@ function writeFootnotes({ content = [] }: RichTextDocument): string {
 
 test.each([
   ['both add one', 'a / b', 'a / b^1 // 1:of b', 'a^1 / b // 1:of a', 'a(of a) / b(of b) // 2'],
-  ['both begin one', 'a / b', 'a / b^1 // 1:', 'a^1 / b // 1:', 'a() / b() // 2'],
+  ['both add an empty one', 'a / b', 'a / b^1 // 1:', 'a^1 / b // 1:', 'a() / b() // 2'],
   [
     'beside an earlier one',
     'a^1 / b / c / d // 1:old',
@@ -421,21 +435,21 @@ test.each([
     'a(old) / b(of b) / c(of c) / d(of d) // 4',
   ],
   [
-    'one that has arrived with another number',
+    'one that the server has renumbered',
     'a / b',
     'a / b^1 // 1:of b',
     'a^1 / b^2 // 1:of a, 2:',
     'a(of a) / b(of b) // 2',
   ],
   [
-    'one that is being written while it gets another number',
+    'one renumbered while its user types it',
     'a / b^1 // 1:',
     'a / b^1 // 1:of b',
     'a^1 / b^2 // 1:of a, 2:',
     'a(of a) / b(of b) // 2',
   ],
   [
-    'one before another in a line',
+    'one before another one in the same line',
     'a^1 / b // 1:old',
     'a^1 / b // 1:older',
     '^2a^1 / b // 2:new, 1:old',
@@ -449,13 +463,13 @@ test.each([
     'a(new) / b(new) / c(new) // 1',
   ],
   [
-    'in a line that the other goes on with',
+    'in a line that the other user extends',
     'a fact here / b',
     'a fact^1 here / b // 1:of a',
     'a fact here and there / b^1 // 1:of b',
     'a fact(of a) here and there / b(of b) // 2',
   ],
-])('two new footnotes of one number stay two: %s', (_, ...texts) => {
+])('keeps two new footnotes with the same number apart: %s', (_, ...texts) => {
   const expected = texts.pop()
   const [base, own, other] = texts.map(readFootnotes) as [RichTextDocument, RichTextDocument, RichTextDocument]
   for (const [mine, theirs] of [
@@ -463,15 +477,15 @@ test.each([
     [other, own],
   ] as const) {
     const { doc, clashes } = mergeRichText(base, mine, theirs)
-    expect(clashes ? clash : writeFootnotes(doc)).toBe(expected)
+    expect(clashes ? conflict : writeFootnotes(doc)).toBe(expected)
     const notes = doc.content?.filter(({ type }) => type === 'footnoteDefinition').map(identifierOf)
     expect(notes).toEqual([...computeFootnoteOrder(doc).keys()])
-    // An answer got lost.
+    // The response to the first save was lost.
     expect(mergeRichText(base, mine, doc).doc).toEqual(doc)
   }
 })
 
-/** `$x$` is a formula, `<9>` a picture of that width, `^1` a reference to a footnote. */
+/** Notation: `$x$` is a formula, `<9>` an image with that width, `^1` a footnote reference. */
 function readLine(text: string): RichTextDocument {
   const content = [...text.matchAll(/\$(.*?)\$|<(.*?)>|\^(\d)|[^$<^]+/g)].map(([words, latex, width, identifier]) => {
     if (latex) return { type: 'mathInline', attrs: { latex } }
@@ -484,12 +498,12 @@ function readLine(text: string): RichTextDocument {
 test.each([
   ['a larger picture', '<9>one', '<12>one', '<9>one two', '<12>one two'],
   ['a larger picture, and words right before it', 'one<9>', 'one<12>', 'one two<9>', 'one two<12>'],
-  ['a formula that is gone', 'so $x$ is', 'so $x+1$ is', 'so it is', null],
+  ['a removed formula', 'so $x$ is', 'so $x+1$ is', 'so it is', null],
   ['the same formula', 'so $x$ is', 'so $x+1$ is', 'so $x+2$ is', null],
   ['two formulas', 'so $x$ is $y$', 'so $x+1$ is $y$', 'so $x$ is $y+1$', 'so $x+1$ is $y+1$'],
   ['a word', 'foo starts here', 'bar starts here', 'foo starts here and goes on', 'bar starts here and goes on'],
   [
-    'a word wherever it stands',
+    'all occurrences of a word',
     'foo and foo or so',
     'bar and bar or so',
     'foo and foo or so on',
@@ -499,12 +513,12 @@ test.each([
   ['different words', 'foo is not here', 'bar is not here', 'foo is not there', 'bar is not there'],
   ['a new formula', 'one two three', 'one$x$ two three', 'one two three four', 'one$x$ two three four'],
   ['a new formula where the other writes', 'one two', 'one two$x$', 'one two three', null],
-  ['neighbours', 'a big dog', 'a small dog', 'a big cat', null],
-  ['the word behind which the other writes', 'here is foo', 'here is bar', 'here is foo and more', null],
-  ['the word in which the other writes', 'here foo is', 'here bar is', 'here food is', null],
-  ['both write, each elsewhere', 'one two three', 'so one two three', 'one two three four', null],
-  ['one of the words that the other removes', 'one two three four', 'one 2 three four', 'one four', null],
-])('what one corrects in a line stays with what the other writes there: %s', (_, ...texts) => {
+  ['neighbouring words', 'a big dog', 'a small dog', 'a big cat', null],
+  ['a word after which the other user types', 'here is foo', 'here is bar', 'here is foo and more', null],
+  ['a word that the other user extends', 'here foo is', 'here bar is', 'here food is', null],
+  ['insertions by both in different places', 'one two three', 'so one two three', 'one two three four', null],
+  ['a word that the other user removes', 'one two three four', 'one 2 three four', 'one four', null],
+])('merges corrections with text that the other user adds to the same line: %s', (_, ...texts) => {
   const [base, own, other, expected] = texts.map((text) => text && readLine(text)) as [
     RichTextDocument,
     RichTextDocument,
@@ -518,38 +532,38 @@ test.each([
     const { doc, clashes } = mergeRichText(base, mine, theirs)
     expect(clashes ? null : doc).toEqual(expected)
     if (!expected) continue
-    // An answer got lost, and the writer has gone on meanwhile.
+    // The response to the first save was lost, and the user has continued typing.
     expect(mergeRichText(base, mine, doc, [mine]).doc).toEqual(doc)
   }
 })
 
-test('marks stand in the order in which the editor writes them', () => {
+test('uses the same order of marks as the editor', () => {
   expect(Object.keys(getInlineImageSchema().marks)).toEqual(markOrder)
 })
 
-test('what the server holds as this writer sent it was changed by nobody else', () => {
+test('recognizes text that this user has already sent', () => {
   const [base, own, other, sent] = [
     'a:1 / b:2',
     'a:one more / b:2',
     'a:one / n:new / b:two',
     'a:one / n:new / b:2',
   ].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument, RichTextDocument]
-  expect(join(base, own, other)).toBe(clash)
-  expect(join(base, own, other, sent)).toBe('one more / two')
+  expect(merge(base, own, other)).toBe(conflict)
+  expect(merge(base, own, other, sent)).toBe('one more / two')
 
-  // Somebody has corrected a word in it since.
+  // Another user has corrected a word since.
   const lines = ['a:foo here', 'a:foo here and there', 'a:bar here and', 'a:foo here and'].map(read)
-  expect(join(...(lines as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('bar here and there')
+  expect(merge(...(lines as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('bar here and there')
 
-  // Somebody has joined the line with the next one since.
+  // Another user has joined the line with the next one since.
   const texts = ['a:1 / b:two', 'a:1 more and more / b:two', 'a:1 moretwo', 'a:1 more / b:two'].map(read)
-  expect(join(...(texts as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('1 more and moretwo')
+  expect(merge(...(texts as [RichTextDocument, RichTextDocument, RichTextDocument]))).toBe('1 more and moretwo')
 })
 
 test.each([
   ['a paragraph', 'a:1 / b:two / c:3', 'a:1 / c:3', 'a:1 / c:3 / b:two', 'a:1 / b:two! / c:3', '1 / 3 / two!'],
   [
-    'where an empty line was left',
+    'an empty line in its old place',
     'a:1 / b:two / c:3',
     'a:1 / n: / c:3',
     'a:1 / n: / c:3 / b:two',
@@ -557,7 +571,7 @@ test.each([
     '1 /  / 3 / two!',
   ],
   [
-    'several, one of them the first',
+    'several paragraphs, including the first',
     'a:1 / b:two / c:3 / d:4',
     'd:4',
     'd:4 / a:1 / b:two / c:3',
@@ -580,9 +594,9 @@ test.each([
     'a:0 / [c:two!] / d:3',
     '0 / 3 / [1, two!]',
   ],
-  ['one that both have changed', 'a:1 / b:two', 'a:1', 'b:one / a:1', 'a:1 / b:two!', clash],
-  ['one that is only there again', 'a:1 / b:two', 'a:1', 'a:1 / b:two', 'a:1 / b:two!', '1 / two!'],
-])('what was cut, and put elsewhere a save later, takes along what was written in it: %s', (_, ...texts) => {
+  ['a paragraph changed by both', 'a:1 / b:two', 'a:1', 'b:one / a:1', 'a:1 / b:two!', conflict],
+  ['a paragraph pasted at its old position', 'a:1 / b:two', 'a:1', 'a:1 / b:two', 'a:1 / b:two!', '1 / two!'],
+])('merges text changes into a block that was cut, saved, and pasted elsewhere: %s', (_, ...texts) => {
   const expected = texts.pop()
   const [earlier, base, own, other] = texts.map(read) as [
     RichTextDocument,
@@ -595,11 +609,11 @@ test.each([
     [other, own],
   ] as const) {
     const { doc, clashes } = mergeRichText(base, mine, theirs, [], () => [earlier, base])
-    expect(clashes ? clash : write(doc)).toBe(expected)
+    expect(clashes ? conflict : write(doc)).toBe(expected)
   }
 })
 
-/** Changes a note at random, as writers do. Every word that it writes exists once. */
+/** Changes a note at random, as users do. Each inserted word is unique. */
 function change(document: RichTextDocument, random: (below: number) => number, mark: string): RichTextDocument {
   const next = structuredClone(document)
   let count = 0
@@ -610,13 +624,13 @@ function change(document: RichTextDocument, random: (below: number) => number, m
     attrs: { blockId: id() },
     content: [{ type: 'text', text }],
   })
-  const places = (node: RichTextNode = next): { parent: RichTextNode; at: number }[] =>
+  const positions = (node: RichTextNode = next): { parent: RichTextNode; at: number }[] =>
     (node.content ?? []).flatMap((child, index) =>
       child.type === 'text'
         ? []
         : [
             ...(node.type.startsWith('table') && node.type !== 'tableCell' ? [] : [{ parent: node, at: index }]),
-            ...places(child),
+            ...positions(child),
           ],
     )
   const pick = <T>(items: T[]) => items[random(items.length)]
@@ -624,12 +638,12 @@ function change(document: RichTextDocument, random: (below: number) => number, m
   const textOf = (node: RichTextNode) => node.content?.[0]?.text ?? ''
   const takeOut = ({ parent, at }: { parent: RichTextNode; at: number }) =>
     (parent.content ?? []).splice(at, 1)[0] as RichTextNode
-  /** What would break the schema is left alone, as editors do. */
+  /** Editors don't allow removals that would violate the schema. */
   const mayLeave = ({ parent, at }: { parent: RichTextNode; at: number }) =>
     (parent.content?.length ?? 0) > 1 && !(parent.type === 'listItem' && at === 0)
 
   for (let step = 0; step < 1 + random(4); step += 1) {
-    const place = pick(places()) as { parent: RichTextNode; at: number }
+    const place = pick(positions()) as { parent: RichTextNode; at: number }
     const siblings = place.parent.content as RichTextNode[]
     const node = siblings[place.at] as RichTextNode
     const isText = node.type === 'paragraph'
@@ -648,7 +662,7 @@ function change(document: RichTextDocument, random: (below: number) => number, m
       takeOut(place)
     } else if (kind === 4 && mayLeave(place)) {
       takeOut(place)
-      const targets = places().filter(({ parent }) => isList(parent) === (node.type === 'listItem'))
+      const targets = positions().filter(({ parent }) => isList(parent) === (node.type === 'listItem'))
       const target = pick(targets) ?? place
       target.parent.content?.splice(target.at + 1, 0, node)
     } else if (kind === 5 && isText && textOf(node).includes(' ')) {
@@ -660,7 +674,7 @@ function change(document: RichTextDocument, random: (below: number) => number, m
       if (text) node.content = [{ type: 'text', text }]
       siblings.splice(place.at + 1, 1)
     } else if (kind === 8 && isList(place.parent) && siblings[place.at + 1]) {
-      // Backspace at the start of the next item.
+      // Simulates Backspace at the start of the next item.
       const last = node.content?.at(-1)
       const [line, ...below] = siblings[place.at + 1]?.content ?? []
       if (last?.type !== 'paragraph' || line?.type !== 'paragraph') continue
@@ -686,10 +700,10 @@ const longNote = read(
   ].join(' / '),
 )
 
-/** Also where two lines have become one without a space between them. */
+/** Also separates words of lines that were joined without a space. */
 const wordsIn = (text: string): string[] => text.match(/[a-z]+\d+/g) ?? []
 
-function dice(seed: number): (below: number) => number {
+function createRandom(seed: number): (below: number) => number {
   let state = seed
   return (below) => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -697,45 +711,45 @@ function dice(seed: number): (below: number) => number {
   }
 }
 
-test('whatever two writers do, no word is missing, none is there twice, and none comes back', () => {
+test('never loses, duplicates or restores a word, for random changes of two users', () => {
   const base = longNote
   const old = new Set(base.content?.map((node) => JSON.stringify(node)))
-  let joins = 0
+  let mergeCount = 0
   for (let seed = 1; seed <= 1500; seed += 1) {
-    const random = dice(seed)
+    const random = createRandom(seed)
     const own = change(base, random, 'own')
     const other = change(base, random, 'other')
-    const joined = join(base, own, other)
-    const turned = join(base, other, own)
-    const story = [seed, write(own), write(other), joined, turned].join('\n')
-    expect(joined === clash, story).toBe(turned === clash)
-    if (joined === clash) continue
-    joins += 1
+    const merged = merge(base, own, other)
+    const reversed = merge(base, other, own)
+    const details = [seed, write(own), write(other), merged, reversed].join('\n')
+    expect(merged === conflict, details).toBe(reversed === conflict)
+    if (merged === conflict) continue
+    mergeCount += 1
 
-    const words = wordsIn(joined)
-    expect(new Set(words).size, story).toBe(words.length)
-    expect(wordsIn(turned).sort(), story).toEqual([...words].sort())
+    const words = wordsIn(merged)
+    expect(new Set(words).size, details).toBe(words.length)
+    expect(wordsIn(reversed).sort(), details).toEqual([...words].sort())
     const [mine, theirs] = [own, other].map((text) => new Set(wordsIn(write(text)))) as [Set<string>, Set<string>]
     const written = [...mine, ...theirs].filter(
       (word) => /^o(wn|ther)/.test(word) || (mine.has(word) && theirs.has(word)),
     )
-    expect(words, story).toEqual(expect.arrayContaining(written))
+    expect(words, details).toEqual(expect.arrayContaining(written))
     const leftAlone = other.content?.filter((node) => old.has(JSON.stringify(node))).map(write) ?? []
     const removed = leftAlone.flatMap(wordsIn).filter((word) => !mine.has(word))
     expect(
       removed.filter((word) => words.includes(word)),
-      story,
+      details,
     ).toEqual([])
 
-    // An answer got lost: the server holds the joined text, and the writer sends the same once more.
-    const again = wordsIn(join(base, own, mergeRichText(base, own, other).doc))
-    expect(again, story).toEqual(expect.arrayContaining(written))
-    expect(new Set(again).size, story).toBe(again.length)
+    // The response was lost: the server has the merged text, and the client sends its version again.
+    const again = wordsIn(merge(base, own, mergeRichText(base, own, other).doc))
+    expect(again, details).toEqual(expect.arrayContaining(written))
+    expect(new Set(again).size, details).toBe(again.length)
   }
-  expect(joins).toBeGreaterThan(900)
+  expect(mergeCount).toBeGreaterThan(900)
 })
 
-test('whatever else two do who write in the same lines, nobody’s words are missing there, and none is there twice', () => {
+test('never loses or duplicates a word of the other user if both edit the same lines', () => {
   const withWord = (node: RichTextNode, id: string, word: string): RichTextNode => {
     const content = node.content?.map((child) => withWord(child, id, word))
     return {
@@ -745,9 +759,9 @@ test('whatever else two do who write in the same lines, nobody’s words are mis
         : content && { content }),
     }
   }
-  let rests = 0
+  let restCount = 0
   for (let seed = 1; seed <= 1500; seed += 1) {
-    const random = dice(seed)
+    const random = createRandom(seed)
     const id = 'abcdefghijklmnop'[random(16)] as string
     const [own, other] = ['own', 'other'].map((name) => withWord(change(longNote, random, name), id, `${name}0`)) as [
       RichTextDocument,
@@ -755,17 +769,17 @@ test('whatever else two do who write in the same lines, nobody’s words are mis
     ]
     const rest = mergeRichText(longNote, own, other).readRest?.()
     if (!rest) continue
-    rests += 1
+    restCount += 1
     getInlineImageSchema().nodeFromJSON(rest).check()
     const words = wordsIn(write(rest))
-    const story = [seed, write(own), write(other), write(rest)].join('\n')
-    expect(new Set(words).size, story).toBe(words.length)
+    const details = [seed, write(own), write(other), write(rest)].join('\n')
+    expect(new Set(words).size, details).toBe(words.length)
     const mine = new Set(wordsIn(write(own)))
     const theirs = wordsIn(write(other)).filter((word) => mine.has(word) || word.startsWith('other'))
-    expect(words, story).toEqual(expect.arrayContaining(theirs))
-    // An answer got lost, and the writer sends the same once more.
+    expect(words, details).toEqual(expect.arrayContaining(theirs))
+    // The response was lost, and the client sends its version again.
     const again = mergeRichText(longNote, own, rest).readRest?.()
-    expect(again && wordsIn(write(again)), story).toEqual(words)
+    expect(again && wordsIn(write(again)), details).toEqual(words)
   }
-  expect(rests).toBeGreaterThan(900)
+  expect(restCount).toBeGreaterThan(900)
 })

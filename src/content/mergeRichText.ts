@@ -1,9 +1,9 @@
 import { mergeOrder } from '@/lib/mergeOrder'
 import type { RichTextDocument, RichTextNode } from './formats'
 import {
-  begunFootnote,
+  containsChanges,
+  emptyFootnote,
   hasSameContent,
-  holdsChanges,
   isBlank,
   isTextLine,
   mergeBlock,
@@ -30,26 +30,29 @@ import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 import { isList, itemTypeOf } from './richTextPatch/operations'
 
-interface JoinedText {
+interface MergeResult {
   doc: RichTextDocument
-  /** Both wrote in the same block: the document is the writer's own, and the other's has to be kept beside it. */
+  /**
+   * Both versions changed the same block. `doc` is the user's own version then; the caller has to preserve the other
+   * one.
+   */
   clashes: boolean
   /**
-   * Where blocks clash: the other's text with all that the writer has changed in other blocks. null: it isn't clear what
-   * belongs together.
+   * Only with conflicts: merges all other blocks, and takes the conflicting ones from the other version. Returns null if
+   * text was moved into or out of them, so that the result would be ambiguous.
    */
   readRest?: () => RichTextDocument | null
 }
 
 /**
- * Joins what two writers have made of one rich-text note, block by block: what only one changed, added, moved or removed
- * is taken from that one, and what one removed and the other changed stays, as changed. A paragraph that one divided, made
- * a part of another, gave other looks or corrected in single words, and a table whose cells one has merged, are so with the
- * other's words. Blocks are known by their ids, so texts that are stored without any get theirs first (`withDerivedIds`).
+ * Merges two versions of a rich-text note, block by block. Changes, additions, moves and removals of one version are
+ * applied to the other. A block that one version removed and the other changed stays. Split and joined paragraphs,
+ * formatting, corrected words and merged table cells are combined with text changes of the other version. Blocks are
+ * identified by their id: texts stored without ids need `withDerivedIds` first.
  *
- * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
- * nobody else. `readEarlier` knows texts that both writers had before the base, the newest at the end: what one of them has
- * cut and put elsewhere since goes there with what the other wrote in it.
+ * `sent`: versions that this client has sent without receiving a response. Blocks of `other` that equal one of them
+ * weren't changed by another user. `readEarlier` returns common versions before the base, newest last, to find blocks
+ * that were cut and pasted between two saves.
  */
 export function mergeRichText(
   base: RichTextDocument,
@@ -57,26 +60,26 @@ export function mergeRichText(
   other: RichTextDocument,
   sent: readonly RichTextDocument[] = [],
   readEarlier?: () => readonly RichTextDocument[],
-): JoinedText {
+): MergeResult {
   const before = readEarlier ? restoreMovedBlocks(base, own, other, readEarlier) : base
-  const readSent = knowSent(sent)
+  const readSent = indexSentBlocks(sent)
   const isSent: IsSent = (name, node) => readSent(name).some((known) => isSameJson(known, node))
   const folded = alignTableShapes(alignFootnoteNumbers(foldRuns([before, own, other])))
-  const { documents, united } = alignParagraphSplits(folded, isSent)
-  const join = new Join(...documents, isSent, readSent)
-  const joined = join.run()
-  const isParted = documents.some((document, index) => document !== folded[index])
-  const isSound = joined && !(isParted && saysTwice(documents, joined))
-  const doc = isSound ? orderFootnotes(rejoinParagraphs(joined, united), [own, other]) : null
-  if (doc && join.clashing.size === 0) return { doc, clashes: false }
-  return { doc: own, clashes: true, readRest: () => (join.hasMovedWords() ? null : doc) }
+  const { documents, joinedLines } = alignParagraphSplits(folded, isSent)
+  const merge = new RichTextMerge(...documents, isSent, readSent)
+  const merged = merge.run()
+  const hasSplitParagraphs = documents.some((document, index) => document !== folded[index])
+  const isValid = merged && !(hasSplitParagraphs && hasDuplicateText(documents, merged))
+  const doc = isValid ? orderFootnotes(rejoinParagraphs(merged, joinedLines), [own, other]) : null
+  if (doc && merge.conflicting.size === 0) return { doc, clashes: false }
+  return { doc: own, clashes: true, readRest: () => (merge.hasMovedWords() ? null : doc) }
 }
 
 /**
- * Whether words stand there more often than the two have written them. Where lines were parted, one's own new words may also
- * have come back in another line of the other's text: then most that one of them has added is in both.
+ * Whether the result contains text more often than both versions wrote it. Compares pairs of neighbouring words. After
+ * paragraphs were split, new text may also appear in a different line of each version; then most new pairs are in both.
  */
-function saysTwice(documents: readonly RichTextDocument[], joined: RichTextDocument): boolean {
+function hasDuplicateText(documents: readonly RichTextDocument[], merged: RichTextDocument): boolean {
   const unchanged = new Set(documents[0]?.content?.flatMap((node) => unfoldRun(node) ?? []))
   function countPairs({ content = [] }: RichTextDocument): Map<string, number> {
     const counts = new Map<string, number>()
@@ -93,7 +96,7 @@ function saysTwice(documents: readonly RichTextDocument[], joined: RichTextDocum
     return counts
   }
 
-  const [base, own, other, all] = [...documents, joined].map(countPairs) as [Counts, Counts, Counts, Counts]
+  const [base, own, other, all] = [...documents, merged].map(countPairs) as [Counts, Counts, Counts, Counts]
   const countIn = (counts: Counts, pair: string) => counts.get(pair) ?? 0
   for (const [pair, count] of all) {
     const [before, mine, theirs] = [base, own, other].map((counts) => countIn(counts, pair)) as [number, number, number]
@@ -103,13 +106,13 @@ function saysTwice(documents: readonly RichTextDocument[], joined: RichTextDocum
     string[],
     string[],
   ]
-  const twice = mine.filter((pair) => countIn(all, pair) > Math.max(countIn(own, pair), countIn(other, pair)))
-  return twice.length > 0 && twice.length * 2 > Math.min(mine.length, theirs.length)
+  const duplicated = mine.filter((pair) => countIn(all, pair) > Math.max(countIn(own, pair), countIn(other, pair)))
+  return duplicated.length > 0 && duplicated.length * 2 > Math.min(mine.length, theirs.length)
 }
 
 type Counts = Map<string, number>
 
-/** One block, in the versions that have it. */
+/** One block in all versions that contain it. */
 interface Versions {
   base: Block | undefined
   own: Block | undefined
@@ -119,27 +122,30 @@ interface Versions {
 type IsSent = (name: string, node: RichTextNode) => boolean
 type ReadSent = (name: string) => readonly RichTextNode[]
 
-class Join {
+class RichTextMerge {
   private readonly base: Blocks
   private readonly own: Blocks
   private readonly other: Blocks
   private readonly seen = new Set<string>()
-  /** Removed by one writer, but part of something that the other changed. */
-  private readonly kept = new Set<string>()
-  /** The words of blocks that somebody removed, and who might have put them elsewhere. */
+  /** Removed in one version, but part of a row, column or table that the other one changed. */
+  private readonly keptBlocks = new Set<string>()
+  /** Words of removed blocks, and the versions that may have moved them elsewhere. */
   private readonly removals: { words: string[]; by: Blocks[] }[] = []
-  /** What one writer added to a list or block that the other took apart: it goes with the neighbour before it. */
-  private readonly strays = new Map<string, string>()
-  private readonly straysBehind = new Map<string, string[]>()
-  /** Blocks without others in them that both have changed: they are as the other has them. */
-  readonly clashing = new Set<string>()
-  private isUnclear = false
+  /**
+   * The new parent of blocks that one version added to a list or block that the other one dissolved. They follow the
+   * neighbour before them.
+   */
+  private readonly displaced = new Map<string, string>()
+  private readonly displacedAfter = new Map<string, string[]>()
+  /** Blocks without children that both versions changed. The result contains the other version. */
+  readonly conflicting = new Set<string>()
+  private isAmbiguous = false
 
   constructor(
     base: RichTextDocument,
     own: RichTextDocument,
     other: RichTextDocument,
-    private readonly wasSent: IsSent,
+    private readonly isSent: IsSent,
     private readonly readSent: ReadSent,
   ) {
     const reading = readBlocks(base)
@@ -149,11 +155,12 @@ class Join {
   }
 
   run(): RichTextDocument | null {
-    this.findStrays(this.own, this.other)
-    this.findStrays(this.other, this.own)
+    this.findDisplaced(this.own, this.other)
+    this.findDisplaced(this.other, this.own)
     const content = this.children(root)
-    if (this.isUnclear || !this.isWhole(this.own) || !this.isWhole(this.other)) return null
-    if (this.removals.some(({ words, by }) => by.every((writer) => this.hasTakenAlong(writer, words)))) return null
+    if (this.isAmbiguous || !this.containsAllBlocks(this.own) || !this.containsAllBlocks(this.other)) return null
+    if (this.removals.some(({ words, by }) => by.every((writer) => this.hasMovedWordsElsewhere(writer, words))))
+      return null
     return { type: 'doc', content: content.length > 0 ? unfoldRuns(content) : [blankParagraph()] }
   }
 
@@ -165,12 +172,12 @@ class Join {
 
   private parentOf(name: string): string {
     const { base, own, other } = this.find(name)
-    if (!own || !other) return this.strays.get(name) ?? ((own ?? other ?? base) as Block).parent
+    if (!own || !other) return this.displaced.get(name) ?? ((own ?? other ?? base) as Block).parent
     if (own.parent === other.parent || other.parent === base?.parent) return own.parent
     return own.parent === base?.parent || other.parent < own.parent ? other.parent : own.parent
   }
 
-  private findStrays(writer: Blocks, opposite: Blocks): void {
+  private findDisplaced(writer: Blocks, opposite: Blocks): void {
     for (const [container, { node, children = [] }] of writer) {
       const isGone = this.base.has(container) && !opposite.has(container)
       if (container === root || !(isGone || isList(node))) continue
@@ -181,8 +188,8 @@ class Join {
           const target = (opposite.get(parent) ?? writer.get(parent))?.node
           before = parent !== container && target && isList(target) === isList(node) ? child : undefined
         } else if (before !== undefined) {
-          this.strays.set(child, this.parentOf(before))
-          this.straysBehind.set(before, [...(this.straysBehind.get(before) ?? []), child])
+          this.displaced.set(child, this.parentOf(before))
+          this.displacedAfter.set(before, [...(this.displacedAfter.get(before) ?? []), child])
         }
       }
     }
@@ -190,13 +197,13 @@ class Join {
 
   private children(container: string): RichTextNode[] {
     const { base, own, other } = this.find(container)
-    const isHere = (name: string) => !this.strays.has(name) && this.parentOf(name) === container
+    const isHere = (name: string) => !this.displaced.has(name) && this.parentOf(name) === container
     const names = mergeOrder(base?.children ?? [], own?.children ?? [], other?.children ?? [], isHere, (name) =>
       runLength(this.own.get(name)?.node),
     )
     const nodes: RichTextNode[] = []
     for (const name of names) {
-      for (const each of [name, ...(this.straysBehind.get(name) ?? [])]) {
+      for (const each of [name, ...(this.displacedAfter.get(name) ?? [])]) {
         const node = this.build(each)
         if (node) nodes.push(node)
       }
@@ -211,67 +218,73 @@ class Join {
     const versions = this.find(name)
     const { base, own, other } = versions
     const { node } = (own ?? other ?? base) as Block
-    if (own && other && kindOf(own.node) !== kindOf(other.node)) this.isUnclear = true
+    if (own && other && kindOf(own.node) !== kindOf(other.node)) this.isAmbiguous = true
     const kind = kindOf(node)
     return kind === 'table' ? this.table(name, versions) : this[kind](name, versions)
   }
 
   private leaf(name: string, { base, own, other }: Versions): RichTextNode | null {
     if (own && other) {
-      const joined = this.wasSent(name, other.node)
+      const merged = this.isSent(name, other.node)
         ? own.node
-        : (mergeBlock(base?.node, own.node, other.node) ?? this.joinOverSent(name, base?.node, own.node, other.node))
-      if (!joined) {
-        this.clashing.add(name)
-        const type = (base?.node ?? begunFootnote(own.node))?.type
-        if (type !== own.node.type || own.node.type !== other.node.type) this.isUnclear = true
+        : (mergeBlock(base?.node, own.node, other.node) ??
+          this.mergeWithSentVersion(name, base?.node, own.node, other.node))
+      if (!merged) {
+        this.conflicting.add(name)
+        const type = (base?.node ?? emptyFootnote(own.node))?.type
+        if (type !== own.node.type || own.node.type !== other.node.type) this.isAmbiguous = true
       }
-      if (base && joined === own.node && isSameJson(own.node, other.node) && !isSameJson(own.node, base.node)) {
+      if (base && merged === own.node && isSameJson(own.node, other.node) && !isSameJson(own.node, base.node)) {
         const stillThere = new Set(wordsOf(own.node))
         const words = wordsOf(base.node).filter((word) => !stillThere.has(word))
         this.removals.push({ words, by: [this.own, this.other] })
       }
-      return joined ?? other.node
+      return merged ?? other.node
     }
-    const left = own ?? other
-    const isGone = isSameJson(base?.node, left?.node) || (left === other && left && this.wasSent(name, left.node))
-    if (left && isGone && !this.kept.has(name)) return null
+    const remaining = own ?? other
+    const isGone =
+      isSameJson(base?.node, remaining?.node) || (remaining === other && remaining && this.isSent(name, remaining.node))
+    if (remaining && isGone && !this.keptBlocks.has(name)) return null
     if (base) {
       const by = [...(own ? [] : [this.own]), ...(other ? [] : [this.other])]
       this.removals.push({ words: wordsOf(base.node), by })
     }
-    return left?.node ?? null
+    return remaining?.node ?? null
   }
 
-  /** What this writer has sent may have arrived, and got other looks or single other words there. */
-  private joinOverSent(
+  /**
+   * The server may have received a sent version of this block, and another user may have changed it since. Merges with
+   * that version as the base.
+   */
+  private mergeWithSentVersion(
     name: string,
     base: RichTextNode | undefined,
     own: RichTextNode,
     other: RichTextNode,
   ): RichTextNode | null {
-    const hasArrived = (line: RichTextNode) => hasSameContent(line, other) || (base && holdsChanges(base, line, other))
+    const hasArrived = (line: RichTextNode) =>
+      hasSameContent(line, other) || (base && containsChanges(base, line, other))
     const sent = this.readSent(name).findLast(hasArrived)
     return sent ? mergeBlock(sent, own, other) : null
   }
 
   private container(name: string, { base, own, other }: Versions): RichTextNode | null {
     const content = this.children(name)
-    const shell = mergeBlockAttributes(base?.node, own?.node, other?.node)
-    const left = own && other ? undefined : (own ?? other)
-    if (isItem(shell)) {
-      // An item that stays for what is new in it, or for its tick, keeps the line that says what it is.
-      const isWanted = content.length > 0 || (left && !isSameJson(left.node.attrs, base?.node.attrs))
-      const line = base && left && isWanted && this.removedLine(left.children?.[0], name)
+    const container = mergeBlockAttributes(base?.node, own?.node, other?.node)
+    const remaining = own && other ? undefined : (own ?? other)
+    if (isItem(container)) {
+      // An item that stays because of new content or its check box also keeps its first line.
+      const isWanted = content.length > 0 || (remaining && !isSameJson(remaining.node.attrs, base?.node.attrs))
+      const line = base && remaining && isWanted && this.removedLine(remaining.children?.[0], name)
       if (line && !content.includes(line)) {
         content.unshift(line)
-        this.removals.push({ words: wordsOf(line), by: [left === own ? this.other : this.own] })
+        this.removals.push({ words: wordsOf(line), by: [remaining === own ? this.other : this.own] })
       }
       if (content.length > 0 && content[0]?.type !== 'paragraph') content.unshift(blankParagraph())
     }
     if (content.length === 0) return null
-    const itemType = itemTypeOf(shell)
-    return { ...shell, content: itemType ? content.map((item) => asItem(item, itemType)) : content }
+    const itemType = itemTypeOf(container)
+    return { ...container, content: itemType ? content.map((item) => withItemType(item, itemType)) : content }
   }
 
   private removedLine(name: string | undefined, item: string): RichTextNode | null {
@@ -283,16 +296,16 @@ class Join {
 
   private table(name: string, versions: Versions): RichTextNode | null {
     const { base, own, other } = versions
-    const left = own && other ? undefined : (own ?? other)
+    const remaining = own && other ? undefined : (own ?? other)
     if (!own && !other) return null
-    if (left && base) {
-      if (isSameJson(left.node, base.node)) return null
-      this.keep(left === own ? this.own : this.other, name)
+    if (remaining && base) {
+      if (isSameJson(remaining.node, base.node)) return null
+      this.keep(remaining === own ? this.own : this.other, name)
     }
     const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
     const isEven = shapes.size === 1 && shapes.has(evenTable)
     const changed = [own, other].filter((version) => version && !isSameJson(version.node, base?.node))
-    if (shapes.size > 1 && changed.length > 1) this.isUnclear = true
+    if (shapes.size > 1 && changed.length > 1) this.isAmbiguous = true
     const rows = this.lines(name, versions, 'rows')
     const columns = this.lines(name, versions, 'columns')
     const content = rows.flatMap((row) => {
@@ -316,7 +329,7 @@ class Join {
     }
   }
 
-  /** A row or column that one writer removed stays, whole, if the other wrote into it. */
+  /** A row or column that one version removed stays if the other one changed a cell in it. */
   private lines(table: string, { base, own, other }: Versions, kind: 'rows' | 'columns'): string[] {
     const namesIn = (version: Block | undefined) => [...(version?.grid?.[kind].keys() ?? [])]
     const [before, mine, theirs] = [namesIn(base), namesIn(own), namesIn(other)]
@@ -341,7 +354,7 @@ class Join {
   }
 
   private keep(writer: Blocks, name: string): void {
-    this.kept.add(name)
+    this.keptBlocks.add(name)
     const { children = [], grid } = writer.get(name) ?? {}
     for (const child of children) this.keep(writer, child)
     for (const row of grid?.rows.keys() ?? []) {
@@ -351,7 +364,7 @@ class Join {
 
   // ---- whether nothing went astray ----
 
-  private isWhole(writer: Blocks): boolean {
+  private containsAllBlocks(writer: Blocks): boolean {
     for (const [name, { node }] of writer) {
       if (this.seen.has(name) || kindOf(node) !== 'leaf') continue
       if (this.own.has(name) && this.other.has(name)) return false
@@ -360,8 +373,11 @@ class Join {
     return true
   }
 
-  /** Paragraphs that are joined, or cut and pasted, leave their ids behind: their words would stand there twice. */
-  private hasTakenAlong(writer: Blocks, words: readonly string[]): boolean {
+  /**
+   * Whether this version contains the removed words elsewhere. Joined or pasted paragraphs lose their id, so that their
+   * text would be duplicated.
+   */
+  private hasMovedWordsElsewhere(writer: Blocks, words: readonly string[]): boolean {
     const gained = this.gainedWords(writer)
     const found = new Map<string, number>()
     for (const word of words) {
@@ -373,8 +389,8 @@ class Join {
   }
 
   /**
-   * What the writer has taken out of a clashing block, and put elsewhere, would stand in the text twice, and what they have
-   * brought there from elsewhere nowhere. Phrases that the text is full of tell nothing.
+   * Whether the user moved text out of a conflicting block, or into it. It would be duplicated or lost in the result.
+   * Ignores phrases that also occur elsewhere in the base.
    */
   hasMovedWords(): boolean {
     const [before, inside, outside] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()]
@@ -387,7 +403,7 @@ class Join {
       for (const [name, { node }] of blocks) {
         if (kindOf(node) !== 'leaf') continue
         for (const phrase of phrasesOf(node)) {
-          add(this.clashing.has(name) ? inside : outside, phrase, by)
+          add(this.conflicting.has(name) ? inside : outside, phrase, by)
           if (blocks === this.base) add(before, phrase, 1)
         }
       }
@@ -399,10 +415,10 @@ class Join {
     })
   }
 
-  private readonly gained = new Map<Blocks, Map<string, number>>()
+  private readonly gainedByVersion = new Map<Blocks, Map<string, number>>()
 
   private gainedWords(writer: Blocks): Map<string, number> {
-    const known = this.gained.get(writer)
+    const known = this.gainedByVersion.get(writer)
     if (known) return known
     const gained = new Map<string, number>()
     function count(node: RichTextNode | undefined, by: 1 | -1): void {
@@ -412,11 +428,11 @@ class Join {
     for (const [name, { node }] of writer) {
       const old = this.base.get(name)?.node
       const isShared = [old, opposite.get(name)?.node].some((twin) => isSameJson(node, twin))
-      if (kindOf(node) !== 'leaf' || isShared || (writer === this.other && this.wasSent(name, node))) continue
+      if (kindOf(node) !== 'leaf' || isShared || (writer === this.other && this.isSent(name, node))) continue
       count(node, 1)
       count(old, -1)
     }
-    this.gained.set(writer, gained)
+    this.gainedByVersion.set(writer, gained)
     return gained
   }
 }
@@ -427,7 +443,7 @@ const isItem = ({ type }: RichTextNode) => type === 'listItem' || type === 'task
 
 const blankParagraph = () => toCanonicalForm<RichTextNode>({ type: 'paragraph' })
 
-/** Words, pairs of them, and what else stands among them. A single sign, as in Chinese, may come from anywhere. */
+/** Words, pairs of words, and objects. Single CJK characters are left out, since they occur everywhere. */
 function phrasesOf(node: RichTextNode): string[] {
   const { content = [] } = node
   if (content.some((child) => child.content)) return content.flatMap(phrasesOf)
@@ -437,14 +453,14 @@ function phrasesOf(node: RichTextNode): string[] {
   return [...words.filter(({ length }) => length > 1), ...pairs, ...others]
 }
 
-/** Lists change their kind with all their items, and the other writer may have added one. */
-function asItem(item: RichTextNode, type: string): RichTextNode {
+/** One version may have changed the type of the list, and the other one may have added this item. */
+function withItemType(item: RichTextNode, type: string): RichTextNode {
   if (item.type === type) return item
   const { blockId, lineHeight } = item.attrs ?? {}
   return toCanonicalForm({ ...item, type, attrs: { blockId, lineHeight } })
 }
 
-function knowSent(sent: readonly RichTextDocument[]): ReadSent {
+function indexSentBlocks(sent: readonly RichTextDocument[]): ReadSent {
   let blocks: Map<string, RichTextNode[]> | undefined
   return (name) => {
     if (sent.length === 0) return []

@@ -3,14 +3,14 @@ import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
- * Most of a long note is the same in all its versions. Each stretch of such blocks is folded into one, so that the work
- * grows with the changes and not with the note.
+ * Replaces each sequence of blocks that is equal in all three versions with a single block. The merge then takes time in
+ * proportion to the changes, not to the length of the note.
  */
 
 type Versions<T> = [base: T, own: T, other: T]
 
-const runKind = 'run'
-const searched = 50
+const runType = 'run'
+const maxLookahead = 50
 
 export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>
@@ -23,7 +23,7 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
       run.push(own[at[1]] as RichTextNode)
       for (const version of [0, 1, 2] as const) at[version] += 1
     }
-    const node = { type: runKind, attrs: { blockId: `${runKind} ${count}` }, content: run }
+    const node = { type: runType, attrs: { blockId: `${runType} ${count}` }, content: run }
     const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
     for (const version of [0, 1, 2] as const) {
       if (run.length > 0) folded[version].push(node)
@@ -36,18 +36,20 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
   return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
 }
 
-export const unfoldRun = (node: RichTextNode) => (node.type === runKind ? (node.content as RichTextNode[]) : null)
+export const unfoldRun = (node: RichTextNode) => (node.type === runType ? (node.content as RichTextNode[]) : null)
 
 export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
   return blocks.flatMap((node) => unfoldRun(node) ?? [node])
 }
 
-/** How many blocks it stands for. */
-export const runLength = (node: RichTextNode | undefined) => (node?.type === runKind ? (node.content?.length ?? 0) : 1)
+/** The number of blocks that this one represents. */
+export const runLength = (node: RichTextNode | undefined) => (node?.type === runType ? (node.content?.length ?? 0) : 1)
 
-/** Where the three go on alike, not far from here. */
+/** Finds the next position, within `searched` blocks, at which all three versions are equal. */
 function findNext(blocks: Versions<readonly RichTextNode[]>, at: Versions<number>): Versions<number> | null {
-  const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + searched))
+  const [base, ...others] = blocks.map((nodes, version) =>
+    nodes.slice(at[version], (at[version] as number) + maxLookahead),
+  )
   const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
   for (const [place, node] of (base as RichTextNode[]).entries()) {
     const name = nameOf(node)

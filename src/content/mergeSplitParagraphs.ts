@@ -6,178 +6,188 @@ import { unfoldRun } from './mergeRuns'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
- * Backspace at the start of a paragraph makes it the end of the one above, Enter makes two of one. Whoever writes there
- * meanwhile still has the lines as they were. So all versions are parted alike before they are joined, and what somebody
- * has put together is put together again in the end.
+ * Users split paragraphs with Enter, and join them with Backspace, while others edit the original ones. Before the
+ * merge, all versions get the same splits. Afterwards, `rejoinParagraphs` joins the lines that a user had joined.
  */
 
 type Versions<T> = [base: T, own: T, other: T]
 
-/** A line that is the end of another now: of the first of these that is still there. */
-interface United {
+/** A line of the base that a user has joined with an earlier one: the first of `hosts` that still exists. */
+interface JoinedLine {
   id: string
   hosts: string[]
-  /** Spaces that came between the two. */
+  /** Spaces inserted between the two lines. */
   gap: RichTextNode[]
 }
 
 type IsSent = (id: string, line: RichTextNode) => boolean
 
-/** Anything shorter may also be the end of another word. */
+/** Shorter text may also be the end of another word. */
 const minTextLength = 3
-/** Nobody joins more lines than that by hand, but many are pasted or deleted at once. */
+/** In characters. Longer ranges were pasted or deleted, not joined by hand. */
 const maxSearched = 20_000
 
-/** `isSent` tells which lines of the other text are just as this writer has sent them. */
+/** `isSent` returns whether the other version of a line equals one that this client has sent. */
 export function alignParagraphSplits(
   documents: Versions<RichTextDocument>,
   isSent: IsSent,
-): { documents: Versions<RichTextDocument>; united: United[] } {
-  const texts = documents.map((document) => new Text(document)) as Versions<Text>
+): { documents: Versions<RichTextDocument>; joinedLines: JoinedLine[] } {
+  const texts = documents.map((document) => new IndexedDocument(document)) as Versions<IndexedDocument>
   const [base, own, other] = texts
-  function isPast(id: string): boolean {
+  function isUnchangedSinceSent(id: string): boolean {
     const line = other.lines.get(id)
     return !!line && isSent(id, line)
   }
-  const united = partUnited(base, [own, other], isPast)
-  // What stood at the end of a line that is divided now belongs to its last part.
-  for (const [host, id] of [...partDivided(base, own, other, isPast), ...partDivided(base, other, own, isPast)]) {
-    for (const { hosts } of united) if (hosts.includes(host)) hosts.splice(hosts.indexOf(host), 0, id)
+  const joinedLines = splitJoinedLines(base, [own, other], isUnchangedSinceSent)
+  // If the line that another one was joined with is split now, it belongs to the last part.
+  for (const [host, id] of [
+    ...splitDividedLines(base, own, other, isUnchangedSinceSent),
+    ...splitDividedLines(base, other, own, isUnchangedSinceSent),
+  ]) {
+    for (const { hosts } of joinedLines) if (hosts.includes(host)) hosts.splice(hosts.indexOf(host), 0, id)
   }
-  united.push(...partUnited(base, [own, other], isPast))
+  joinedLines.push(...splitJoinedLines(base, [own, other], isUnchangedSinceSent))
   const places = new Map([...base.lines.keys()].map((id, index) => [id, index]))
-  united.sort((one, next) => (places.get(one.id) as number) - (places.get(next.id) as number))
-  return { documents: texts.map(({ document }) => document) as Versions<RichTextDocument>, united }
+  joinedLines.sort((one, next) => (places.get(one.id) as number) - (places.get(next.id) as number))
+  return { documents: texts.map(({ document }) => document) as Versions<RichTextDocument>, joinedLines }
 }
 
-/** Puts the lines together that one writer had put together. */
-export function rejoinParagraphs<T extends RichTextNode>(node: T, united: readonly United[]): T {
-  if (united.length === 0 || !node.content || isTextLine(node)) return node
-  const content = node.content.map((child) => rejoinParagraphs(child, united))
+/** Joins the lines again that a user had joined. */
+export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: readonly JoinedLine[]): T {
+  if (joinedLines.length === 0 || !node.content || isTextLine(node)) return node
+  const content = node.content.map((child) => rejoinParagraphs(child, joinedLines))
   const places = new Map(content.map((child, index) => [idOf(child), index]))
-  /** What stands for a line that is gone, or is a part of another now. */
-  const heads = new Map<string, string>()
-  const gone = new Set<number>()
-  for (const { id, hosts, gap } of united) {
+  /** The line that now contains a removed or joined one. */
+  const representatives = new Map<string, string>()
+  const removed = new Set<number>()
+  for (const { id, hosts, gap } of joinedLines) {
     const at = places.get(id)
     if (at === undefined) continue
-    const host = hosts.map((name) => places.get(heads.get(name) ?? name)).find((place) => place !== undefined)
+    const host = hosts.map((name) => places.get(representatives.get(name) ?? name)).find((place) => place !== undefined)
     const [line, end] = [content[host ?? at], content[at]] as [RichTextNode, RichTextNode]
-    if (host === undefined) for (const name of hosts) heads.set(name, id)
+    if (host === undefined) for (const name of hosts) representatives.set(name, id)
     else if (host !== at && isTextLine(line) && isTextLine(end)) {
       content[host] = withContent(line, [...(line.content ?? []), ...gap, ...(end.content ?? [])])
-      heads.set(id, idOf(line) as string)
-      gone.add(at)
+      representatives.set(id, idOf(line) as string)
+      removed.add(at)
     }
   }
-  return { ...node, content: content.filter((_, index) => !gone.has(index)) }
+  return { ...node, content: content.filter((_, index) => !removed.has(index)) }
 }
 
 type Parts = [before: string, rest: string]
 
-/** Enter: a writer's new line was the end of the one before it, and still is for the opposite writer. */
-function partDivided(
-  base: Text,
-  writer: Text,
-  opposite: Text,
-  isPast: (id: string) => boolean,
+/** Undoes Enter: splits a line in all versions where one version has split it. */
+function splitDividedLines(
+  base: IndexedDocument,
+  writer: IndexedDocument,
+  opposite: IndexedDocument,
+  isUnchangedSinceSent: (id: string) => boolean,
 ): [host: string, id: string][] {
   const divided: [string, string][] = []
-  for (const line of findMissing(writer, base).reverse()) {
+  for (const line of findMissingLines(writer, base).reverse()) {
     const { id, host, parts } = line
     const [old, theirs] = [base.lines.get(host), opposite.lines.get(host)]
     const isThere = opposite.lines.has(id)
-    if (!old || !(isThere || (theirs && !isPast(host) && !isPast(id)))) continue
-    // Nothing of it can have come here.
+    if (!old || !(isThere || (theirs && !isUnchangedSinceSent(host) && !isUnchangedSinceSent(id)))) continue
+    // The whole line is still there, so it wasn't split.
     if (textOf(writer.lines.get(host) as RichTextNode).includes(textOf(old))) continue
     const cutTheirs = (like: Parts): Parts[] => {
       if (theirs && !isThere) return findCuts(textOf(theirs), like)
       const [before, end] = opposite.partsOf(line, base)
       return [[theirs ? before : like[0], end]]
     }
-    // The base may be closer to either of the two.
+    // The base may resemble either version more.
     const likeWriter = cutTheirs(parts)
     const cuts = [parts, ...likeWriter].flatMap((like) => findCuts(textOf(old), like))
-    const ways = cuts.flatMap((cut) => cutTheirs(cut).map((other): Versions<Parts> => [cut, parts, other]))
-    function isSure([[, end], [, mine], [, other]]: Versions<Parts>): boolean {
+    const candidates = cuts.flatMap((cut) => cutTheirs(cut).map((other): Versions<Parts> => [cut, parts, other]))
+    function isPlausible([[, end], [, mine], [, other]]: Versions<Parts>): boolean {
       if (!end.trim() || !other.trim()) return false
-      const [isMine, isOthers] = [mine, other].map((text) => holdsMost(text, end))
-      return isThere ? !!(isMine || isOthers) : !!(isMine && isOthers) || holdsMost(mine, other)
+      const [isMine, isOthers] = [mine, other].map((text) => containsMostOf(text, end))
+      return isThere ? !!(isMine || isOthers) : !!(isMine && isOthers) || containsMostOf(mine, other)
     }
-    const way = findCalmest(ways.filter(isSure))
-    if (!way) continue
-    base.cut(host, way[0][0].length, { ...old, attrs: { ...old.attrs, blockId: id } })
+    const best = findBestSplit(candidates.filter(isPlausible))
+    if (!best) continue
+    base.cut(host, best[0][0].length, { ...old, attrs: { ...old.attrs, blockId: id } })
     if (theirs && !isThere) {
-      opposite.cut(host, way[2][0].length, { ...theirs, attrs: { ...theirs.attrs, blockId: id } })
+      opposite.cut(host, best[2][0].length, { ...theirs, attrs: { ...theirs.attrs, blockId: id } })
     }
     divided.push([host, id])
   }
   return divided
 }
 
-/** Backspace: a line of the base is the end of another one now. */
-function partUnited(base: Text, writers: [Text, Text], isPast: (id: string) => boolean): United[] {
-  const united: United[] = []
-  const missing = writers.map((writer) => new Map(findMissing(base, writer).map((line) => [line.id, line])))
+/** Undoes Backspace: splits lines that contain a whole later line of the base. */
+function splitJoinedLines(
+  base: IndexedDocument,
+  writers: [IndexedDocument, IndexedDocument],
+  isUnchangedSinceSent: (id: string) => boolean,
+): JoinedLine[] {
+  const joinedLines: JoinedLine[] = []
+  const missing = writers.map((writer) => new Map(findMissingLines(base, writer).map((line) => [line.id, line])))
   for (const [id, old] of [...base.lines].reverse()) {
     const lines = missing.map((known) => known.get(id))
     const known = lines[0] ?? lines[1]
     if (!known) continue
     const cutsIn = (index: number, like: Parts): Parts[] => {
-      const [writer, line] = [writers[index] as Text, lines[index]]
+      const [writer, line] = [writers[index] as IndexedDocument, lines[index]]
       if (!line) return writer.lines.has(id) ? [writer.partsOf(known, base)] : []
-      if (writer === writers[1] && isPast(line.host)) return []
+      if (writer === writers[1] && isUnchangedSinceSent(line.host)) return []
       const text = textOf(writer.lines.get(line.host) as RichTextNode)
       return findCuts(text, like)
     }
     const [mine, theirs] = lines.map((line = known, index) => cutsIn(index, line.parts)) as [Parts[], Parts[]]
-    // Where both have put the same lines together, one is cut like the other: words between them go to the same side.
-    const ways = [
+    // If both versions have joined the same lines, they are split alike, so that text inserted between them goes to the same
+    // side.
+    const candidates = [
       ...mine.flatMap((own) => cutsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
       ...theirs.flatMap((other) => cutsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
     ]
 
-    const way = findCalmest(
-      ways.filter((way) => lines.some((line, index) => line && holdsMost((way[index + 1] as Parts)[1], line.parts[1]))),
+    const best = findBestSplit(
+      candidates.filter((best) =>
+        lines.some((line, index) => line && containsMostOf((best[index + 1] as Parts)[1], line.parts[1])),
+      ),
     )
-    if (!way) continue
-    // A space that only came between the two is no change of theirs.
+    if (!best) continue
+    // A space that was only inserted between the two lines doesn't belong to either.
     const isTight = !/\s$/.test(known.parts[0]) && !/^\s/.test(known.parts[1])
     const gaps = lines.flatMap((line, index) => {
-      const [before, rest] = way[index + 1] as Parts
+      const [before, rest] = best[index + 1] as Parts
       const from = isTight ? before.trimEnd().length : before.length
       const to = isTight ? before.length + rest.search(/\S|$/) : from
-      return line ? [(writers[index] as Text).cut(line.host, from, old, to)] : []
+      return line ? [(writers[index] as IndexedDocument).cut(line.host, from, old, to)] : []
     })
     const hosts = lines.flatMap((line) => line ?? []).sort((one, next) => next.at - one.at)
-    united.unshift({ id, hosts: hosts.map(({ host }) => host), gap: gaps[0] ?? [] })
+    joinedLines.unshift({ id, hosts: hosts.map(({ host }) => host), gap: gaps[0] ?? [] })
   }
-  return united
+  return joinedLines
 }
 
-/** The way in which both changed the fewest parts, and most are alike. */
-function findCalmest(ways: readonly Versions<Parts>[]): Versions<Parts> | undefined {
-  function weigh([base, own, other]: Versions<Parts>): number {
+/** Chooses the split for which both versions changed the fewest parts, and differ least. */
+function findBestSplit(candidates: readonly Versions<Parts>[]): Versions<Parts> | undefined {
+  function costOf([base, own, other]: Versions<Parts>): number {
     const different = [0, 1].filter((part) => own[part] !== other[part])
     const clashing = different.filter((part) => own[part] !== base[part] && other[part] !== base[part])
-    // What one has added to one part, the other can't have added to the other part: it would stand there twice.
-    const isTwice = [own, other].some((writer, index) =>
+    // Text that one version added to the first part can't be new in the second part of the other one: it would be
+    // duplicated.
+    const isDuplicated = [own, other].some((writer, index) =>
       [0, 1].some((part) => {
         const [before, there] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
-        // One of the two parts may be as long as the note, and each of its lines asks.
+        // Only compares added words: a part may be as long as the note, and this runs for each line.
         if (there === before || writer[part] === base[part]) return false
         return addedWords(base[part] as string, writer[part] as string).some(
           (word) => there.includes(word) && !before.includes(word),
         )
       }),
     )
-    return 3 * clashing.length + different.length + (isTwice ? 10 : 0)
+    return 3 * clashing.length + different.length + (isDuplicated ? 10 : 0)
   }
-  const weights = ways.map(weigh)
-  return ways[weights.indexOf(Math.min(...weights))]
+  const costs = candidates.map(costOf)
+  return candidates[costs.indexOf(Math.min(...costs))]
 }
 
-/** Where a text might be parted that grew from these two, or became them. Spaces may have come or gone there. */
+/** Positions at which `text` may be split into parts that correspond to `like`. Ignores added and removed spaces. */
 function findCuts(text: string, like: Parts): Parts[] {
   const [start, end] = like.map((part) => part.trim()) as Parts
   const lastWord = start.split(' ').at(-1) as string
@@ -198,7 +208,7 @@ function findParts(text: string, [before, rest]: Parts): number[] {
   return [/^\s/.test(rest) ? at : at + text.slice(at).search(/\S|$/)]
 }
 
-/** Where both parts have changed. */
+/** Finds the position by comparison, if both parts have changed. */
 function followCut(text: string, [before, rest]: Parts): number[] {
   if (before.length + rest.length > 4 * text.length) return []
   const changes = wordChanges(before + rest, text).filter(({ from }) => from < before.length)
@@ -215,26 +225,26 @@ function addedWords(before: string, text: string): string[] {
 
 const readWords = (text: string) => wordsOf({ type: 'text', text })
 
-/** Not only a few words that stand everywhere. */
-function holdsMost(text: string, earlier: string): boolean {
+/** Whether `text` contains `earlier`, or more than half of its words. */
+function containsMostOf(text: string, earlier: string): boolean {
   const [known, before] = [new Set(readWords(text)), readWords(earlier)]
   const isWhole = earlier.trim().length >= minTextLength && text.includes(earlier.trim())
   return isWhole || before.filter((word) => known.has(word)).length > before.length / 2
 }
 
-interface Missing {
+interface MissingLine {
   id: string
-  /** The last line before it that both texts have, and where it stands. */
+  /** The last line before it that both texts contain, and its changed position. */
   host: string
   at: number
-  /** All text from there to this line, and its own. */
+  /** The text from `host` to this line, and the text of this line. */
   parts: Parts
   between: string[]
 }
 
-/** Lines that one text has, and another may have as the end of a line that has changed. */
-function findMissing(text: Text, shorter: Text): Missing[] {
-  const found: Missing[] = []
+/** Finds lines that `text` has, and that may be the end of a changed line in `shorter`. */
+function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): MissingLine[] {
+  const found: MissingLine[] = []
   let host: string | undefined
   let at = 0
   let before = ''
@@ -256,16 +266,16 @@ function findMissing(text: Text, shorter: Text): Missing[] {
   return found
 }
 
-/** A document and its lines, by their ids. */
-class Text {
+/** A document with its lines by id. */
+class IndexedDocument {
   lines: Map<string, RichTextNode>
 
   constructor(public document: RichTextDocument) {
     this.lines = readLines(document)
   }
 
-  /** The same two in a text that has this line, with what is new between them. */
-  partsOf({ id, host, between }: Missing, base: Text): Parts {
+  /** Returns the text between `host` and this line, including new lines, and the text of this line. */
+  partsOf({ id, host, between }: MissingLine, base: IndexedDocument): Parts {
     const names = [...this.lines.keys()]
     const [from, to] = [names.indexOf(host), names.indexOf(id)]
     const before = names.slice(from === -1 ? to : from, to)
@@ -276,7 +286,10 @@ class Text {
     return [texts.join(''), textOf(this.lines.get(id) as RichTextNode)]
   }
 
-  /** What stands behind this place of a line becomes one of its own, of the given kind, but for the gap that it gives. */
+  /**
+   * Splits a line at `from`. The second part gets the type and attributes of `kind`, and starts at `to`. Returns the
+   * removed content between them.
+   */
   cut(id: string, from: number, kind: RichTextNode, to = from): RichTextNode[] {
     const gap = slice(this.lines.get(id) as RichTextNode, from, to)
     function cutIn<T extends RichTextNode>(node: T): T {

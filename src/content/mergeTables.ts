@@ -3,9 +3,9 @@ import { holdsBlocks, idOf } from './mergeBlockIndex'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
- * Where cells reach over others, a table has no rows and columns that could be joined one by one. Most often only one writer
- * has changed its shape, and the other has written in it: then all versions get that shape before they are joined, and
- * what stood in a cell stands where the one has put it.
+ * Tables with merged cells have no rows and columns that could be merged one by one. Usually, only one version has
+ * changed the structure, and the other one the text. Then all versions get the new structure before the merge, and the
+ * content of each cell moves to its new position.
  */
 
 type Versions<T> = [base: T, own: T, other: T]
@@ -16,7 +16,7 @@ interface Cell {
   column: number
   height: number
   width: number
-  /** Of all blocks in it. */
+  /** Ids of all blocks in the cell. */
   ids: string[]
 }
 
@@ -29,25 +29,28 @@ interface Grid {
 
 export function alignTableShapes(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const tables = documents.map(readTables) as Versions<Tables>
-  const shaped = documents.map(() => new Map()) as Versions<Tables>
+  const changedTables = documents.map(() => new Map()) as Versions<Tables>
   for (const [id, table] of tables[0]) {
     const versions = [table, tables[1].get(id), tables[2].get(id)]
     if (!versions.every((version) => version !== undefined)) continue
     const grids = versions.map(readGrid) as Versions<Grid>
     const [base, own, other] = grids
     if (grids.every(isEven)) continue
-    const writer = isShapedLike(base, other) || isShapedLike(own, other) ? own : isShapedLike(base, own) ? other : null
-    if (!writer || isShapedLike(base, writer)) continue
-    const places = followCells(base, writer)
+    const writer =
+      hasSameStructure(base, other) || hasSameStructure(own, other) ? own : hasSameStructure(base, own) ? other : null
+    if (!writer || hasSameStructure(base, writer)) continue
+    const places = mapCells(base, writer)
     const tablesNow = grids.map((grid) =>
-      isShapedLike(grid, writer) ? grid.table : reshape(grid, base, writer, places),
+      hasSameStructure(grid, writer) ? grid.table : reshape(grid, base, writer, places),
     )
     if (tablesNow.includes(null)) continue
     tablesNow.forEach((now, version) => {
-      shaped[version]?.set(id, now as RichTextNode)
+      changedTables[version]?.set(id, now as RichTextNode)
     })
   }
-  return documents.map((document, version) => withTables(document, shaped[version] as Tables)) as typeof documents
+  return documents.map((document, version) =>
+    withTables(document, changedTables[version] as Tables),
+  ) as typeof documents
 }
 
 type Tables = Map<string, RichTextNode>
@@ -70,7 +73,7 @@ function withTables<T extends RichTextNode>(node: T, tables: Tables): T {
 
 function readGrid(table: RichTextNode): Grid {
   const cells: Cell[] = []
-  /** For each column, the first row that no cell above reaches. */
+  /** For each column, the first row that no cell above spans. */
   const free: number[] = []
   const rows = table.content ?? []
   rows.forEach(({ content = [] }, row) => {
@@ -78,38 +81,38 @@ function readGrid(table: RichTextNode): Grid {
     for (const node of content) {
       while ((free[column] ?? 0) > row) column += 1
       const [width, height] = [Number(node.attrs?.colspan ?? 1), Number(node.attrs?.rowspan ?? 1)]
-      cells.push({ node, row, column, height, width, ids: idsIn(node) })
+      cells.push({ node, row, column, height, width, ids: blockIdsIn(node) })
       for (const end = column + width; column < end; column += 1) free[column] = row + height
     }
   })
   return { table, cells, height: rows.length, width: free.length }
 }
 
-const idsIn = ({ content = [] }: RichTextNode): string[] =>
-  content.flatMap((node) => [...(node.attrs?.blockId ? [String(node.attrs.blockId)] : []), ...idsIn(node)])
+const blockIdsIn = ({ content = [] }: RichTextNode): string[] =>
+  content.flatMap((node) => [...(node.attrs?.blockId ? [String(node.attrs.blockId)] : []), ...blockIdsIn(node)])
 
 const isEven = ({ cells, height, width }: Grid) => cells.length === height * width
 
-/** Whether the same cells stand in the same places, whatever is written in them. */
-function isShapedLike(one: Grid, other: Grid): boolean {
+/** Whether both have the same cells at the same positions, regardless of their content. */
+function hasSameStructure(one: Grid, other: Grid): boolean {
   if (one === other) return true
   const isSame = (cell: Cell, twin: Cell | undefined) =>
     twin && (['row', 'column', 'height', 'width'] as const).every((side) => cell[side] === twin[side])
   if (one.cells.length !== other.cells.length || !one.cells.every((cell, at) => isSame(cell, other.cells[at]))) {
     return false
   }
-  return followCells(one, other).every((place, at) => place === at || place === undefined)
+  return mapCells(one, other).every((place, at) => place === at || place === undefined)
 }
 
-/** For each cell, the one that holds its blocks now, or else the one that has taken its place. */
-function followCells(before: Grid, now: Grid): (number | undefined)[] {
+/** For each cell, the index of the cell that now contains its blocks or, if there is none, its position. */
+function mapCells(before: Grid, now: Grid): (number | undefined)[] {
   const holders = new Map(now.cells.flatMap(({ ids }, place) => ids.map((id) => [id, place])))
   const found = before.cells.map(({ ids }) => ids.map((id) => holders.get(id)).find((place) => place !== undefined))
   if (before.height !== now.height || before.width !== now.width) return found
   return found.map((known, index) => {
     if (known !== undefined) return known
     const place = now.cells.findIndex((cell) => covers(cell, before.cells[index] as Cell))
-    // A row that is gone has left its place to the next one.
+    // A removed row leaves its position to the next one.
     const isOwn = before.cells.every((cell, at) => found[at] !== place || covers(now.cells[place] as Cell, cell))
     return place !== -1 && isOwn ? place : undefined
   })
@@ -119,7 +122,7 @@ function covers({ row, column, height, width }: Cell, cell: Cell): boolean {
   return cell.row >= row && cell.row < row + height && cell.column >= column && cell.column < column + width
 }
 
-/** null: somebody has written in a cell that is gone. */
+/** Returns null if the text of a removed cell was changed. */
 function reshape(grid: Grid, base: Grid, writer: Grid, places: readonly (number | undefined)[]): RichTextNode | null {
   const isLost = ({ node }: Cell, at: number) =>
     places[at] === undefined && !isSameJson(node.content, base.cells[at]?.node.content)

@@ -1,29 +1,34 @@
 /*
- * Each kind of thing that rich text is made of, by its name in the schema, and what the rest of the system asks of it.
- * Most lists of kinds follow from this one. Guests and Word files have a table by `NodeKindName`, in which none may lack.
+ * All node types of rich text, by their name in the schema, with the properties that the rest of the system needs. Most
+ * lists of node types are derived from this one. Guest pages and Word export have tables keyed by `NodeKindName`, so the
+ * compiler reports missing entries.
  *
- * A new kind also has a schema in `schema/`, a view in `src/editor/nodes/`, a place in both lists of extensions
- * (`headlessExtensions.ts`, `src/editor/extensions.ts`), and its Markdown among the `specialBlocks` of `htmlToMarkdown.ts`.
- * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` name much of what it still lacks. A kind with text gets its
- * looks in `src/editor/editor.css`, `src/export/page.ts`, `src/export/image/styles.ts` and `src/export/cuts.ts`, and what its
- * HTML is made of is allowed in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts` and
- * `src/share/guest/text/SharedMarkdown.tsx`; its rules also stand in `richTextPatch/sanitizePatchNode.ts` (or the whole note
- * is sent with each change), `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`. `readers.test.tsx`
- * asks for such a kind only once it has a line there.
+ * A new node type also needs
+ * - a schema in `schema/`, and an entry in both extension lists (`headlessExtensions.ts`, `src/editor/extensions.ts`)
+ * - a view in `src/editor/nodes/`
+ * - its Markdown in `specialBlocks` of `htmlToMarkdown.ts`
+ * - its HTML allowed in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts` and
+ *   `src/share/guest/text/SharedMarkdown.tsx`
+ * - its attributes in `richTextPatch/sanitizePatchNode.ts`, otherwise each change sends the whole note
+ * - its rules in `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`
+ * - if it contains text: styles in `src/editor/editor.css`, `src/export/page.ts`, `src/export/image/styles.ts` and
+ *   `src/export/cuts.ts`
+ *
+ * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` report much of what is missing. Add a sample of the
+ * new type to `readers.test.tsx`.
  */
 
 type Attributes = Readonly<Record<string, unknown>>
 
 export interface NodeKind {
-  /** What stands in it: a line of text, other blocks, or nothing. */
+  /** Its content: inline content, other blocks, or none. */
   holds: 'text' | 'blocks' | 'nothing'
-  /** Stands within a line. */
   isInline?: true
-  /** Links can point to it, and it is saved by itself. */
+  /** Has a block id: links can point to it, and its changes are saved separately. */
   hasId?: true
-  /** The words of a kind that holds nothing: for search, note cards, counts and the clipboard. */
-  words?(attrs: Attributes): unknown
-  /** All attributes that the editor writes, in its order, each with its default. */
+  /** Plain text of a node without content, for search, note cards, word counts and the clipboard. */
+  text?(attrs: Attributes): unknown
+  /** All attributes that the editor serializes, in its order, with their defaults. */
   attributes?: Attributes
 }
 
@@ -45,18 +50,18 @@ const kinds = {
   tableHeader: { holds: 'blocks', attributes: cell },
   tableCell: { holds: 'blocks', attributes: cell },
   horizontalRule: { holds: 'nothing' },
-  hardBreak: { holds: 'nothing', isInline: true, words: () => '\n' },
+  hardBreak: { holds: 'nothing', isInline: true, text: () => '\n' },
   image: {
     holds: 'nothing',
     isInline: true,
     attributes: { src: null, alt: null, title: null, width: null, height: null, rotation: 0, flipX: false },
   },
-  mathInline: { holds: 'nothing', isInline: true, words: ({ latex }) => latex, attributes: { latex: '' } },
-  mathBlock: { holds: 'nothing', hasId: true, words: ({ latex }) => latex, attributes: { blockId: null, latex: '' } },
+  mathInline: { holds: 'nothing', isInline: true, text: ({ latex }) => latex, attributes: { latex: '' } },
+  mathBlock: { holds: 'nothing', hasId: true, text: ({ latex }) => latex, attributes: { blockId: null, latex: '' } },
   footnoteReference: { holds: 'nothing', isInline: true, attributes: { identifier: '' } },
   footnoteDefinition: {
     holds: 'nothing',
-    words: ({ content }) => content,
+    text: ({ content }) => content,
     attributes: { identifier: '', content: '' },
   },
   video: {
@@ -79,14 +84,14 @@ const kinds = {
 
 export type NodeKindName = keyof typeof kinds
 
-/** Those that show nothing unless somebody draws them. */
+/** Node types without content: a page has to render them itself. */
 export type EmptyKindName = {
   [Name in NodeKindName]: (typeof kinds)[Name]['holds'] extends 'nothing' ? Name : never
 }[NodeKindName]
 
 export const nodeKinds: Record<NodeKindName, NodeKind> = kinds
 
-/** undefined: a kind of a later version. */
+/** Returns undefined for node types of later versions. */
 export function nodeKindOf(type: string): NodeKind | undefined {
   return Object.hasOwn(kinds, type) ? kinds[type as NodeKindName] : undefined
 }
@@ -95,7 +100,7 @@ export function namesOfKinds(isMeant: (kind: NodeKind) => boolean): NodeKindName
   return (Object.keys(kinds) as NodeKindName[]).filter((name) => isMeant(kinds[name]))
 }
 
-/** What can be read of a thing that holds no text itself. */
+/** Plain text of a node without content, such as a formula. */
 export function leafText(type: string, attrs: Attributes | undefined): string {
-  return String(nodeKindOf(type)?.words?.(attrs ?? {}) ?? '')
+  return String(nodeKindOf(type)?.text?.(attrs ?? {}) ?? '')
 }

@@ -7,7 +7,7 @@ import { leafText, nodeKindOf } from './nodeKinds'
 
 const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
 
-/** The text of a rich-text document or of one of its nodes: one line for each text block. */
+/** Plain text of a document or node, with one line per text block. */
 export function richTextToPlainText(node: RichTextDocument | RichTextNode): string {
   const lines: string[] = []
 
@@ -15,9 +15,9 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
     const kind = nodeKindOf(type)
     if (text !== undefined) add(text)
     else if (kind?.isInline) {
-      const words = leafText(type, attrs)
-      if (words) add(words)
-    } else if (kind?.words) lines.push(leafText(type, attrs))
+      const leaf = leafText(type, attrs)
+      if (leaf) add(leaf)
+    } else if (kind?.text) lines.push(leafText(type, attrs))
     else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }
@@ -31,7 +31,7 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
   return lines.join('\n')
 }
 
-/** Every block of a rich-text document that a link can point to. */
+/** Lists all blocks with an id: links can point to them. */
 export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
   const blocks: NoteBlock[] = []
   function walk(node: RichTextNode): void {
@@ -45,88 +45,88 @@ export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
   return blocks
 }
 
-/** Every block of a Markdown text that carries a marker, with the offset of its first line. */
+/** Lists all blocks with a marker, with the offset of their first line. */
 export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBlock[] {
   if (!markdown.includes('^blk_')) return []
-  return readPieces(markdown).flatMap((piece) =>
-    piece.blockId ? describe(markdown, piece.blockId, piece, linkLabel) : [],
+  return readBlocks(markdown).flatMap((block) =>
+    block.blockId ? describe(markdown, block.blockId, block, linkLabel) : [],
   )
 }
 
 /**
- * The same with those that carry none yet. Their ids are worked out from their text, and stored nowhere before
- * `addBlockMarker`: `owner` keeps those of two notes apart. A long note has far more than `most`, and each takes time.
+ * Also lists blocks without a marker. Their ids are derived from `owner` (the note's id) and their text, and only stored
+ * by `addBlockMarker`. Returns at most `most` blocks, since describing each takes time.
  */
 export function listLinkableBlocks(markdown: string, owner: string, most: number, linkLabel?: string): NoteBlock[] {
   const blocks: NoteBlock[] = []
-  for (const piece of nameUnmarked(markdown, owner)) {
+  for (const block of withDerivedBlockIds(markdown, owner)) {
     if (blocks.length >= most) break
-    const block = describe(markdown, piece.blockId, piece, linkLabel)
-    if (piece.isMarked) blocks.push(block)
-    else if (block.plainText.trim()) blocks.push({ ...block, isUnmarked: true })
+    const described = describe(markdown, block.blockId, block, linkLabel)
+    if (block.isMarked) blocks.push(described)
+    else if (described.plainText.trim()) blocks.push({ ...described, isUnmarked: true })
   }
   return blocks
 }
 
-/** The text with the block's marker. null: no block goes by this id, or no longer. */
+/** Returns the text with a marker for this block, or null if the block no longer exists. */
 export function addBlockMarker(markdown: string, owner: string, blockId: string): string | null {
-  for (const piece of nameUnmarked(markdown, owner)) {
-    if (piece.blockId === blockId) return piece.isMarked ? markdown : withMarker(markdown, piece, blockId)
+  for (const block of withDerivedBlockIds(markdown, owner)) {
+    if (block.blockId === blockId) return block.isMarked ? markdown : withMarker(markdown, block, blockId)
   }
   return null
 }
 
-interface Piece {
+interface MarkdownBlock {
   start: number
-  /** Where its text ends, before its marker and its line break. */
+  /** End of the text, before the marker and the line break. */
   end: number
   blockId?: string
   isFenced: boolean
 }
 
-function withMarker(markdown: string, piece: Piece, blockId: string): string {
-  const source = markdown.slice(piece.start, piece.end)
+function withMarker(markdown: string, block: MarkdownBlock, blockId: string): string {
+  const source = markdown.slice(block.start, block.end)
   const lastLine = source.slice(source.lastIndexOf('\n') + 1)
   const isOnOwnLine =
-    piece.isFenced || /^(?:\$\$|<)/.test(source.trimStart()) || /^[ \t]*(?:=+|-+)[ \t]*$/.test(lastLine)
-  const lineBreak = markdown.startsWith('\r', piece.end) ? '\r\n' : '\n'
+    block.isFenced || /^(?:\$\$|<)/.test(source.trimStart()) || /^[ \t]*(?:=+|-+)[ \t]*$/.test(lastLine)
+  const lineBreak = markdown.startsWith('\r', block.end) ? '\r\n' : '\n'
   const indent = /^[ \t]*/.exec(lastLine)?.[0] ?? ''
   const marker = isOnOwnLine ? `${lineBreak}${indent}^${blockId}` : ` ^${blockId}`
-  return markdown.slice(0, piece.end) + marker + markdown.slice(piece.end)
+  return markdown.slice(0, block.end) + marker + markdown.slice(block.end)
 }
 
-function* nameUnmarked(markdown: string, owner: string) {
+function* withDerivedBlockIds(markdown: string, owner: string) {
   const seen = new Map<string, number>()
-  for (const piece of readPieces(markdown)) {
-    if (piece.blockId) {
-      yield { ...piece, blockId: piece.blockId, isMarked: true }
+  for (const block of readBlocks(markdown)) {
+    if (block.blockId) {
+      yield { ...block, blockId: block.blockId, isMarked: true }
       continue
     }
-    const source = markdown.slice(piece.start, piece.end)
+    const source = markdown.slice(block.start, block.end)
     const count = (seen.get(source) ?? 0) + 1
     seen.set(source, count)
-    yield { ...piece, blockId: deriveBlockId(owner, source, count), isMarked: false }
+    yield { ...block, blockId: deriveBlockId(owner, source, count), isMarked: false }
   }
 }
 
-/** The blocks between which a link can choose: paragraphs, headings, items of lists, tables, code. */
-function readPieces(markdown: string): Piece[] {
-  const pieces: Piece[] = []
+/** Splits the text into blocks that links can point to: paragraphs, headings, list items, tables, code. */
+function readBlocks(markdown: string): MarkdownBlock[] {
+  const blocks: MarkdownBlock[] = []
   let fence: Fence | null = null
-  let piece: (Piece & { isWhole: boolean }) | null = null
+  let block: (MarkdownBlock & { isWhole: boolean }) | null = null
   function close(): void {
-    if (piece) pieces.push(piece)
-    piece = null
+    if (block) blocks.push(block)
+    block = null
   }
   for (let lineStart = 0; lineStart < markdown.length; ) {
     const lineFeed = markdown.indexOf('\n', lineStart)
     const line = markdown.slice(lineStart, lineFeed === -1 ? markdown.length : lineFeed).replace(/\r$/, '')
     const end = lineStart + line.length
-    if (fence && piece) {
-      piece.end = end
+    if (fence && block) {
+      block.end = end
       if (closesFence(line, fence)) {
         fence = null
-        piece.isWhole = true
+        block.isWhole = true
       }
     } else if (!line.trim()) close()
     else {
@@ -134,25 +134,25 @@ function readPieces(markdown: string): Piece[] {
       const marker = fence ? null : lineMarker.exec(line)
       const isHeading = /^ {0,3}#{1,6}(?:[ \t]|$)/.test(line)
       const startsBlock = fence || isHeading || /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/.test(line)
-      if (startsBlock || (piece?.isWhole && marker?.index !== 0)) close()
-      piece ??= { start: lineStart, end, isFenced: fence !== null, isWhole: false }
+      if (startsBlock || (block?.isWhole && marker?.index !== 0)) close()
+      block ??= { start: lineStart, end, isFenced: fence !== null, isWhole: false }
       if (marker?.[1]) {
-        piece.end = lineStart + marker.index
-        piece.blockId = marker[1]
+        block.end = lineStart + marker.index
+        block.blockId = marker[1]
         close()
       } else {
-        piece.end = end
-        piece.isWhole = isHeading
+        block.end = end
+        block.isWhole = isHeading
       }
     }
     lineStart = lineFeed === -1 ? markdown.length : lineFeed + 1
   }
-  // A fence that nobody closed reaches to the end of the note, and so would a marker in it.
+  // An unclosed fence extends to the end of the note. A marker inside it would be code.
   if (!fence) close()
-  return pieces
+  return blocks
 }
 
-function describe(markdown: string, blockId: string, { start, end }: Piece, linkLabel?: string): NoteBlock {
+function describe(markdown: string, blockId: string, { start, end }: MarkdownBlock, linkLabel?: string): NoteBlock {
   const source = markdown.slice(start, end)
   return {
     blockId,

@@ -19,28 +19,27 @@ export interface ConvertedNoteContent {
 
 type StoredText = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat'>
 
-/** Whether a block keeps its id in the other format. */
 type KeepsId = (blockId: string) => boolean
 
 const hex = '[0-9a-f]'
 const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
 const markerId = /blk_[\da-f-]+/i
 const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
-/** Blanks at the end of a line; two of them between lines of text are a line break. */
+/** Trailing blanks. Two of them between lines of text are a hard line break. */
 const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
-/** No other program writes it above a text. */
+/** A front matter key that only this program's exports contain. */
 const ownKey = /\b(?:source)?contentFormat:/i
 const maxHeadLines = 80
 
 interface ConvertedNote {
   converted: ConvertedNoteContent
-  /** What stands in blocks that links lead to, and that have no id any more. */
+  /** Text or type of the blocks that links point to, but that lost their id. */
   cutBlocks: string[]
 }
 
 /**
- * A stored note in the other format, with the titles that Markdown doesn't write down. Blocks that links or embeds lead to
- * keep their ids.
+ * Converts a stored note, and resolves the titles of note links, which Markdown doesn't store. Blocks that links or
+ * embeds point to keep their ids.
  */
 export async function convertStoredNote(
   { id, content, contentText, contentFormat }: StoredText,
@@ -51,7 +50,7 @@ export async function convertStoredNote(
     linked.size > 0 && contentFormat !== 'markdown' && detectFormat(content) === 'tiptap-json'
       ? JSON.stringify(withDerivedIds(id, JSON.parse(content)))
       : content
-  // A marker in Markdown was made for a link, which may not be written yet.
+  // Markdown blocks only have markers if a link was copied; it may not be saved anywhere yet.
   const keepsId: KeepsId = (blockId) => contentFormat === 'markdown' || linked.has(blockId)
   const converted = buildConvertedNoteContent(source, contentText, target, contentFormat, keepsId)
   const kept = new Set(blocksOf(converted).map(({ blockId }) => blockId))
@@ -71,10 +70,7 @@ function blocksOf({ content, contentFormat }: Pick<Note, 'content' | 'contentFor
   return detectFormat(content) === 'tiptap-json' ? listRichTextBlocks(JSON.parse(content)) : []
 }
 
-/**
- * A note's stored text in the other format. Fails rather than giving an empty note for one that has text: what it gives
- * is saved over the original.
- */
+/** Converts a stored text. Throws if a note with text would become empty, since the result replaces the original. */
 export function buildConvertedNoteContent(
   content: string | null | undefined,
   contentText: string | null | undefined,
@@ -93,7 +89,7 @@ export function buildConvertedNoteContent(
     const text = markdownToPlainText(markdown, t('links.defaultLabel')) || (contentText ?? '')
     return { content: markdown, contentText: text, contentFormat: 'markdown' }
   }
-  // A note's pictures stand in its lines, as they do in the visible editor.
+  // Images are inline in notes, as in the visible editor.
   const document = markdownToTiptapJSON(markdown, getInlineImageSchema())
   const text = JSON.stringify(document)
   if (markdown && text === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('pane.convertFailed'))
@@ -106,12 +102,12 @@ function withoutBlockIds(content: string, keepsId: KeepsId): string {
   return JSON.stringify(JSON.parse(content, (key, value: unknown) => (isLost(key, value) ? undefined : value)))
 }
 
-/** Markdown may begin with HTML, as it does under a video or a centred line, and then looks like a page. */
+/** Markdown that starts with HTML, such as a video or a centered line, is detected as HTML. */
 function isMarkdown(content: string | null | undefined, stored: ContentFormat | undefined): boolean {
   return stored === 'markdown' && detectFormat(content) === 'html' && !/^\s*<(?:!doctype|html)\b/i.test(content ?? '')
 }
 
-/** Takes out what only the other format, or an export, had put into the text. */
+/** Removes unused block markers, trailing blanks and the front matter of exports. */
 export function cleanConvertedMarkdown(markdown: string | null | undefined, keepsId: KeepsId = () => false): string {
   const text = normalizeLineEndings(markdown ?? '')
   const unmarked = text.replace(markersAtLineEnd, (markers) => {
@@ -127,7 +123,7 @@ export function cleanConvertedMarkdown(markdown: string | null | undefined, keep
   return stripExportFrontMatter(unmarked === text ? tidy : openDanglingFence(tidy)).trim()
 }
 
-/** The lines of a list's entry are indented. */
+/** Whether the next line contains text. It may be indented, as in list items. */
 function isTextBelow(text: string, lineEnd: number): boolean {
   const next = /\n[ \t]*\S/y
   next.lastIndex = lineEnd
@@ -135,8 +131,8 @@ function isTextBelow(text: string, lineEnd: number): boolean {
 }
 
 /**
- * A block marker could swallow the line that opened a code block. Its closing fence then has no partner, and the lines
- * before it, up to a blank one, are the code.
+ * Repairs Markdown in which a block marker replaced the opening fence of a code block. Only the closing fence is left
+ * then: the lines above it, up to a blank one, are the code.
  */
 function openDanglingFence(text: string): string {
   const lines = text.split('\n')
@@ -158,8 +154,8 @@ function openDanglingFence(text: string): string {
 }
 
 /**
- * Exported files begin with title, format and times between rules. What other programs write there, such as tags and authors,
- * belongs to the note, as does a rule with other text after it.
+ * Removes the title, format and times that exports write at the start of a file. Keeps other front matter, such as tags
+ * and authors, and horizontal rules.
  */
 export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')

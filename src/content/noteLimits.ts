@@ -1,9 +1,12 @@
-/** Of a note's text, on all roads, in characters. Beyond that, no editor opens it, and everybody waits while it is read. */
+/**
+ * Maximum length of a note's text in characters, for every way to save it. No editor opens longer texts, and parsing
+ * them blocks the server.
+ */
 export const maxNoteText = 20_000_000
-/** Pictures may still stand within the text. */
+/** Images embedded in the text don't count. */
 const picture = /data:[a-z]+\/[a-z0-9.+-]+;base64,[a-z0-9+/=]*/gi
 
-/** `before`: as the note stands. A longer one that exists may be saved, unless it grows. */
+/** `before`: the stored text. Notes that already exceed the limit can be saved as long as they don't grow. */
 export function fitsNote(text: string, before = ''): boolean {
   if (text.length <= maxNoteText || text.length <= before.length) return true
   const length = lengthWithoutPictures(text)

@@ -1,18 +1,18 @@
-/* How far readers follow a Markdown text. What goes beyond nobody means, and it would keep a page or the server for minutes. */
+/*
+ * Limits of the Markdown parsers. Texts beyond them are no real notes, and would block the page or the server for
+ * minutes.
+ */
 
-/** Letters of code in one block. Longer code has no colours: they are an element for every word. */
+/** Characters per code block. Longer code isn't highlighted, since each token becomes an element. */
 export const maxHighlighted = 100_000
 
-/** In one paragraph; the rest are text. Each may look for its partner among all others. */
+/** Formatting characters per paragraph; further ones are plain text. The parser may compare each with all others. */
 export const maxMarks = 5000
 export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
 
-/**
- * Lists and quotes within each other on one line, as deep as anybody reads them: what follows is text. A rule across the
- * page looks the same.
- */
+/** More than 50 nested lists or quotes on one line; the rest of the line is plain text. Doesn't match horizontal rules. */
 export const excessiveNestingPattern =
   /^(?![ \t]*([-*])(?:[ \t]*\1)*[ \t]*$)(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 
-/** The same for lists that go one level deeper with each line. Text in code may be as far to the right. */
+/** Lists that are nested one level deeper with each line. Only for use outside of code. */
 export const excessiveIndentPattern = /^[ \t]{120}(?=[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t])/gm

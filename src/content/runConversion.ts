@@ -12,13 +12,13 @@ import { richTextToPlainText } from './noteBlocks'
 import { htmlToRichText, parseInertHtml, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
 
-/** What the server's other thread does: `contentWorkerStart.mjs` asks for it by its name. */
+/** Entry point of the server's worker thread (`contentWorkerStart.mjs`). */
 export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss | MarkdownRange[] {
   if ('shownIn' in job) return findPictureAddresses(job.shownIn)
   return 'before' in job ? findConversionLoss(job.before, job.after) : runConversion(job)
 }
 
-/** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
+/** Needs a DOM. Throws if a text with content would become empty. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
   const given = from === 'markdown' ? '' : htmlOf(text, from)
   const markdown = from === 'markdown' ? normalizeLineEndings(text) : htmlToMarkdown(given)

@@ -3,13 +3,13 @@ import { words } from '@/lib/words'
 import { safeLinkRel } from './linkRule'
 import { noteTags } from './noteTags'
 
-/* One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
+/* Sanitizes all HTML from outside. Each destination has its own profile. */
 
 const addressAttributes = ['href', 'src', 'poster', 'cite']
 
 /**
- * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
- * would lie over the note, and a link could cover the window.
+ * Class names that notes may contain. Others would match the application's own styles: a pasted link could cover the
+ * window.
  */
 const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
@@ -29,7 +29,7 @@ const editorProfile: Config = {
   ALLOWED_ATTR: [...addressAttributes, ...otherAttributes],
   ALLOWED_URI_REGEXP:
     /^(?:https?:|mailto:|note:|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
-  // The sanitiser would look for an address in every attribute.
+  // Without this, the sanitizer would check these attributes as URLs.
   ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
@@ -47,7 +47,7 @@ function createPurifier(): typeof DOMPurify {
   return purifier
 }
 
-/** Pasted HTML and Markdown on its way into an editor. */
+/** For pasted HTML and Markdown that enters an editor. */
 export function sanitizeEditorHtml(html: string): string {
   editorPurifier ??= createNotePurifier()
   return editorPurifier.sanitize(html, { ...editorProfile, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
@@ -67,8 +67,8 @@ function createNotePurifier(): typeof DOMPurify {
 }
 
 /**
- * The sanitiser lets pictures hold any data. Drawings are pictures like all others: as such they run nothing and load
- * nothing.
+ * By default, the sanitizer allows any `data:` URL in media elements. SVG is only allowed in `<img>`, where it can't run
+ * scripts or load anything.
  */
 function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
   const value = attribute.attrValue.replace(/\s/g, '')
@@ -78,8 +78,8 @@ function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookE
 }
 
 /**
- * A text on a page that only shows it. Its links open beside the page: in its place, somebody else's site could pass for
- * the sign-in.
+ * For notes that are displayed without an editor. Links open in a new tab: in this one, a foreign site could imitate the
+ * sign-in page.
  */
 export function sanitizeDisplayHtml(html: string): string {
   if (!displayPurifier) {
@@ -96,8 +96,8 @@ export function sanitizeDisplayHtml(html: string): string {
 }
 
 /**
- * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes
- * and copy buttons, and no other control. Gives elements, since the text goes into the page as it is.
+ * For shared notes on guest pages: also allows their classes, task check boxes and copy buttons, but no other controls.
+ * Returns nodes that can be inserted directly.
  */
 export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
@@ -127,12 +127,11 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   }) as DocumentFragment
 }
 
-/** A check box of a task, and the button that copies code. */
 function isOwnControl(element: Element): boolean {
   return element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
 }
 
-/** What the typesetter of formulas writes. Roots and wide accents are drawings. */
+/** For the output of the formula renderer. It draws roots and wide accents as SVG. */
 export function sanitizeFormulaHtml(html: string): string {
   return sanitize(html, {
     ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],

@@ -1,4 +1,4 @@
-/** Markdown has no boxes of its own for its tasks, and rich text only where it is edited. */
+/** Adds a check box to each task that has none: neither converted Markdown nor stored rich text contains them. */
 export function showTaskBoxes(body: HTMLElement): void {
   for (const task of body.querySelectorAll<HTMLElement>('li[data-type="taskItem"]')) {
     const known = task.querySelector<HTMLInputElement>(':scope > label > input, :scope > input')

@@ -2,38 +2,38 @@ import { common, createLowlight } from 'lowlight'
 import { maxscript } from './maxscript'
 import { isEditorCapabilityEnabled } from './runtimeState'
 
-/* Apart from the rest of this folder, since it brings the grammars along: import it where code is drawn. */
+/* Includes all grammars, and is therefore not exported by `index.ts`. Import it only where code is displayed. */
 
 export type CodeHighlighter = ReturnType<typeof createLowlight>
 
-const guessedNever = 'maxscript'
-const gated = new WeakSet<object>()
+const undetectedLanguage = 'maxscript'
+const gatedHighlighters = new WeakSet<object>()
 
-/** Common grammars and MAXScript. Guessing leaves MAXScript out. */
+/** Supports the common languages and MAXScript. Language detection never returns MAXScript. */
 export function createCodeHighlighter(): CodeHighlighter {
   const highlighter = createLowlight({ ...common, maxscript })
   const { highlightAuto } = highlighter
   highlighter.highlightAuto = (code, options) =>
-    highlightAuto(code, { ...options, subset: options?.subset ?? guessable(highlighter) })
+    highlightAuto(code, { ...options, subset: options?.subset ?? detectableLanguages(highlighter) })
   return highlighter
 }
 
-function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
-  return highlighter.listLanguages().filter((name) => name !== guessedNever)
+function detectableLanguages(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
+  return highlighter.listLanguages().filter((name) => name !== undetectedLanguage)
 }
 
-/** Makes a highlighter give nothing while the note's mode does without highlighting. Changes and returns it. */
+/** Disables highlighting while the note's runtime mode excludes it. Changes and returns the highlighter. */
 export function gateHighlighterByRuntime<
   T extends Pick<CodeHighlighter, 'highlight' | 'highlightAuto'> & Partial<CodeHighlighter>,
 >(highlighter: T): T {
-  if (gated.has(highlighter)) return highlighter
-  gated.add(highlighter)
+  if (gatedHighlighters.has(highlighter)) return highlighter
+  gatedHighlighters.add(highlighter)
   const { highlight, highlightAuto, listLanguages } = highlighter
-  const isOn = () => isEditorCapabilityEnabled('syntax-highlight')
-  highlighter.highlight = (...request) => (isOn() ? highlight(...request) : nothing())
+  const isEnabled = () => isEditorCapabilityEnabled('syntax-highlight')
+  highlighter.highlight = (...request) => (isEnabled() ? highlight(...request) : emptyTree())
   highlighter.highlightAuto = (code, options) => {
-    if (!isOn()) return nothing()
-    const subset = options?.subset ?? (listLanguages && guessable({ listLanguages }))
+    if (!isEnabled()) return emptyTree()
+    const subset = options?.subset ?? (listLanguages && detectableLanguages({ listLanguages }))
     return highlightAuto(code, subset ? { ...options, subset } : options)
   }
   return highlighter
@@ -41,4 +41,4 @@ export function gateHighlighterByRuntime<
 
 type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
-const nothing = (): HighlightTree => ({ type: 'root', children: [] })
+const emptyTree = (): HighlightTree => ({ type: 'root', children: [] })

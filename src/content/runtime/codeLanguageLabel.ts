@@ -6,7 +6,7 @@ const languageLabels: Record<string, string> = {
   mcr: 'MAXScript',
 }
 
-/** How a code block's language is named on its button. */
+/** Label of a code block's language button. */
 export function normalizeCodeLanguage(language: string | null | undefined): string {
   const name = (language ?? '').toLowerCase()
   if (!name) return 'auto'

@@ -1,12 +1,12 @@
 import { type ContentFormat, normalizeContentFormat } from '../formats'
 
-/** What a stored text holds, measured by scanning it: never by parsing it. */
+/** Size and content of a stored text. Measured with regular expressions, since parsing long texts is slow. */
 export interface ContentProfile {
   contentFormat: ContentFormat | (string & {})
-  /** In UTF-8. */
+  /** Size in UTF-8. */
   bytes: number
   characters: number
-  /** Without the ids and empty attributes of its blocks, which cost an editor nothing. */
+  /** Without block ids and default attributes, which don't slow down an editor. */
   writtenCharacters: number
   lines: number
   longestLine: number
@@ -17,14 +17,14 @@ export interface ContentProfile {
   embedCount: number
   tableCount: number
   codeBlockCount: number
-  /** A count stopped at its bound. */
+  /** A count has reached `maxCount` and stopped. */
   countsCapped: boolean
 }
 
 const maxCount = 100_000
-/** Below, nothing depends on it. */
+/** Shorter texts are below all limits for `writtenCharacters`: nothing is subtracted. */
 const minCounted = 500_000
-const silentPattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
+const defaultAttributePattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
   const text = content ?? ''
@@ -33,15 +33,16 @@ export function profileContent(content: string | null | undefined, contentFormat
     contentFormat: format,
     bytes: countBytes(text),
     characters: text.length,
-    writtenCharacters: text.length - (format === 'tiptap-json' ? countSilent(text) : 0),
+    writtenCharacters: text.length - (format === 'tiptap-json' ? countDefaultAttributes(text) : 0),
     ...measureLines(text),
     ...(format === 'markdown' ? countMarkdown(text) : format === 'html' ? countHtml(text) : countRichText(text)),
   }
 }
 
-function countSilent(text: string): number {
+function countDefaultAttributes(text: string): number {
   let count = 0
-  if (text.length >= minCounted) for (const [silent] of text.matchAll(silentPattern)) count += silent.length
+  if (text.length >= minCounted)
+    for (const [attribute] of text.matchAll(defaultAttributePattern)) count += attribute.length
   return count
 }
 
@@ -57,7 +58,7 @@ function measureLines(text: string): { lines: number; longestLine: number } {
   return { lines, longestLine: Math.max(longestLine, text.length - start) }
 }
 
-/** In UTF-8, without writing it down. Each half of a surrogate pair counts two. */
+/** Size in UTF-8, without encoding the text. Each half of a surrogate pair counts two bytes. */
 function countBytes(text: string): number {
   let bytes = text.length
   for (let at = 0; at < text.length; at += 1) {
@@ -156,7 +157,7 @@ function countMarkdown(text: string): Counts {
     return found
   }
   counts.approximateNodes = measureLines(text).lines
-  // None looks far for its end: a text may hold a hundred thousand beginnings.
+  // Each pattern has a bounded length: a text may contain a hundred thousand unclosed brackets.
   counts.imageCount = count(/!\[[^[\]]*\]\([^)\n]/g)
   counts.attachmentCount = count(/\[[^[\]]+\]\([^)\n]{0,300}?(?:api\/attachments\/|attachment:)/gi)
   counts.embedCount = count(/<(?:iframe|video|audio|object|embed)\b/gi)

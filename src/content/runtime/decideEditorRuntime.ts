@@ -11,7 +11,7 @@ export type EditorRuntimeReason =
   | 'runtime-long-task'
   | 'initialization-timeout'
 
-/** Never changed once made: a change makes a new record. */
+/** Immutable. */
 export interface EditorRuntimeDecision {
   readonly mode: EditorRuntimeMode
   readonly reasons: EditorRuntimeReason[]
@@ -20,11 +20,11 @@ export interface EditorRuntimeDecision {
   readonly profile: ContentProfile
 }
 
-/** How much an editor does for a note, from everything to showing it only. */
+/** From all features to read-only. */
 const editorRuntimeModes = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
 export type EditorRuntimeMode = (typeof editorRuntimeModes)[number]
 
-/** Each capability, its public name, and the first mode that does without it. */
+/** Property name, public name, and the first mode without the capability. */
 const capabilityTable = [
   ['editable', 'editable', 'emergency-readonly'],
   ['livePreview', 'live-preview', 'lightweight-edit'],
@@ -39,7 +39,10 @@ const capabilityTable = [
 type EditorCapability = (typeof capabilityTable)[number][1]
 type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
 
-/** Reached from the figure on. Heavy nodes are media and code blocks; code blocks alone count from half of theirs on. */
+/**
+ * Minimum values for each mode. Heavy nodes are media and code blocks. `codeBlocks`, or half of `heavyNodes`, is the
+ * limit for code blocks alone.
+ */
 export const EDITOR_RUNTIME_THRESHOLDS = {
   markdown: {
     viewport: { characters: 180_000, lines: 4000, longestLine: 3500, codeBlocks: 80 },
@@ -48,14 +51,14 @@ export const EDITOR_RUNTIME_THRESHOLDS = {
   richText: {
     viewport: { characters: 100_000, nodes: 2500, mediaNodes: 8, heavyNodes: 40 },
     lightweight: { characters: 350_000, nodes: 8000, heavyNodes: 120 },
-    /** Of what was written, whatever its blocks carry beside. */
+    /** Compared with `writtenCharacters`, which excludes block ids and default attributes. */
     emergency: { characters: 1_000_000, nodes: 20_000 },
   },
 } as const
 
 export const modeRank = (mode: EditorRuntimeMode) => editorRuntimeModes.indexOf(mode)
 
-/** Measures a note's stored text and says how to edit it. Changes nothing. */
+/** Chooses the runtime mode from the size and content of a stored note. */
 export function decideEditorRuntime(note: {
   content?: string | null
   contentText?: string | null
@@ -68,23 +71,23 @@ function decideByProfile(profile: ContentProfile): EditorRuntimeDecision {
   return profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
 }
 
-/** Even four times as much would be a normal note: where it is slow, something else is to blame. */
-export const isFarBelowLimits = (profile: ContentProfile) => decideForTimes(4, profile).mode === 'normal'
+/** Whether a note four times as large would still be normal. If it is slow, the note isn't the reason. */
+export const isFarBelowLimits = (profile: ContentProfile) => decideForScaled(4, profile).mode === 'normal'
 
-/** Even half of it would be too much for an editor of this mode. */
+/** Whether half of this content would already exceed the mode. */
 export function isFarBeyondMode(mode: EditorRuntimeMode, profile: ContentProfile): boolean {
-  return modeRank(decideForTimes(0.5, profile).mode) > modeRank(mode)
+  return modeRank(decideForScaled(0.5, profile).mode) > modeRank(mode)
 }
 
-function decideForTimes(times: number, profile: ContentProfile): EditorRuntimeDecision {
+function decideForScaled(factor: number, profile: ContentProfile): EditorRuntimeDecision {
   const figures = Object.entries(profile).map(([name, value]) => [
     name,
-    typeof value === 'number' ? value * times : value,
+    typeof value === 'number' ? value * factor : value,
   ])
   return decideByProfile(Object.fromEntries(figures))
 }
 
-/** A little more, and this rich text could only be read. */
+/** Whether the text has reached 90% of the length at which rich text becomes read-only. */
 export function isNearlyTooLong({ writtenCharacters, approximateNodes }: ContentProfile): boolean {
   const { characters, nodes } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
   return writtenCharacters >= characters * 0.9 || approximateNodes >= nodes * 0.9
@@ -140,7 +143,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   ])
 }
 
-/** The most restrictive tier that finds a reason decides. */
+/** `tiers` starts with the most restrictive mode. The first one with a reason is chosen. */
 function decideByTiers(
   profile: ContentProfile,
   tiers: readonly [EditorRuntimeMode, readonly Check[]][],
@@ -157,7 +160,7 @@ export function buildEditorRuntimeDecision(
   reasons: readonly EditorRuntimeReason[],
   profile: ContentProfile,
 ): EditorRuntimeDecision {
-  const isOn = (firstWithout: EditorRuntimeMode) => modeRank(mode) < modeRank(firstWithout)
+  const isOn = (firstModeWithout: EditorRuntimeMode) => modeRank(mode) < modeRank(firstModeWithout)
   return {
     mode,
     reasons: [...new Set(reasons)],
@@ -169,5 +172,5 @@ export function buildEditorRuntimeDecision(
   }
 }
 
-/** A size for readers: "1023 B", "1.5 KB", "1.0 MB". */
+/** "1023 B", "1.5 KB", "1.0 MB". */
 export const formatDocumentSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'MB' })

@@ -1,4 +1,4 @@
-// All that is listed here comes with the page's first load: what only editors need, they import from its own file.
+// Part of the first page load. Modules that only editors need are imported from their own files.
 export {
   decideEditorRuntime,
   type EditorRuntimeDecision,

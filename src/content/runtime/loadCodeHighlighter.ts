@@ -2,7 +2,10 @@ import type { CodeHighlighter } from './codeHighlighter'
 
 let loading: Promise<CodeHighlighter> | null = null
 
-/** The page's one highlighter. Its grammars come with the first piece of code; a failed load is tried again. */
+/**
+ * Returns the page's only highlighter, and loads the grammars on the first call. A failed load is repeated on the next
+ * one.
+ */
 export function loadCodeHighlighter(): Promise<CodeHighlighter> {
   loading ??= import('./codeHighlighter')
     .then(({ createCodeHighlighter, gateHighlighterByRuntime }) => gateHighlighterByRuntime(createCodeHighlighter()))

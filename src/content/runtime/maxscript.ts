@@ -1,6 +1,6 @@
 import type { LanguageFn } from 'lowlight'
 
-/** The scripting language of a 3D program. Shown when named, never guessed. */
+/** Grammar of the scripting language of a 3D program. Only used for code blocks that name it. */
 export const maxscript: LanguageFn = (hljs) => {
   const name = '[A-Za-z_]\\w*'
   const sceneName = `(?:'[^'\\r\\n]*'|[A-Za-z_*?][\\w*?]*)`

@@ -13,7 +13,7 @@ import { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
 import { useHeavyNodeRendering } from './useHeavyNodeRendering'
 
 const nodes = (type: string, count: number) => JSON.stringify(Array.from({ length: count }, () => ({ type })))
-/** As the editor stores them: some 150 characters beside the words. */
+/** Paragraphs as the editor stores them, each with about 150 characters of attributes. */
 const short = (count: number) => {
   const attrs = { textAlign: null, indent: 0, lineHeight: null, blockId: 'blk_11111111-1111-4111-8111-111111111111' }
   const paragraph = { type: 'paragraph', attrs, content: [{ type: 'text', text: 'A line of plain text, as it came.' }] }
@@ -58,19 +58,19 @@ describe('the decision for a note', () => {
     expect(decideEditorRuntime(note)).toMatchObject({ mode, reasons })
   })
 
-  it('sees the bound coming', () => {
+  it('warns shortly before a note becomes read-only', () => {
     const isNear = (content: string) => isNearlyTooLong(decideEditorRuntime({ content }).profile)
     expect([short(6000), short(9500), 'x'.repeat(950_000)].map(isNear)).toEqual([false, true, true])
   })
 
-  it('names what a lightweight note does without', () => {
+  it('lists the capabilities that a lightweight note lacks', () => {
     expect(light.disabledCapabilities.join()).toBe(
       'live-preview,syntax-highlight,eager-heavy-nodes,whole-document-analysis,realtime-decorations,rich-node-toolbars',
     )
     expect([1023, 1536, 1_048_576].map(formatDocumentSize)).toEqual(['1023 B', '1.5 KB', '1.0 MB'])
   })
 
-  it('counts Markdown lines by what they hold', () => {
+  it('counts images, attachments, code blocks and tables in Markdown', () => {
     const content = '![a](/api/attachments/1)\n\n```js\nx\n```\n| a | b |\n|---|---|\n| 1 | 2 |'
     expect(decideEditorRuntime({ content, contentFormat: 'markdown' }).profile).toMatchObject({
       lines: 8,
@@ -84,9 +84,9 @@ describe('the decision for a note', () => {
 })
 
 describe('the current decision', () => {
-  it('rises, tells everybody, and never falls by itself', () => {
-    const heard = vi.fn()
-    window.addEventListener('sorna:editor-runtime-change', heard)
+  it('rises, sends one event, and is never lowered by an escalation', () => {
+    const listener = vi.fn()
+    window.addEventListener('sorna:editor-runtime-change', listener)
     escalateEditorRuntime('lightweight-edit', 'runtime-long-task')
     expect(document.documentElement.dataset).toMatchObject({
       sornaEditorRuntimeMode: 'lightweight-edit',
@@ -94,16 +94,16 @@ describe('the current decision', () => {
       sornaEditorRuntimeReasons: 'runtime-long-task',
     })
     escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
-    expect(heard).toHaveBeenCalledTimes(1)
-    window.removeEventListener('sorna:editor-runtime-change', heard)
+    expect(listener).toHaveBeenCalledTimes(1)
+    window.removeEventListener('sorna:editor-runtime-change', listener)
   })
 
-  it('leaves a small note alone, however busy the computer is', () => {
+  it('ignores long tasks while the note is small', () => {
     recordLongTasks([250, 250, 250], 1000)
     expect(getEditorRuntimeDecision().mode).toBe('normal')
   })
 
-  it('rises after long tasks close to each other', () => {
+  it('rises after several long tasks within five seconds', () => {
     setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(60_000) }))
     recordLongTasks([199, 250], 1000)
     recordLongTasks([250], 6001)
@@ -117,7 +117,7 @@ describe('the current decision', () => {
   })
 })
 
-it('an editor that is late raises the mode of its own note only', () => {
+it('raises the mode only for the note whose editor was late', () => {
   vi.useFakeTimers()
   const { result, rerender } = renderHook(
     ({ noteId }) => useEditorReadyWatchdog<[number]>({ noteId, engine: 'tiptap' }),
@@ -138,7 +138,7 @@ it('an editor that is late raises the mode of its own note only', () => {
   expect(getEditorRuntimeDecision().mode).toBe('normal')
 })
 
-it('heavy nodes of a lightweight note wait for a click', () => {
+it('renders heavy nodes of a lightweight note only after a click', () => {
   const { result } = renderHook(() => useHeavyNodeRendering({ manualInLightweight: true }))
   expect(result.current).toMatchObject({ lazyEnabled: false, shouldRenderHeavyContent: true })
   act(() => setEditorRuntimeDecision('n1', light))
@@ -147,7 +147,7 @@ it('heavy nodes of a lightweight note wait for a click', () => {
   expect(result.current).toMatchObject({ requiresInteraction: false, shouldRenderHeavyContent: true })
 })
 
-const drawn: boolean[] = []
+const renderings: boolean[] = []
 
 class NothingIsNear {
   observe() {}
@@ -156,22 +156,22 @@ class NothingIsNear {
 
 function HeavyNode() {
   const { observeRef, shouldRenderHeavyContent } = useHeavyNodeRendering()
-  drawn.push(shouldRenderHeavyContent)
+  renderings.push(shouldRenderHeavyContent)
   return <div ref={observeRef} />
 }
 
-it('a heavy node far below is not drawn on the way in', () => {
+it('never renders a heavy node far below the viewport', () => {
   vi.stubGlobal('IntersectionObserver', NothingIsNear)
   setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(100_000) }))
   render(<HeavyNode />)
-  expect(drawn).not.toContain(true)
+  expect(renderings).not.toContain(true)
   vi.unstubAllGlobals()
 })
 
 describe('code highlighting', () => {
   const source = 'fn grow size:2.5f = (\n  -- bigger\n  for b in $Box*/Arm do b.scale = #{1..4} as string\n)'
 
-  it('knows MAXScript by name, and never guesses it', () => {
+  it('highlights MAXScript by name, but never detects it', () => {
     const highlighter = createCodeHighlighter()
     const scopes = JSON.stringify(highlighter.highlight('ms', source))
     for (const scope of ['keyword', 'title', 'comment', 'variable', 'number', 'literal', 'built_in']) {
@@ -186,7 +186,7 @@ describe('code highlighting', () => {
     ])
   })
 
-  it('stops while the mode does without it', () => {
+  it('is disabled in lightweight mode', () => {
     const highlighter = gateHighlighterByRuntime(gateHighlighterByRuntime(createCodeHighlighter()))
     setEditorRuntimeDecision('n1', light)
     expect(highlighter.highlight('sql', 'select 1').children).toEqual([])

@@ -11,8 +11,8 @@ import {
 } from './decideEditorRuntime'
 
 /**
- * The one current decision of the page and the note it belongs to. Whoever loads a note sets it; from then on it only
- * rises, when the page turns out to be slow.
+ * The runtime mode of the open note. The note loader sets it; afterwards it can only become more restrictive, if the
+ * page is slow.
  */
 interface EditorRuntimeState {
   readonly noteId: string | null
@@ -41,13 +41,13 @@ export function isEditorCapabilityEnabled(name: string): boolean {
   return !(state.get().decision.disabledCapabilities as readonly string[]).includes(name)
 }
 
-/** For the note loader. The only way down to a less restricted mode. */
+/** For the note loader. Only this function can lower the mode. */
 export function setEditorRuntimeDecision(noteId: string | null, decision: EditorRuntimeDecision): void {
   longTasks = []
   change({ noteId, decision })
 }
 
-/** Raises the mode and gives the decision that holds afterwards. Never lowers it. */
+/** Raises the mode, never lowers it. Returns the current decision. */
 export function escalateEditorRuntime(mode: EditorRuntimeMode, reason?: EditorRuntimeReason): EditorRuntimeDecision {
   const { noteId, decision } = state.get()
   if (modeRank(mode) < modeRank(decision.mode)) return decision
@@ -68,7 +68,10 @@ function inMode(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
 
-/** Far blocks aren't laid out. The browser holds the text that is read while they get their real heights. */
+/**
+ * Skips the layout of blocks outside the viewport. Scroll anchoring keeps the visible text in place when they get their
+ * real height.
+ */
 const styles = `
 ${inMode('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
   content-visibility: auto;
@@ -96,8 +99,8 @@ function markPage(): void {
 // ---- long tasks ----
 
 /**
- * Two within five seconds raise a normal note, three more raise it again. Only those count that come with somebody's
- * typing: the page's start, or a busy computer, says nothing about the note.
+ * Two long tasks within five seconds raise a normal note's mode, three more raise it again. Only tasks up to one second
+ * after an edit count: page load and a busy computer say nothing about the note.
  */
 export function recordLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
@@ -110,7 +113,7 @@ export function recordLongTasks(durations: readonly number[], now: number): void
   escalateEditorRuntime(next, 'runtime-long-task')
 }
 
-/** Once at start-up: marks the page and listens for long tasks. */
+/** Call once at start-up. */
 export function startEditorRuntime(): void {
   markPage()
   if (typeof PerformanceObserver === 'undefined') return
@@ -129,7 +132,7 @@ export function startEditorRuntime(): void {
     }
     for (const event of ['keydown', 'beforeinput']) document.addEventListener(event, noteEdit, true)
   } catch {
-    // The browser doesn't report long tasks; notes then keep the mode that their size gave them.
+    // This browser doesn't report long tasks. Notes keep the mode that their size determines.
   }
 }
 

@@ -12,7 +12,10 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
 
 const readyTimeout = 1500
 
-/** Eases the load on a note whose editor isn't ready in time. Gives the callback for the editor's `onEditorReady`. */
+/**
+ * Raises the runtime mode if the note's editor isn't ready in time. Returns the callback for the editor's
+ * `onEditorReady`.
+ */
 export function useEditorReadyWatchdog<T extends unknown[]>({
   noteId,
   engine,

@@ -3,26 +3,26 @@ import type { EditorRuntimeDecision } from './decideEditorRuntime'
 import { getEditorRuntimeDecision, subscribeEditorRuntime } from './runtimeState'
 
 interface HeavyNodeOptions {
-  /** Render at once, whatever the mode. */
+  /** Renders immediately, in every mode. */
   forceMount?: boolean
-  /** How far outside the viewport a node already counts as near. */
+  /** Distance from the viewport at which a node is rendered. */
   rootMargin?: string
-  /** In a lightweight note, wait for a click instead of the viewport. */
+  /** In lightweight mode, render after a click instead of near the viewport. */
   manualInLightweight?: boolean
 }
 
 interface HeavyNodeRendering {
   decision: EditorRuntimeDecision
   lazyEnabled: boolean
-  /** Offer a control that calls `requestRender`. */
+  /** Whether to display a control that calls `requestRender`. */
   requiresInteraction: boolean
-  /** false: draw a cheap placeholder. */
+  /** If false, display a placeholder. */
   shouldRenderHeavyContent: boolean
   observeRef(element: Element | null): void
   requestRender(): void
 }
 
-/** Lets a node view put off its expensive content until it comes near the viewport, or is asked for. */
+/** Delays the expensive content of a node view until it is near the viewport, or requested. */
 export function useHeavyNodeRendering({
   forceMount = false,
   rootMargin = '900px 0px',
@@ -39,7 +39,7 @@ export function useHeavyNodeRendering({
   const requiresInteraction = !isEager && manualInLightweight && decision.mode === 'lightweight-edit'
 
   useEffect(() => {
-    // The first time round the element is there already, though not in this drawing: nothing must be drawn for it yet.
+    // During the first effect, `element` isn't in the state yet. Don't render before the observer has reported its position.
     const cannotObserve = !isAttached.current || typeof IntersectionObserver === 'undefined'
     const isNearAnyway = isEager || (!requiresInteraction && cannotObserve)
     setNear(isNearAnyway)
@@ -48,7 +48,7 @@ export function useHeavyNodeRendering({
       (entries) => {
         if (entries.some(({ isIntersecting }) => isIntersecting)) setNear(true)
       },
-      // The margin counts for the window, and for the scrolled sheet inside it.
+      // `rootMargin` applies to the window, `scrollMargin` to the scroll container inside it.
       { rootMargin, scrollMargin: rootMargin },
     )
     observer.observe(element)

@@ -1,7 +1,7 @@
 import { InputRule, mergeAttributes, Node } from '@tiptap/core'
 import { replaceTypedText } from './typedBlock'
 
-/** One block of another note, shown in place. `href` is a block link target. */
+/** Displays a block of another note. `href` is the target of a block link. */
 export const blockEmbed = Node.create({
   name: 'blockEmbed',
   group: 'block',

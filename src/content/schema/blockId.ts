@@ -4,7 +4,7 @@ import { blockIdTypes } from '../derivedIds'
 
 export const generateBlockId = () => `blk_${randomUuid()}`
 
-/** Declares the attribute only. The visible editor extends it with the plugin that gives out ids. */
+/** Only declares the attribute. The visible editor adds a plugin that assigns ids. */
 export const blockId = Extension.create({
   name: 'blockId',
 

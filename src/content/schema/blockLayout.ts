@@ -7,7 +7,7 @@ type Attributes = Readonly<Record<string, unknown>>
 const indentWidth = 32
 const maxIndents = 8
 
-/** How a block stands on the page, as its writer has set it: for pages that only show it. */
+/** Inline CSS for pages that display notes without an editor. */
 export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes = {}): string {
   const level = clamp(Math.trunc(Number(indent)) || 0, 0, maxIndents)
   const height = Number(lineHeight)
@@ -20,7 +20,7 @@ export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes =
     .join('; ')
 }
 
-/** Only the visible editor sets these, and documents that have been notes; other conversions have no use for them. */
+/** Used by the visible editor and for stored notes. Other conversions ignore these attributes. */
 export const blockLayout = Extension.create({
   name: 'blockLayout',
   addGlobalAttributes() {

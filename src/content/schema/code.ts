@@ -1,4 +1,4 @@
 import { Code } from '@tiptap/extension-code'
 
-/** Of its own, code excludes every other format; notes have bold code, links from code, and marked code. */
+/** By default, inline code excludes all other marks. Notes can contain bold, linked and highlighted code. */
 export const code = Code.extend({ excludes: 'code' })

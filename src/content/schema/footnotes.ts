@@ -1,6 +1,6 @@
 import { type Editor, InputRule, Node } from '@tiptap/core'
 
-/* A reference and its definition are independent nodes, tied by their identifier alone. */
+/* References and definitions are independent nodes with the same identifier. */
 
 const identifierAttribute = {
   default: '',
@@ -73,7 +73,7 @@ export const footnoteDefinition = Node.create({
   },
 })
 
-/** The smallest number that no footnote of the document uses. */
+/** Returns the smallest number that no footnote in the document uses. */
 export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined): string {
   const taken = new Set<string>()
   editor?.state?.doc.descendants((node) => {
@@ -85,5 +85,5 @@ export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined)
   return String(Date.now())
 }
 
-/** An empty definition shows its label, which is no content. */
+/** For elements without the content attribute. Removes the label that `renderHTML` writes. */
 const writtenContent = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()

@@ -1,10 +1,10 @@
 import { Image } from '@tiptap/extension-image'
 
-/* Pictures can be turned in quarter turns and mirrored; the file stays as it is. */
+/* Images can be rotated by quarter turns and mirrored. The file itself stays unchanged. */
 
 export type ImageRotation = 0 | 90 | 180 | 270
 
-/** The nearest quarter turn, clockwise; 0 for what is no number. */
+/** Rounds to the nearest quarter turn, clockwise. Returns 0 for invalid values. */
 export function normalizeImageRotation(value: unknown): ImageRotation {
   const degrees = Number(value)
   if (!Number.isFinite(degrees)) return 0
@@ -36,10 +36,10 @@ export function parseImageFlipX(element: Element): boolean {
   return /scaleX\(\s*-1\s*\)/i.test(inlineTransform(element))
 }
 
-/** Of itself, the editor's framework makes a number of "1.50". */
+/** Prevents the editor framework from parsing "1.50" as a number. */
 export const asWritten = (name: string) => (element: HTMLElement) => element.getAttribute(name)
 
-/** Without settings a block; the visible editor configures it as inline. */
+/** A block by default. The visible editor configures it as inline. */
 export const image = Image.extend({
   addAttributes() {
     const attributes = this.parent?.() ?? {}

@@ -4,13 +4,13 @@ import { RemoveMarkStep } from '@tiptap/pm/transform'
 import { endOfAddress, safeLinkRel } from '../linkRule'
 import { asWritten } from './image'
 
-/** Class names that came with a link would reach the application's own styles, and lay it over the window. */
+/** Drops class names: they would match the application's own styles, and a pasted link could cover the window. */
 export const link = Link.extend({
   addOptions() {
     const options = this.parent?.() as LinkOptions
     return {
       ...options,
-      /** The editor's own links end before the sentence. */
+      /** Excludes punctuation at the end of a typed URL. */
       shouldAutoLink: (address) => endOfAddress(address) === address.length && options.shouldAutoLink(address),
     }
   },
@@ -23,7 +23,7 @@ export const link = Link.extend({
         ...plugin.spec,
         appendTransaction(transactions, before, state) {
           const change = appendTransaction.call(plugin, transactions, before, state)
-          return change && keepSigns(change, state)
+          return change && keepPunctuation(change, state)
         },
       })
     })
@@ -43,10 +43,14 @@ export const link = Link.extend({
   },
 })
 
-/** The framework takes blanks at its end out of a link, and takes quotation marks, dashes and the like for some. */
-function keepSigns(change: Transaction, { doc, tr }: EditorState): Transaction | null {
-  const takesSigns = (step: unknown) => step instanceof RemoveMarkStep && /\S/.test(doc.textBetween(step.from, step.to))
-  if (!change.steps.some(takesSigns)) return change
+/**
+ * The framework removes trailing blanks from a link, but mistakes quotation marks, dashes and others for blanks. Only
+ * removes real ones.
+ */
+function keepPunctuation(change: Transaction, { doc, tr }: EditorState): Transaction | null {
+  const removesText = (step: unknown) =>
+    step instanceof RemoveMarkStep && /\S/.test(doc.textBetween(step.from, step.to))
+  if (!change.steps.some(removesText)) return change
   for (const step of change.steps) {
     if (!(step instanceof RemoveMarkStep)) tr.step(step)
     else {

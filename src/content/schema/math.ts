@@ -34,7 +34,7 @@ export const mathInline = Node.create({
   addInputRules() {
     return [
       new InputRule({
-        // As Markdown reads it: "US$ 5 or $ 6" are prices.
+        // The same rule as in Markdown: "US$ 5 or $ 6" are prices.
         find: typedFormula,
         handler: ({ state, range, match }) => {
           const [, latex] = match
@@ -77,11 +77,11 @@ export const mathBlock = Node.create({
       new InputRule({
         find: /^\$\$$/,
         handler: ({ state, range }) => {
-          // The second dollar sign may or may not stand there already.
+          // The second dollar sign may or may not be in the document already.
           if (!/^\$\$?$/.test(state.doc.resolve(range.from).parent.textContent)) return null
           const { tr } = state
           const position = replaceTypedText(tr, range.from, range.to, this.type.create())
-          // Selected while it is empty, it opens its box.
+          // Selecting an empty formula opens its input box.
           tr.setSelection(NodeSelection.create(tr.doc, position))
         },
       }),

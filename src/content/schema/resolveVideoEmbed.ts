@@ -1,7 +1,7 @@
 import { getServerUrl } from '@/api/serverAddress'
 
 interface VideoEmbed {
-  /** `iframe`: a platform's player page. `file`: something a video element plays. */
+  /** `iframe`: a platform's player page. `file`: a URL for a video element. */
   kind: 'iframe' | 'file'
   embedUrl: string
   platform: 'bilibili' | 'youtube' | 'tencent' | 'vimeo' | 'file'
@@ -9,7 +9,7 @@ interface VideoEmbed {
 
 const videoFile = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
 
-/** What an address plays, be it a video's page or its player; null when it is no known video address. */
+/** Resolves the URL of a video page, player or file. Returns null for all others. */
 export function resolveVideoEmbed(text: string): VideoEmbed | null {
   const address = text.trim()
   if (!address) return null
@@ -69,21 +69,21 @@ function vimeo(url: URL): PlatformEmbed | null {
   return id ? { embedUrl: `https://player.vimeo.com/video/${id}`, platform: 'vimeo' } : null
 }
 
-/** The domain itself or one of its subdomains, never a name that merely contains it. */
+/** Whether the host is this domain or a subdomain. */
 function belongsTo(url: URL, domain: string): boolean {
   const host = url.hostname.toLowerCase()
   return host === domain || host.endsWith(`.${domain}`)
 }
 
 function parseHttpUrl(address: string): URL | null {
-  // Without its slashes an address would be read as relative to the page.
+  // `new URL` also accepts "https:path", which browsers resolve relative to the page.
   if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) return null
   return new URL(address)
 }
 
 /**
- * Whether a stored address may be framed with scripts on: a web page that is neither ours nor our server's.
- * A frame of our own origin would run as this page.
+ * Whether a stored URL may be loaded in a frame with scripts. Excludes this page's and the server's origin: such a frame
+ * could access the session.
  */
 export function isFrameableAddress(address: string): boolean {
   const url = parseHttpUrl(address.trim())

@@ -21,7 +21,7 @@ function open(html: string): Editor {
   return editor
 }
 
-/** Types as a keyboard does: each character first asks the input rules. */
+/** Simulates the keyboard: each character runs through the input rules. */
 function type(text: string): void {
   const { view } = editor
   for (const character of text) {
@@ -63,14 +63,14 @@ test.each([
   expect(written.join('|')).toBe(expected)
 })
 
-test('a block typed into a line parts it, and typing goes on in its second half', () => {
+test('splits a paragraph where a block is typed, and moves the cursor after it', () => {
   open('<p>onetwo</p>')
   editor.commands.setTextSelection(4)
   type(`![[${target}#blk:blk_1]] x`)
   expect(editor.state.doc.toString()).toBe('doc(paragraph("one"), blockEmbed, paragraph("xtwo"))')
 })
 
-test('a formula typed into a list item stays in it, selected to be written, with a line below', () => {
+test('keeps a typed formula block in its list item, selected, with a paragraph below', () => {
   open('<ul><li><p></p></li></ul><p>after</p>')
   editor.commands.setTextSelection(3)
   type('$$')
@@ -79,7 +79,7 @@ test('a formula typed into a list item stays in it, selected to be written, with
   expect(editor.state.doc.firstChild?.firstChild?.toString()).toBe('listItem(paragraph, mathBlock, paragraph)')
 })
 
-test('a new footnote takes the first free number', () => {
+test('assigns the first free number to a new footnote', () => {
   open('<p><sup data-footnote-ref="b"></sup></p>')
   editor.commands.setContent(
     '<p>x<sup data-footnote-identifier="2" data-footnote-ref></sup><span data-identifier="a" data-footnote-ref></span><sup data-footnote-identifier="2" data-footnote-ref></sup></p><div data-footnote-def data-footnote-identifier="1">text</div>',
@@ -88,7 +88,7 @@ test('a new footnote takes the first free number', () => {
   expect(nextFootnoteId(null)).toBe('1')
 })
 
-test('clearing the format leaves links, and a size out of range is refused', () => {
+test('keeps links when formatting is cleared, and rejects font sizes out of range', () => {
   open(
     '<p><a href="https://a.b"><strong><mark><span style="color:red;font-size:200px">x</span></mark></strong></a></p>',
   )
@@ -101,7 +101,7 @@ test('clearing the format leaves links, and a size out of range is refused', () 
   expect(editor.state.doc.firstChild?.firstChild?.marks.map((mark) => mark.type.name)).toEqual(['link'])
 })
 
-test('font sizes', () => {
+test('validates font sizes', () => {
   const valid = ['8px', '96px', '0.5em', '6rem', '50%', '600%']
   const invalid = [
     '7.9px',
@@ -121,7 +121,7 @@ test('font sizes', () => {
   expect(invalid.some(isValidFontSize)).toBe(false)
 })
 
-test('pictures are turned and mirrored by their attributes, else by their style', () => {
+test('reads rotation and mirroring from attributes, else from the style', () => {
   const turns = [45, -45, 135, -135, 225, 315, 360, '', '90deg', ' 90 ', undefined].map(normalizeImageRotation)
   expect(turns).toEqual([90, 0, 180, 270, 270, 0, 0, 0, 0, 90, 0])
   expect(['TRUE', ' true', 'yes', 1, '0', true].map(parseBooleanAttr)).toEqual([true, false, false, true, false, true])
@@ -139,7 +139,7 @@ test('pictures are turned and mirrored by their attributes, else by their style'
   ])
 })
 
-test('tables keep row heights and alignments through HTML', () => {
+test('preserves row heights and alignments of tables in HTML', () => {
   open(
     `<table data-sorna-table-aligns='["LEFT",null,3]' data-sorna-table-colgroup='{"__proto__":1,"a":[" b ",""]}'>
      <tr style="height: 31.6px"><td style="color: red; text-align: Center">a</td><td align="justify">b</td></tr>

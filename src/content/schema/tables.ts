@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 
-/* What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
+/* Table attributes that the framework lacks: row heights, alignments, and column data of imported tables. */
 
 type TableAlign = 'left' | 'center' | 'right'
 
@@ -13,7 +13,7 @@ const maxItems = 128
 const maxTextLength = 256
 const maxKeyLength = 64
 
-const alignWords: Record<string, TableAlign> = {
+const alignNames: Record<string, TableAlign> = {
   1: 'left',
   left: 'left',
   start: 'left',
@@ -25,7 +25,7 @@ const alignWords: Record<string, TableAlign> = {
   end: 'right',
 }
 
-/** null keeps the place of a column without alignment. */
+/** Returns one entry per column; null for columns without alignment. */
 export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | null {
   const list = typeof value === 'string' ? (parseJson(value) ?? value.split(/[\s,|]+/).filter(Boolean)) : value
   if (!Array.isArray(list)) return null
@@ -34,15 +34,15 @@ export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | nu
 }
 
 function normalizeTableAlign(value: unknown): TableAlign | null {
-  const word = String(value ?? '')
+  const name = String(value ?? '')
     .trim()
     .toLowerCase()
-  return Object.hasOwn(alignWords, word) ? (alignWords[word] as TableAlign) : null
+  return Object.hasOwn(alignNames, name) ? (alignNames[name] as TableAlign) : null
 }
 
 type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
-/** A bounded copy of whatever an import noted about a table's columns. */
+/** Copies column data of imported tables, limited in depth, number of items and text length. */
 export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue | null {
   if (depth > maxDepth || value === null || value === undefined) return null
   if (typeof value === 'boolean') return value
@@ -67,7 +67,7 @@ function parseJson(text: string | null): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    // Not written by us: the same as no value.
+    // Invalid JSON counts as a missing value.
     return null
   }
 }
@@ -122,7 +122,7 @@ function jsonAttribute(name: string, value: unknown): Record<string, string> {
   return value === null ? {} : { [name]: JSON.stringify(value) }
 }
 
-/** Declares the height only. The visible editor adds the plugin that drags a row's lower edge. */
+/** Only declares the height. The visible editor adds a plugin for resizing rows. */
 export const tableRow = TableRow.extend({
   addAttributes() {
     return {
@@ -140,7 +140,7 @@ export const tableRow = TableRow.extend({
   },
 })
 
-/** The framework's cells without their own alignment, which `tableFidelity` takes over. */
+/** Without the framework's `align` attribute, which `tableFidelity` replaces. */
 export const tableCell = TableCell.extend({
   addAttributes() {
     const { align: _, ...attributes } = this.parent?.() ?? {}

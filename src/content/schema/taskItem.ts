@@ -1,6 +1,9 @@
 import { TaskItem } from '@tiptap/extension-list'
 
-/** Its text is the item's own `div`, where there is one; a formula or video in the item has a `div` as well. */
+/**
+ * Parses the content from the `div` after the label, if there is one. Formulas and videos in the item are `div`
+ * elements, too.
+ */
 export const taskItem = TaskItem.extend({
   parseHTML() {
     return [

@@ -3,7 +3,7 @@ import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { tableFidelity } from './tables'
 
-/** Each name is that of a text in `editor.style`. */
+/** `name`: key of the label in `editor.style`. */
 export const FONT_SIZE_PRESETS = [
   { name: 'sizeSmall', value: '12px' },
   { name: 'sizeNormal', value: '16px' },
@@ -52,12 +52,12 @@ export function isValidFontSize(text: string | null | undefined): boolean {
   return size >= least && size <= most
 }
 
-/** A style that an element lacks is no value, not an empty one. */
+/** Returns null instead of '' for missing styles. */
 function styleAttribute(property: string, attribute: Attribute | undefined): Attribute {
   return { ...attribute, parseHTML: (element) => withHexColors(getStyleProperty(element, property) ?? '') || null }
 }
 
-/** Browsers write colours their own way, also into the clipboard; notes mean the one that was chosen. */
+/** Converts `rgb(…)` back to the hex color that the user chose. Browsers rewrite colors, also on the clipboard. */
 export function withHexColors(style: string): string {
   return style.replace(/rgb\((\d+), ?(\d+), ?(\d+)\)/g, (_, ...channels: string[]) => {
     const digits = channels.slice(0, 3).map((channel) => Number(channel).toString(16).padStart(2, '0'))
@@ -72,7 +72,7 @@ const color = Color.extend({
   },
 })
 
-/** Configured with several colours; one without a colour is the plain highlight. */
+/** Supports several colors. A highlight without a color is the default one. */
 export const highlight = Highlight.extend({
   addAttributes() {
     const parent = this.parent?.() as Record<string, Attribute> | undefined
@@ -86,7 +86,7 @@ export const highlight = Highlight.extend({
   },
 }).configure({ multicolor: true })
 
-/** The check guards the command only: sizes that come with pasted text stay. */
+/** `setFontSize` rejects invalid sizes. Sizes in pasted text aren't checked. */
 const fontSize = FontSize.extend({
   addGlobalAttributes() {
     const [group] = this.parent?.() ?? []
@@ -104,7 +104,7 @@ const fontSize = FontSize.extend({
   },
 })
 
-/** Links stay. */
+/** Removes all formatting except links. */
 export function clearInlineFormats(editor: Editor): boolean {
   return inlineFormats.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
 }
@@ -119,5 +119,5 @@ const clearInlineFormatHotkey = Extension.create({
   },
 })
 
-/** Every list of extensions ends with these. */
+/** Part of every extension list. */
 export const textStyleExtras = [TextStyle, color, fontSize, clearInlineFormatHotkey, tableFidelity]

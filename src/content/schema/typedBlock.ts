@@ -2,8 +2,8 @@ import type { Node } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 
 /**
- * Puts a block in the place of typed text: instead of its paragraph when nothing else stood there, else below what
- * stood before. The caret goes on behind the block. Returns where the block stands.
+ * Replaces typed text with a block. An otherwise empty paragraph is replaced, too; else the paragraph is split there.
+ * Moves the cursor after the block, and returns the block's position.
  */
 export function replaceTypedText(transaction: Transaction, from: number, to: number, block: Node): number {
   transaction.delete(from, to)
@@ -26,8 +26,8 @@ export function replaceTypedText(transaction: Transaction, from: number, to: num
 }
 
 /**
- * The caret behind what was just inserted, ready for the next letter. Behind a video that ends the note there is no text
- * yet, and the letter would take the video's place.
+ * Moves the cursor after inserted content. Adds an empty paragraph if there is no text after a block: the next typed
+ * character would replace the block.
  */
 export function placeCaretBehind(transaction: Transaction, end: number): void {
   const $end = transaction.doc.resolve(end)

@@ -3,12 +3,12 @@ import { escapeHtmlAttribute } from '../escapeHtml'
 import { isFrameableAddress, resolveVideoEmbed } from './resolveVideoEmbed'
 
 export interface VideoAttributes {
-  /** What is played: a player page, or a file. */
+  /** URL of the player page or file. */
   src: string
   platform: string
-  /** Everything but `file` is shown in a frame. */
+  /** `file`, or anything else for a player page. */
   kind: string
-  /** The address that the user knows. */
+  /** The URL that the user entered. */
   originalUrl: string
   attachmentId: string
   filename: string
@@ -31,7 +31,7 @@ const frameStyle = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
 const linkStyle = 'display:block;padding:12px;color:#fff;'
 export const videoFrameAllow = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
 export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presentation allow-popups'
-/** The text of the link line that follows every video in Markdown. */
+/** Label of the link below each video in Markdown. */
 export const videoLinkLabel = '🎬 视频链接'
 const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 
@@ -49,7 +49,7 @@ export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
   }
 }
 
-/** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
+/** Markdown for a video: its HTML element, then a link for readers that don't display HTML. */
 export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
   if (!attrs.src) return ''
   return `\n\n${videoElementHtml(attrs)}\n\n[${videoLinkLabel}](${attrs.originalUrl || attrs.src})\n\n`
@@ -79,7 +79,7 @@ function fileAttributes(attrs: Partial<VideoAttributes>): Record<string, string>
   }
 }
 
-/** The player inside a video's element: a tag with its attributes, and text only where nothing may be framed. */
+/** The player inside the video's element. URLs that must not be framed become links or text. */
 function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Record<string, string>, text?: string] {
   const src = attrs.src ?? ''
   if (attrs.kind === 'file') {
@@ -112,7 +112,7 @@ function startTag(tag: string, attrs: Record<string, string>): string {
   return `<${[tag, ...written].join(' ')}>`
 }
 
-/** Its attributes are read and written by the rules below, so none of them appears on the element by itself. */
+/** An attribute that only the rules of `parseHTML` and `renderHTML` below read and write. */
 const attribute = (value: string | number) => ({ default: value, parseHTML: () => null, rendered: false })
 
 export const video = Node.create({
