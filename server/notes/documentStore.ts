@@ -29,14 +29,14 @@ export const hasMissingUpdates = ({ store }: Y.Doc) => store.pendingStructs !== 
 /** Runs `work` and returns its changes as one update, or undefined if there are none. */
 export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined {
   let changes: Uint8Array | undefined
-  function keep(update: Uint8Array): void {
+  function record(update: Uint8Array): void {
     changes = update
   }
-  doc.on('update', keep)
+  doc.on('update', record)
   try {
     doc.transact(work)
   } finally {
-    doc.off('update', keep)
+    doc.off('update', record)
   }
   return changes
 }
@@ -48,7 +48,7 @@ export function createDocumentStore(db: Database) {
   const measureChanges = db.prepare(
     'SELECT COUNT(*) AS count, SUM(LENGTH(data)) AS bytes FROM note_document_changes WHERE noteId = ?',
   )
-  const weigh = db.prepare(
+  const measure = db.prepare(
     `SELECT LENGTH(state) + COALESCE((SELECT SUM(LENGTH(data)) FROM note_document_changes WHERE noteId = @noteId), 0) AS size,
        octet_length(content) AS text
      FROM note_documents JOIN notes ON notes.id = noteId WHERE noteId = @noteId`,
@@ -60,8 +60,8 @@ export function createDocumentStore(db: Database) {
   const drop = db.prepare('DELETE FROM note_documents WHERE noteId = ?')
   const markBehind = db.prepare('UPDATE note_documents SET lag = MAX(COALESCE(lag, 0), ?) WHERE noteId = ?')
   const markFollowed = db.prepare('UPDATE note_documents SET lag = NULL WHERE noteId = ?')
-  const mark = db.prepare('UPDATE note_documents SET isAhead = 1, writerId = ? WHERE noteId = ?')
-  const unmark = db.prepare('UPDATE note_documents SET isAhead = 0 WHERE noteId = ?')
+  const setAhead = db.prepare('UPDATE note_documents SET isAhead = 1, writerId = ? WHERE noteId = ?')
+  const setSettled = db.prepare('UPDATE note_documents SET isAhead = 0 WHERE noteId = ?')
   const findAhead = db.prepare('SELECT noteId FROM note_documents WHERE isAhead = 1').pluck()
   const findWriter = db
     .prepare("SELECT COALESCE(writerId, '') FROM note_documents WHERE noteId = ? AND isAhead = 1")
@@ -112,7 +112,10 @@ export function createDocumentStore(db: Database) {
 
   /** In bytes. `hidden`: the part of `size` that the text and its editing history can't account for. */
   function sizeOf(noteId: string): { size: number; hidden: number } {
-    const { size, text } = (weigh.get({ noteId }) as { size: number; text: number } | undefined) ?? { size: 0, text: 0 }
+    const { size, text } = (measure.get({ noteId }) as { size: number; text: number } | undefined) ?? {
+      size: 0,
+      text: 0,
+    }
     return { size, hidden: size - usualShare * text }
   }
 
@@ -135,8 +138,8 @@ export function createDocumentStore(db: Database) {
     markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
     markFollowed: (noteId: string) => markFollowed.run(noteId),
     /** The document has text that the note's row lacks, written by `writerId`. */
-    markAhead: (noteId: string, writerId: string) => mark.run(writerId, noteId),
-    markSettled: (noteId: string) => unmark.run(noteId),
+    markAhead: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
+    markSettled: (noteId: string) => setSettled.run(noteId),
     notesAhead: () => findAhead.all() as string[],
     writerAhead: (noteId: string) => findWriter.get(noteId) as string | undefined,
   }

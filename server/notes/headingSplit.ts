@@ -103,7 +103,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
   const chapters = created.map((note, index) => ({ note, place: texts.chapters[index]!.place }))
   movePassages(db, source, chapters)
   const count = created.length
-  store(
+  saveSource(
     library,
     reader,
     source,
@@ -163,7 +163,13 @@ export function undoSplit(
     })
   }
   const [content = '', contentText = ''] = parseStoredJson<string[]>(inflateSync(split.text).toString())
-  store(library, reader, source, { content, contentText }, reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }))
+  saveSource(
+    library,
+    reader,
+    source,
+    { content, contentText },
+    reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }),
+  )
   const trashed = remaining
     .map(({ note }) => access.require(reader.user, 'write', note))
     .filter(({ isTrashed }) => !isTrashed)
@@ -232,7 +238,7 @@ function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
 }
 
 /** Saves the source note, and always keeps its previous text in the history. */
-function store(
+function saveSource(
   library: Library,
   { user }: SplitReader,
   source: StoredNote,

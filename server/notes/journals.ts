@@ -30,7 +30,7 @@ export function createJournal(
   db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
   db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
     note.id,
-    owner(space).userId,
+    ownerFields(space).userId,
     workspaceId,
     day,
   )
@@ -38,15 +38,15 @@ export function createJournal(
 }
 
 /** Journals of a workspace have no `userId`. */
-const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
+const ownerFields = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** Finds or creates a journal folder. `period`: "2026-12", "2026", or "" for the root. It may have been renamed. */
 function folderFor(db: Database, space: Space, period: string, say: Localize): string {
-  const known = db
+  const folderId = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
     .get(spaceKey(space), period) as string | undefined
-  const folder = known && findNotebook(db, known)
+  const folder = folderId && findNotebook(db, folderId)
   if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
   const [year = '', month] = period.split('-')
   const parent = period ? notebookKey(folderFor(db, space, month ? year : '', say)) : null
@@ -54,7 +54,7 @@ function folderFor(db: Database, space: Space, period: string, say: Localize): s
   db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceKey(space), period)
   db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
     id,
-    owner(space).userId,
+    ownerFields(space).userId,
     space.workspaceId,
     period,
   )
@@ -119,7 +119,7 @@ export function organizeJournals(db: Database, user: SignedInUser, say: Localize
  * are shared, or contain anything, including nodes in the recycle bin.
  */
 export function previewCleanup(db: Database, user: SignedInUser) {
-  const known = db
+  const folders = db
     .prepare(
       `SELECT id, name, treeParent,
          EXISTS (SELECT 1 FROM notes WHERE notes.treeParent = 'notebook:' || notebooks.id
@@ -138,10 +138,11 @@ export function previewCleanup(db: Database, user: SignedInUser) {
     hasFolders: number
     isClosed: number
   }[]
-  const isOfArchive = db.prepare('SELECT 1 FROM journal_folders WHERE notebookId = ?')
-  const isFree = ({ hasNotes, hasFolders, isClosed }: (typeof known)[number]) => !hasNotes && !hasFolders && !isClosed
-  const candidates = known.filter(isFree).map(({ id, name }) => ({ id, name }))
-  const blocked = known.filter((folder) => !isFree(folder) && !isOfArchive.get(folder.id))
+  const isJournalFolder = db.prepare('SELECT 1 FROM journal_folders WHERE notebookId = ?')
+  const isRemovable = ({ hasNotes, hasFolders, isClosed }: (typeof folders)[number]) =>
+    !hasNotes && !hasFolders && !isClosed
+  const candidates = folders.filter(isRemovable).map(({ id, name }) => ({ id, name }))
+  const blocked = folders.filter((folder) => !isRemovable(folder) && !isJournalFolder.get(folder.id))
   return {
     candidateCount: candidates.length,
     blockedCount: blocked.length,

@@ -37,11 +37,11 @@ export function recordLinks(db: Database, { id, content, contentFormat }: Linked
   const targets = new Map(
     listLinkTargets(content, contentFormat).map((target) => [`${target.noteId} ${target.blockId ?? ''}`, target]),
   )
-  const known = db.prepare('SELECT targetNoteId, targetBlockId FROM note_links WHERE sourceNoteId = ?').all(id) as {
+  const existing = db.prepare('SELECT targetNoteId, targetBlockId FROM note_links WHERE sourceNoteId = ?').all(id) as {
     targetNoteId: string
     targetBlockId: string
   }[]
-  for (const { targetNoteId, targetBlockId } of known) {
+  for (const { targetNoteId, targetBlockId } of existing) {
     if (targets.delete(`${targetNoteId} ${targetBlockId}`)) continue
     db.prepare('DELETE FROM note_links WHERE sourceNoteId = ? AND targetNoteId = ? AND targetBlockId = ?').run(
       id,
@@ -167,15 +167,15 @@ export function readGraph(db: Database, access: Access, { user, locked }: Reader
   const readable = db
     .prepare(`SELECT id, title FROM notes WHERE id IN (${linked}) AND isTrashed = 0 AND ${where} ORDER BY title, id`)
     .all(...(noteId ? [noteId, noteId, noteId] : []), ...values) as KnowledgeGraph['nodes']
-  const known = new Set(readable.map(({ id }) => id))
+  const readableIds = new Set(readable.map(({ id }) => id))
   const edges = (
     db
       .prepare(
         `SELECT DISTINCT sourceNoteId, targetNoteId, IIF(targetBlockId = '', 'note', 'block') AS linkType FROM note_links
          WHERE sourceNoteId <> targetNoteId AND sourceNoteId IN (SELECT value FROM json_each(?))`,
       )
-      .all(JSON.stringify([...known])) as KnowledgeGraph['edges']
-  ).filter(({ targetNoteId }) => known.has(targetNoteId))
+      .all(JSON.stringify([...readableIds])) as KnowledgeGraph['edges']
+  ).filter(({ targetNoteId }) => readableIds.has(targetNoteId))
   const links = new Map<string, number>()
   for (const { sourceNoteId, targetNoteId } of edges) {
     for (const id of [sourceNoteId, targetNoteId]) links.set(id, (links.get(id) ?? 0) + 1)

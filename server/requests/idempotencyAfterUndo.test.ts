@@ -75,7 +75,7 @@ const cases: Record<string, () => Promise<Case>> = {
   'who has joined a folder by its link': async () => {
     const { id } = await folder()
     const { token } = await make<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer' })
-    const undoneBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const undoneBy: Case['undoneBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
     const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
     return { user: cleo, path: `/notebooks/share/${token}/join`, undoneBy, createdRows }
   },
@@ -84,7 +84,7 @@ const cases: Record<string, () => Promise<Case>> = {
     const publication = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
     const opened = { method: 'PUT', body: publication }
     const { token } = (await ann.ask<NotebookPublication>(`/notebooks/${id}/publication`, opened)).body
-    const undoneBy: Case['takenBackBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
+    const undoneBy: Case['undoneBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
     const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
     return { user: cleo, path: `/shared/notebook-public/${token}/join`, undoneBy, createdRows }
   },
@@ -125,7 +125,7 @@ const cases: Record<string, () => Promise<Case>> = {
     const { id, version } = await make<{ id: string; version: number }>(ann, '/notes', { title: 'Mine' })
     const { id: targetNotebookId } = await folder()
     const body = { sourceNoteIds: [id], expectedVersions: { [id]: version }, mode: 'copy', targetNotebookId }
-    const undoneBy: Case['takenBackBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']
+    const undoneBy: Case['undoneBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']
     const createdRows = `notes WHERE isTrashed = 0 AND notebookId = '${targetNotebookId}'`
     return { path: '/note-transfers', body: { ...body, targetWorkspaceId: team }, undoneBy, createdRows }
   },
