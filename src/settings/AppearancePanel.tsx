@@ -11,7 +11,7 @@ import './texts'
 
 const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const
 
-/** `currentUserId`: empty until the server has said who this is. */
+/** `currentUserId`: '' until the user has loaded. */
 export function AppearancePanel({ isAdmin, currentUserId }: { isAdmin: boolean; currentUserId: string }) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()

@@ -14,7 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { SettingsRow } from './SettingsRow'
 import './texts'
 
-/** One font for the whole site: everybody sees which, and administrators choose it. */
+/** The editor font applies to the whole site. Only administrators can change it. */
 export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'isRefused', boolean>) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
@@ -38,7 +38,7 @@ export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'is
   const remove = async (id: string) => {
     try {
       await api.deleteFont(id)
-      // As it is now: somebody else may have chosen another one.
+      // Reads the current setting, since another administrator may have changed it.
       if ((await api.getSiteSettings()).editor_font_family === id) await updateEditorFont('')
     } catch (error) {
       toast.error(messageOf(error, t('settings.saveFailed')))
@@ -135,7 +135,7 @@ function useFontUpload(setFonts: (fonts: readonly EditorFont[]) => void) {
   const { t } = useTranslation()
   const [isUploading, setUploading] = useState(false)
 
-  // Without the list the built-in fonts can still be chosen.
+  // If the list fails to load, the built-in fonts are still available.
   const load = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
 
   const upload = async () => {

@@ -60,9 +60,9 @@ export type SettingsTabId =
 
 interface Circumstances {
   surface: ShortcutSurface
-  /** The desktop shell can look into folders of the computer. */
+  /** The desktop shell supports folder sync. */
   hasFolderSync: boolean
-  /** The server was told where releases are. */
+  /** The server knows where releases are published. */
   hasReleases: boolean
 }
 
@@ -72,11 +72,11 @@ interface SettingsTab {
   icon: ReactNode
   Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
   isForAdmins?: true
-  /** Without it, the tab is there for everybody. */
+  /** Default: always shown. */
   isOffered?(circumstances: Circumstances): boolean
 }
 
-/** In the order of the list. A panel stands here when it works, not before. */
+/** In display order. */
 const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },

@@ -3,7 +3,7 @@ import { on } from '@/lib/events'
 import { useShortcutKeys } from '@/shell/shortcuts'
 import { SettingsModal } from './SettingsModal'
 
-/** Always there, also while the rail is hidden: its button, the palette and the desktop shell's menu open the settings. */
+/** Opens the settings on `sorna:open-settings`. Always mounted, since the rail can be hidden. */
 export function SettingsHost() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => on('sorna:open-settings', () => setOpen(true)), [])

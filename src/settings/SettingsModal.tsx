@@ -9,7 +9,7 @@ interface SettingsModalProps {
   defaultTab?: SettingsTabId
 }
 
-/** The window opens at once, its panels follow. */
+/** The dialog opens at once; its content loads afterwards. */
 export const SettingsContent = lazyComponent(async () => (await import('./SettingsContent')).SettingsContent)
 
 export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: SettingsModalProps) {

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { EmptyState } from '@/ui/EmptyState'
 import './texts'
 
-/** One broken panel leaves the others usable. Each tab has a boundary of its own, so coming back is a new try. */
+/** Keeps other panels usable if one fails. Each tab has its own boundary, so reopening a tab tries again. */
 export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
   override state = { hasFailed: false }
 

@@ -20,11 +20,11 @@ export function SettingsSection({ title, description, children }: SettingsSectio
 interface SettingsRowProps {
   label: string
   hint?: ReactNode
-  /** The id of the control, which the label then names. */
+  /** The id of the control, for its label. */
   controlId?: string
-  /** The control stands below the text at any width. */
+  /** Always puts the control below the text. */
   stacked?: boolean
-  /** By which the row is known on the page. */
+  /** Value of the row's data attribute. */
   marker?: string
   children: ReactNode
 }

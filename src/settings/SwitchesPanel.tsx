@@ -38,7 +38,7 @@ const switches = [
   ['enableNoteTabs', 'settings.enableNoteTabs', 'settings.enableNoteTabsDesc'],
 ] as const
 
-/** They belong to this device, and the trees follow at once. */
+/** Settings of this device that the trees apply at once. */
 const treeSwitches: readonly TreeSwitch[] = [
   {
     marker: 'mobile-knowledge-tree',
@@ -95,7 +95,7 @@ interface SwitchRowProps {
   label: string
   hint: ReactNode
   checked: boolean
-  /** It can't be changed yet: what holds isn't known. */
+  /** The current value hasn't loaded yet. */
   disabled?: boolean
   busy?: boolean
   onChange(checked: boolean): void
@@ -117,7 +117,7 @@ function TreeSwitchRow({ marker, label, useChecked, write }: TreeSwitch) {
   return <SwitchRow label={t(label)} hint={t(`${label}Desc`)} checked={useChecked()} marker={marker} onChange={write} />
 }
 
-/** macOS has no menu bar in the window. */
+/** Hidden on macOS, where windows have no menu bar. */
 function MenuBarRow() {
   const { t } = useTranslation()
   const [isHidden, setHidden] = useState(true)

@@ -5,7 +5,7 @@ import { tokenKey } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
-/** Who is signed in, as the server says it; null until it has answered. Follows a change of account, also in other tabs. */
+/** The signed-in user. null until loaded. Follows account changes, also in other tabs. */
 export function useCurrentUser(): User | null {
   const [user, setUser] = useState<User | null>(null)
   useEffect(() => {

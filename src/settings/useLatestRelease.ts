@@ -4,18 +4,18 @@ import type { LatestReleaseInfo } from '@/api/records'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 interface Known {
-  /** The last answer; null: not known yet. */
+  /** null until loaded. */
   release: LatestReleaseInfo | null
-  /** The last one that named a release. */
+  /** The last successful response. */
   lastFound: LatestReleaseInfo | null
-  /** Whether the server was told where releases are. */
+  /** The server knows where releases are published. */
   hasReleases: boolean
   isLoading: boolean
   serverUrl: string
   askedAt: number
 }
 
-/** So long, everybody who asks gets the same answer. */
+/** Milliseconds until a response is loaded again. */
 const maxAge = 60_000
 
 const nothing: Known = {
@@ -29,7 +29,7 @@ const nothing: Known = {
 
 const known = createObservableValue(nothing)
 
-/** The newest release that the server knows of: one answer for all who show it. */
+/** The latest release. All components share one response. */
 export function useLatestRelease() {
   const { release, lastFound, hasReleases, isLoading } = useObservableValue(known)
   useEffect(() => void ask(), [])
@@ -53,13 +53,13 @@ async function ask(isForced = false): Promise<void> {
   })
 }
 
-/** A server that can't be asked says nothing about it; one that doesn't know the question has none. */
+/** undefined: the server is unreachable. false: no releases are configured, or the server is too old. */
 export function saysWhetherThereAreReleases({ available, reason = '' }: LatestReleaseInfo): boolean | undefined {
   if (available || /^(?:timeout|unreachable|unreadable|HTTP 5\d\d)$/.test(reason)) return true
   return reason === 'not_configured' || reason.startsWith('HTTP ') ? false : undefined
 }
 
-/** The answer comes from outside: only what leads to a page or a file on the web becomes a link. */
+/** Removes links that aren't web addresses, since the data comes from another server. */
 export function withSafeLinks(release: LatestReleaseInfo): LatestReleaseInfo {
   return {
     ...release,

@@ -52,7 +52,7 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
       <dl className="mb-3 flex flex-col gap-1.5 rounded-card border border-line bg-surface px-4 py-3 text-sm">
         {[
           [t('workspaceManagement.deleteSummaryMembers'), workspace.memberCount ?? 0] as const,
-          // Only the administrators' list counts them.
+          // Only known in the administrators' list.
           ...(workspace.notebookCount === undefined
             ? []
             : [[t('workspaceManagement.deleteSummaryNotebooks'), workspace.notebookCount] as const]),

@@ -6,7 +6,7 @@ interface UserAvatarProps {
   className?: string
 }
 
-/** The name stands beside it, so it says nothing to screen readers. */
+/** Hidden from screen readers, since the name is always beside it. */
 export function UserAvatar({ name, avatarUrl, className = 'size-7' }: UserAvatarProps) {
   if (avatarUrl) return <img src={avatarUrl} alt="" className={clsx('shrink-0 rounded-full object-cover', className)} />
   return (

@@ -15,18 +15,18 @@ import './texts'
 interface UserPickerProps {
   value: Person | null
   onChange(user: Person | null): void
-  /** Who can't be picked, each with the reason in a word. Another map begins another search, so keep it while it holds. */
+  /** Users that can't be picked, with the reason. Pass a stable map: a new one starts a new search. */
   disabledUserLabels?: ReadonlyMap<string, string>
   placeholder?: string
   autoFocus?: boolean
   idPrefix?: string
 }
 
-/** A click on an entry takes the focus from the field first. */
+/** Milliseconds: a click on an entry blurs the field first. */
 const closingDelay = 120
 const nobody: ReadonlyMap<string, string> = new Map()
 
-/** Finds other users of the server and picks one. */
+/** A search field for users of the server. */
 export function UserPicker({
   value,
   onChange,
@@ -177,7 +177,7 @@ interface OptionProps {
   id: string
   user: Person
   active: boolean
-  /** Why this person can't be picked. */
+  /** Why this user can't be picked. */
   reason: string | undefined
   chooseLabel: string
   onPoint(): void

@@ -16,7 +16,7 @@ type OpenMenu = (x: number, y: number) => void
 
 interface WorkspaceListProps {
   mayManage(workspace: Workspace): boolean
-  /** Opens its menu; undefined where it has none for this user. */
+  /** Returns the function that opens its menu. undefined if the user has none. */
   menuOf(workspace: Workspace): OpenMenu | undefined
   onChoose(workspaceId: string): void
   onDialog(dialog: WorkspaceDialog): void

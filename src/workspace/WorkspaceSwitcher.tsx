@@ -17,7 +17,7 @@ import { switchWorkspace, useShownSpace } from './workspaces'
 const WorkspaceList = lazyComponent(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
 const WorkspaceDialogs = lazyDialog(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 
-/** Which space is on the screen, and the way to the others: above the tree, or on the rail while that is folded. */
+/** Shows the current space and switches to others. Above the tree, or on the rail if the tree is collapsed. */
 export function WorkspaceSwitcher({ isOnRail = false }) {
   const { t } = useTranslation()
   const { workspace, icon, name } = useShownSpace()
@@ -29,7 +29,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
   const menuOf = (one: Workspace) =>
     mayManage(one)
       ? (x: number, y: number) => {
-          // The list would lie on top of the menu.
+          // The list would cover the menu.
           setOpen(false)
           contextMenu.openMenuAt(x, y, one.id, 'workspace')
         }
@@ -52,7 +52,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
         open={isOpen}
         onOpenChange={(open) => {
           setOpen(open)
-          // Asked for again when one of them opens.
+          // Preloads. If this fails, it is loaded when a dialog opens.
           if (open) WorkspaceDialogs.load().catch(() => {})
         }}
         label={t('workspaceSwitcher.title')}
@@ -127,7 +127,7 @@ function TreeTrigger({ icon, name, detail, ...button }: TriggerProps) {
   )
 }
 
-/** Its name stands there whatever the rail shows of the others: nobody may write in front of a team unawares. */
+/** Always shows the name, even on a rail without labels, so that users know whether they write in a team's space. */
 function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
   return (
     <Tooltip content={name} side="right">
@@ -144,14 +144,14 @@ function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
   )
 }
 
-/** Whoever looks after the server may look after every workspace that they are in. */
+/** Server administrators may manage every workspace that they belong to. */
 function useIsAdministrator(): boolean {
   const [isAdmin, setAdmin] = useState(false)
   useEffect(() => {
     let isCurrent = true
     api.getMe().then(
       (user) => isCurrent && setAdmin(user.role === 'admin'),
-      () => {}, // as anybody else, then
+      () => {}, // treated as an ordinary user
     )
     return () => {
       isCurrent = false

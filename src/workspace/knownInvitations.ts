@@ -2,7 +2,7 @@ import type { KnownInvitations } from '@/api/routes/accounts'
 import { t } from '@/i18n'
 import './texts'
 
-/** For the question whether somebody has to go; '': nothing else ends with it. */
+/** For the question before a user is removed. '' if they know no invitations. */
 export function describeRevokedInvitations({ knownCodes, knownLinks }: KnownInvitations): string {
   return [
     ...(knownCodes ? [t('knownInvitations.codes', { count: knownCodes })] : []),

@@ -6,7 +6,7 @@ import type { Person } from './userDisplayName'
 interface Search {
   results: Person[]
   isLoading: boolean
-  /** null: it did not fail. An empty text: it failed without saying why. */
+  /** null: no error. '': an error without a message. */
   error: string | null
   /** The highlighted result. */
   active: number | undefined
@@ -15,7 +15,7 @@ interface Search {
 const typingDelay = 250
 const idle: Search & { answers?: string } = { results: [], isLoading: false, error: null, active: undefined }
 
-/** Looks for people while `isOn`, and again whenever what it is given changes. An answer that was overtaken is dropped. */
+/** Searches for users while `isOn`. Ignores outdated responses. */
 export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMap<string, string>) {
   const [{ answers, ...search }, setSearch] = useState(idle)
   const sought = query.trim()
@@ -23,7 +23,7 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
   useEffect(() => {
     if (!isOn) return
     let isCurrent = true
-    // Whoever opens the same list again may pick from it at once.
+    // The last results stay usable if the same search is opened again.
     setSearch((before) => ({ ...(before.answers === sought ? before : idle), isLoading: true }))
     const ask = async () => {
       try {
@@ -46,7 +46,7 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
     }
   }, [sought, isOn, disabled])
 
-  /** To the next person who can be picked, around both ends. */
+  /** Highlights the next user that can be picked, and wraps around. */
   const move = (step: 1 | -1) => {
     setSearch((before) => {
       const enabled = before.results.flatMap(({ id }, index) => (disabled.get(id) ? [] : index))

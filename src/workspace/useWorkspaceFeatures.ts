@@ -11,12 +11,12 @@ import { createRetryBackoff } from '@/lib/retryBackoff'
 const features = createObservableValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
 
-/** The switches of the current workspace, whoever turns one; null where nothing is switched off. */
+/** The features of the current workspace. null if nothing is switched off. */
 export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
   return useObservableValue(features)
 }
 
-/** For as long as somebody is signed in. */
+/** Call after sign-in. Returns the function that stops it. */
 export function followWorkspaceFeatures(): () => void {
   const tries = createRetryBackoff()
 

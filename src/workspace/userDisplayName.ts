@@ -1,6 +1,6 @@
 import type { User } from '@/api/records'
 
-/** Somebody among the users of the server, as far as others may know them. */
+/** The public fields of a user. */
 export type Person = Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>
 
 export function userDisplayName({ displayName, username }: Pick<Person, 'displayName' | 'username'>): string {

@@ -42,7 +42,7 @@ async function open(): Promise<void> {
   await wait(0)
 }
 
-it('moves among those who can be picked, and leaves Enter to a word that is being composed', async () => {
+it('moves between users that can be picked, and ignores Enter during IME composition', async () => {
   await open()
   expect(search).toHaveBeenCalledWith(undefined)
   expect(active()).toBe('user-picker-option-ben')
@@ -58,7 +58,7 @@ it('moves among those who can be picked, and leaves Enter to a word that is bein
   expect(screen.getByText('ben')).toBeTruthy()
 })
 
-it('asks once the typing pauses, and drops an answer that was overtaken', async () => {
+it('searches when typing pauses, and ignores outdated responses', async () => {
   await open()
   let answerLate: (users: User[]) => void = () => {}
   search.mockImplementationOnce(() => new Promise((resolve) => (answerLate = resolve)))

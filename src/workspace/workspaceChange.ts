@@ -8,7 +8,7 @@ export function formOf({ name, description, icon }: Workspace): WorkspaceForm {
   return { name, description: description ?? '', icon: icon || DEFAULT_WORKSPACE_ICON }
 }
 
-/** Only what differs from the form as it was opened. */
+/** Only the changed fields. */
 export function workspaceChange(base: WorkspaceForm, form: WorkspaceForm): WorkspaceChange {
   return mergeChange({ ...form, name: form.name.trim(), base })
 }

@@ -17,16 +17,16 @@ import { managesWorkspace } from './roles'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
-/** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
+/** Key of the stored list, for offline starts. */
 const lastList = 'workspaces'
 const list = createObservableValue<readonly Workspace[]>([])
 const ask = latest()
 const tries = createRetryBackoff()
 
-/** The only way to another space: whoever shows something of it hears of the change. */
+/** Always use this to change the space: it notifies all features. */
 export function switchWorkspace(workspaceId: string): void {
   if (workspaceId === getCurrentWorkspace()) return
-  // What was typed last belongs to the space that is left.
+  // Editors pass on unsaved text, which belongs to the previous space.
   announce('sorna:before-note-switch')
   setCurrentWorkspace(workspaceId)
   announce('sorna:workspace-changed', { workspaceId })
@@ -38,14 +38,14 @@ export function useCurrentWorkspace(): string {
   return workspaceId
 }
 
-/** The teams that the user belongs to, in the server's order. */
+/** The user's workspaces, in the server's order. */
 export function useWorkspaces(): readonly Workspace[] {
   return useObservableValue(list)
 }
 
 export type ShownSpace = ReturnType<typeof useShownSpace>
 
-/** The space of this window as people see it. */
+/** The current space with its icon and name. */
 export function useShownSpace() {
   const current = useCurrentWorkspace()
   const workspaces = useWorkspaces()
@@ -55,15 +55,12 @@ export function useShownSpace() {
     workspace,
     icon: isPersonal ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON,
     name: workspace?.name ?? t('workspaceSwitcher.personal'),
-    /** Whoever belongs to no team can be nowhere else. */
+    /** Whether there is another space to switch to. */
     hasOthers: !isPersonal || workspaces.length > 0,
   }
 }
 
-/**
- * May the user put something new at the top of a space? A reader is told so before they try; while the list
- * isn't there yet, the server decides.
- */
+/** Whether the user may create something at the root of a space. true until the workspaces have loaded. */
 export function mayWriteInSpace(workspaceId = getCurrentWorkspace()): boolean {
   return mayWriteIn(list.get().find(({ id }) => id === workspaceId))
 }
@@ -78,23 +75,23 @@ export function useMayWriteInSpace(workspaceId?: string): boolean {
   return mayWriteInSpace(workspaceId)
 }
 
-/** May the user take away what others have put there? */
+/** Whether the user may delete content of others. */
 export function useMayManageSpace(workspaceId: string): boolean {
   const workspace = useWorkspaces().find(({ id }) => id === workspaceId)
   return workspaceId === personalWorkspace || (workspace !== undefined && managesWorkspace(workspace.role))
 }
 
-/** Why the server refused, in its own words, or that nobody knows what it did; `otherwise` where it was never asked. */
+/** The message of a refusal or an unconfirmed request, otherwise `otherwise`. */
 export function refusalText(error: unknown, otherwise: string): string {
   return (error instanceof ApiError || isMarkedUnconfirmed(error)) && error.message ? error.message : otherwise
 }
 
-/** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
+/** Loads the list. If the user was removed from the current workspace, switches to the personal space. */
 export async function reloadWorkspaces(): Promise<void> {
   const isLatest = ask()
   try {
     const answer = await api.getWorkspaces()
-    // By this account: who never was there is told nothing.
+    // Only notifies users who were members before.
     const known = list.get().length > 0 ? list.get() : await getMeta(lastList)
     const before: readonly Workspace[] = Array.isArray(known) ? known : []
     if (!isLatest()) return
@@ -117,7 +114,7 @@ export async function reloadWorkspaces(): Promise<void> {
   }
 }
 
-/** A workspace just made, or changed, stands in the list at once. Lists asked for before know nothing of it. */
+/** Adds or updates a workspace in the list. Ignores responses that were requested before. */
 export function putWorkspace(workspace: Workspace): void {
   ask()
   const known = list.get()
@@ -127,7 +124,7 @@ export function putWorkspace(workspace: Workspace): void {
   )
 }
 
-/** Always there while somebody is signed in, whether a sidebar is on the screen or not. */
+/** Keeps the list up to date. Always mounted while a user is signed in. */
 export function WorkspaceWatch() {
   useEffect(() => {
     void reloadWorkspaces()

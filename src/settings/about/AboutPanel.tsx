@@ -7,9 +7,8 @@ import { VersionInfoPanel } from './VersionInfoPanel'
 import { WhatsNewModal } from './WhatsNewModal'
 import '../texts'
 
-/** What the application can do. Each stands here once it is true. */
 const abilities = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const
-/** Where the source is, as `package.json` says; empty until there is such a place. */
+/** The homepage in `package.json`. '' if there is none. */
 const homepage: string | undefined = import.meta.env.SORNA_HOMEPAGE
 
 export function AboutPanel() {

@@ -5,7 +5,7 @@ import { noteZoom, type Picture, PictureViewer } from '@/ui/PictureViewer'
 
 const plugins = [remarkGfm]
 
-/** Markdown that comes with the application. Its pictures open enlarged. */
+/** Renders Markdown that is part of the application. Pictures can be enlarged. */
 export const PageText = memo(function PageText({ children }: { children: string }) {
   const [enlarged, setEnlarged] = useState<Picture | null>(null)
   return (
@@ -16,7 +16,7 @@ export const PageText = memo(function PageText({ children }: { children: string 
   )
 })
 
-/** Drawn once, not again when a picture opens: the viewer gives the focus back to what was pressed. */
+/** Must not render again when a picture opens: the viewer returns the focus to the clicked element. */
 const PageMarkdown = memo(function PageMarkdown({ text, enlarge }: { text: string; enlarge(picture: Picture): void }) {
   const components: Components = {
     a: ({ href, children }) => (

@@ -23,7 +23,7 @@ import { useLatestRelease } from '../useLatestRelease'
 import { compareServerVersion, formatDesktopUpdateStatus, isUpgrade } from './versions'
 import '../texts'
 
-/** Which versions are in play: the client's, the server's, and the newest that was published. */
+/** The versions of client and server, and the latest release. */
 export function VersionInfoPanel() {
   const { t } = useTranslation()
   const server = useServerVersion()
@@ -123,7 +123,7 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
     setStatus({ status: 'checking' })
     try {
       const { ok, reason } = await checkDesktopUpdates()
-      // Otherwise the shell's own messages say how it goes on.
+      // Progress comes as events of the shell.
       if (!ok && reason) setStatus({ status: 'error', message: reason })
     } catch (error) {
       setStatus({ status: 'error', message: messageOf(error) })

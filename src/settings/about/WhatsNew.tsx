@@ -6,12 +6,12 @@ import { useWhatsNewPrompt } from './useWhatsNewPrompt'
 
 const WhatsNewModal = lazyComponent(async () => (await import('./WhatsNewModal')).WhatsNewModal)
 
-/** Tells once, after a new version, what it brought. */
+/** Shows the changelog once after an update. */
 export function WhatsNew() {
   const [isOpen, dismiss] = useWhatsNewPrompt()
   const [isLoaded, setLoaded] = useState(false)
   useEffect(() => {
-    // News that can't be fetched now are told at the next start.
+    // If loading fails, the dialog is shown at the next start.
     if (isOpen) WhatsNewModal.load().then(() => setLoaded(true), console.error)
   }, [isOpen])
   const isShown = useCanOpenDialog(isOpen && isLoaded)

@@ -70,7 +70,7 @@ interface ChangelogEntry {
   version: string
   /** YYYY-MM-DD */
   date?: string
-  /** Markdown, in Chinese; `bodyEn` in English. Keys stand there by their commands' names. */
+  /** Markdown in Chinese; `bodyEn` in English. Shortcuts are written as commands, such as `{new-note}`. */
   body: string
   bodyEn?: string
 }
@@ -93,7 +93,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
   )
 }
 
-/** Loaded at the first opening, and kept; after a failure, the next opening tries again. */
+/** Loads the changelog when the dialog first opens. After a failure, the next opening tries again. */
 function useChangelog(open: boolean) {
   const [entries, setEntries] = useState<readonly ChangelogEntry[] | null>(null)
   const [hasFailed, setFailed] = useState(false)

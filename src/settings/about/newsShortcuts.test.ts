@@ -8,7 +8,7 @@ const bodies = news.entries.flatMap(({ body, bodyEn }) => [body, bodyEn])
 
 afterEach(() => vi.restoreAllMocks())
 
-it('newcomers read their own keys, and on phones none', () => {
+it('shows the current shortcuts, and none on phones', () => {
   setShortcutOverride('new-note', 'linux', [['Alt', 'M']])
   for (const body of bodies) {
     expect(body).not.toMatch(/Ctrl|Alt|⌘/)

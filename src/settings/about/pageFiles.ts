@@ -3,7 +3,7 @@ import { APP_VERSION } from '@/lib/appVersion'
 
 export const getChangelogUrl = () => pageFile('changelog.json')
 
-/** A file that lies beside the page, in the state that belongs to this version. */
+/** The URL of a file beside the page, with the version against outdated caches. */
 const pageFile = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encodeURIComponent(APP_VERSION)}`
 
 export function getAuthorStoryUrl(language: string): string {

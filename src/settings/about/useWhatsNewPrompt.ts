@@ -5,7 +5,7 @@ import { writeLocalStorage } from '@/lib/localStorage'
 const seenVersionKey = 'sorna-seen-version'
 const delay = 800
 
-/** Once for each version of the client and each browser: [open, dismiss]. */
+/** Opens once for each client version and browser. */
 export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () => void] {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
@@ -26,6 +26,6 @@ function hasSeenThisVersion(): boolean {
   try {
     return localStorage.getItem(seenVersionKey) === APP_VERSION
   } catch {
-    return true // it could never be told that the news were read
+    return true // storage is blocked: it would open every time
   }
 }

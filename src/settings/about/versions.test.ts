@@ -12,21 +12,21 @@ it.each([
   expect(compareServerVersion(version, '1.4.5')).toBe(mark)
 })
 
-it('offers a release that neither the client nor the server has', () => {
+it('offers a release that is newer than client and server', () => {
   const release = { available: true, version: '1.4.6' }
   expect(isUpgrade(release, '1.4.5', '1.4.5')).toBe(true)
   expect(isUpgrade(release, '1.4.6', '1.4.5')).toBe(false)
   expect(isUpgrade({ available: false }, '1.4.5', '1.4.5')).toBe(false)
 })
 
-it('says how far an update is', () => {
+it('describes the state of an update', () => {
   expect(formatDesktopUpdateStatus({ status: 'downloading', percent: 42.26 })).toBe('正在下载 42.3%')
   expect(formatDesktopUpdateStatus({ status: 'downloading' })).toBe('正在下载')
   expect(formatDesktopUpdateStatus({ status: 'error' })).toBe('更新失败：未知错误')
   expect(formatDesktopUpdateStatus({ status: 'odd' as 'error' })).toBe('')
 })
 
-it('makes links of web addresses only, and finds the list of all releases', () => {
+it('links only web addresses, and finds the list of all releases', () => {
   const asset = (browserDownloadUrl: string) => ({ name: 'a', size: 1, browserDownloadUrl })
   const release = {
     available: true,

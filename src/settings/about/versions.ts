@@ -2,7 +2,7 @@ import type { LatestReleaseInfo } from '@/api/records'
 import { APP_VERSION } from '@/lib/appVersion'
 import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
 
-/** How the server's version stands to the client's. Versions are compared as texts: which one is newer doesn't matter. */
+/** Whether client and server have the same version. It doesn't matter which one is newer. */
 export function compareServerVersion(
   serverVersion: string,
   clientVersion = APP_VERSION,
@@ -19,7 +19,7 @@ export function isUpgrade(
   return available && version !== clientVersion && version !== serverVersion
 }
 
-/** The page that lists all releases, where the address of one tells it. */
+/** The page with all releases, derived from the URL of one. */
 export const releaseListUrl = (htmlUrl: string) => htmlUrl.replace(/\/releases\/tag\/[^/]+$/, '/releases')
 
 export function formatDesktopUpdateStatus(

@@ -9,7 +9,7 @@ interface AdminHeaderProps {
   icon: ReactNode
   title: string
   description: string
-  /** undefined: nobody knows yet. */
+  /** undefined: not loaded yet. */
   total: string | undefined
   children: ReactNode
 }
@@ -30,7 +30,7 @@ export function AdminHeader({ icon, title, description, total, children }: Admin
 }
 
 interface AdminListProps<T> {
-  /** undefined: none were ever loaded. */
+  /** undefined: not loaded yet. */
   items: readonly T[] | undefined
   loading: boolean
   onRetry(): void

@@ -38,7 +38,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   const { t } = useTranslation()
   const [mode, setMode] = useState<'cascade' | 'transfer'>('transfer')
   const [transferToId, setTransferToId] = useState('')
-  /** Those who could receive the data, whoever the list behind the dialog is narrowed to. */
+  /** All users who can receive the data, independent of the list's filters. */
   const [others, setOthers] = useState<readonly ManagedUser[]>([])
   const [summary, setSummary] = useState<UserDataSummary | 'loading' | 'failed'>('loading')
   const { isBusy, error, setError, send } = useSending(t('userManagement.deleteFailed'))

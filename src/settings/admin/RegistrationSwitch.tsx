@@ -9,7 +9,7 @@ import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
 import './texts'
 
-/** Nothing can be switched while nobody knows whether it is on. */
+/** Disabled until the current setting has loaded. */
 export function RegistrationSwitch() {
   const { t } = useTranslation()
   const id = useId()

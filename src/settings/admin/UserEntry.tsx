@@ -10,7 +10,7 @@ import './texts'
 
 interface UserEntryProps {
   user: ManagedUser
-  /** The administrator's own account, which stays. */
+  /** The administrator's own account, which can't be deleted. */
   isOwn: boolean
   onEdit(): void
   onReset(): void

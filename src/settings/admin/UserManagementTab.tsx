@@ -30,7 +30,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
   const { users, isLoading, load } = useUsers(filters)
   const [withTabSudo, sudoPrompt] = useTabSudo()
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
-  /** Outlives the dialog: only what was created is forgotten. */
+  /** Kept when the dialog is closed, and cleared once the user was created. */
   const [newUser, setNewUser] = useState(emptyUser)
 
   const close = () => setDialog(null)
@@ -39,7 +39,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
     void load()
   }
 
-  /** Asks where more ends than the account. */
+  /** Asks for confirmation if invitations of the user would end, too. */
   const mayEndWith = async ({ id, username }: ManagedUser): Promise<boolean> => {
     const description = describeRevokedInvitations(await api.adminGetUserDataSummary(id))
     const title = t('userManagement.disableTitle', { name: username })
@@ -139,7 +139,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
           onClose={close}
           onSaved={(change) => {
             closeAndLoad()
-            // Whoever gives up the role sees at once what is left.
+            // Administrators who remove their own role lose the administration pages at once.
             if (change.role && dialog.user.id === currentUserId) announce('sorna:token-changed')
           }}
         />

@@ -81,7 +81,7 @@ export function WorkspaceManagementTab() {
   )
 }
 
-/** Follows whatever anybody changes. A failure leaves the last list. */
+/** Loads again when a workspace changes. Keeps the last list after a failure. */
 function useAllWorkspaces() {
   const { t } = useTranslation()
   const [workspaces, setWorkspaces] = useState<readonly Workspace[]>()

@@ -10,15 +10,15 @@ import './texts'
 
 export type WithTabSudo = <T>(
   action: (sudoToken: string) => Promise<T>,
-  /** For what can't be taken back: the password is asked for each time. */
+  /** Asks for the password every time. For actions that can't be undone. */
   options?: { asksAnew?: boolean },
 ) => Promise<T | 'cancelled'>
 
 type Settle = (sudoToken: string | null) => void
 
 /**
- * For what only the password's owner may do. One password serves the tab for as long as it is open, or until the server
- * asks anew. The prompt has to stand behind the tab's other dialogs, to open above them.
+ * Runs actions that require the administrator's password. It is asked for once per open tab, and again when the server requires
+ * it. Render `prompt` after the tab's other dialogs, so that it opens above them.
  */
 export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
   const kept = useRef<string>(null)

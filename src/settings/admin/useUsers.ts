@@ -17,7 +17,7 @@ export interface UserFilters {
 
 const typingDelay = 200
 
-/** The accounts that pass the filters, undefined until the server has told any. A failure leaves the last ones. */
+/** The filtered accounts. undefined until they have loaded. Keeps the last ones after a failure. */
 export function useUsers({ q, role, status }: UserFilters) {
   const [users, setUsers] = useState<readonly ManagedUser[]>()
   const [isLoading, setLoading] = useState(true)
@@ -46,7 +46,7 @@ export function useUsers({ q, role, status }: UserFilters) {
 
   useEffect(() => () => void ask(), [ask])
 
-  /** A dialog that was opened under other filters loads by those of now. */
+  /** Stable, but always loads with the current filters. */
   const newest = useLatest(load)
   return { users, isLoading, load: useCallback(() => newest.current(), []) }
 }

@@ -29,7 +29,7 @@ it.each([
   expect(userChange(editUserForm(mira), { ...editUserForm(mira), ...edited })).toEqual(change)
 })
 
-it('counts every sign of a password', () => {
+it('keeps spaces in passwords', () => {
   expect(passwordFault({ password: '12345', confirm: '12345' })).toBe('userManagement.passwordTooShort')
   expect(passwordFault({ password: ' 1234 ', confirm: '1234' })).toBe('userManagement.passwordMismatch')
   expect(passwordFault({ password: ' 1234 ', confirm: ' 1234 ' })).toBeUndefined()

@@ -34,7 +34,7 @@ export function passwordFault({ password, confirm }: Pick<CreateUserForm, 'passw
   return password === confirm ? undefined : 'userManagement.passwordMismatch'
 }
 
-/** A switch that the server doesn't name is on. */
+/** Missing flags count as on. */
 export function editUserForm(user: ManagedUser): EditUserForm {
   return {
     username: user.username,
@@ -46,7 +46,7 @@ export function editUserForm(user: ManagedUser): EditUserForm {
   }
 }
 
-/** As the server reads it: null clears. */
+/** The server's format: null clears a field. */
 export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisabled'>> {
   return {
     ...form,
@@ -56,7 +56,7 @@ export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisa
   }
 }
 
-/** Only what differs from the form as it was opened. */
+/** Only the changed fields. */
 export function userChange(base: EditUserForm, form: EditUserForm): UserChange {
   return mergeChange({ ...accountIn(form), base: accountIn(base) })
 }

@@ -1,7 +1,7 @@
 import type { Workspace } from '@/api/routes/accounts'
 import { ownerOf } from '@/workspace/workspaceLabels'
 
-/** By name, description and owner; an owner's username only counts where no other name is shown. */
+/** Filters by name, description and the displayed name of the owner. */
 export function filterWorkspaces(workspaces: readonly Workspace[], typed: string): Workspace[] {
   const sought = typed.trim().toLowerCase()
   return workspaces.filter((workspace) =>

@@ -39,7 +39,7 @@ const icons: Partial<Record<ReleaseCategory, LucideIcon>> = {
   clipper: Globe,
 }
 
-/** The installable clients of the newest release, by platform. */
+/** The clients of the latest release by platform. */
 export function DownloadClientsPanel() {
   const { t } = useTranslation()
   const { release, lastFound, isLoading, reload } = useLatestRelease()

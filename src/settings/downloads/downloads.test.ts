@@ -15,7 +15,7 @@ it.each([
   expect(classifyReleaseAsset(name)).toBe(category)
 })
 
-it('leads to the mirror that was chosen, and past it where it lacks the file', () => {
+it('links to the selected mirror, or to the original if the mirror lacks the file', () => {
   const address = 'https://releases.example/a b.apk'
   const proxy: DownloadMirror = { id: 'p', label: 'P', kind: 'proxy', prefix: 'https://proxy.example/' }
   const host: DownloadMirror = {

@@ -4,11 +4,11 @@ type ReleaseAssetCategory = ReleaseCategory | 'other'
 
 export type DownloadMirror = { id: string; label: string } & (
   | { kind: 'proxy'; prefix: string }
-  /** A code host that republishes the releases, as far as their files are small enough for it. */
+  /** A code host that republishes the releases, except files above its size limit. */
   | { kind: 'repository'; site: string; owner: string; repo: string }
 )
 
-/** In the order of the list. */
+/** In display order. */
 const releaseCategories = [
   'win-setup',
   'win-portable',
@@ -35,9 +35,9 @@ const byEnding: readonly [ending: string, category: ReleaseCategory][] = [
   ['.upk', 'upk'],
 ]
 
-/** None is known that we could vouch for: whoever stands in between may hand out anything. */
+/** Empty: we know no mirror that we could vouch for. */
 export const DOWNLOAD_MIRRORS: readonly DownloadMirror[] = []
-/** Starts a server in a container; empty until there is an image. */
+/** The command that starts the server in a container. '' until an image is published. */
 export const DOCKER_RUN_COMMAND: string = ''
 
 export function classifyReleaseAsset(fileName: string): ReleaseAssetCategory {
@@ -48,7 +48,7 @@ export function classifyReleaseAsset(fileName: string): ReleaseAssetCategory {
   return name.startsWith('sorna-clipper') && name.endsWith('.zip') ? 'clipper' : 'other'
 }
 
-/** What a release offers to people, by platform; checksums and manifests are left out. */
+/** Groups the downloads of a release by platform, without checksums and manifests. */
 export function groupReleaseAssets(
   assets: readonly ReleaseAsset[],
 ): { category: ReleaseCategory; assets: ReleaseAsset[] }[] {
@@ -57,7 +57,7 @@ export function groupReleaseAssets(
     .filter(({ assets }) => assets.length > 0)
 }
 
-/** The mirror that has the file, of the one that was chosen. */
+/** The selected mirror, if it has the file. */
 export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {
   return chosen?.kind === 'repository' && !isMirroredAsset(name) ? undefined : chosen
 }

@@ -18,11 +18,11 @@ interface FolderSyncConfigCardProps {
   config: FolderSyncConfig
   notebooks: readonly NotebookOption[]
   busy: boolean
-  /** Of the last run in this tab. */
+  /** Result of the last run in this tab. */
   scan: FolderSyncScanResult | undefined
   onRun(): void
   onRemove(): void
-  /** Whether it was saved. */
+  /** Resolves to false if it failed. */
   onSave(changes: FolderSyncChanges, prefs: FolderSyncPrefs): Promise<boolean>
   onOpenNote(noteId: string): void
 }

@@ -19,7 +19,7 @@ interface FolderSyncEditorProps {
   onSave(changes: FolderSyncChanges, prefs: FolderSyncPrefs): Promise<void>
 }
 
-/** Begins with what is stored, and keeps what is typed until it is saved or closed, whatever loads around it. */
+/** Starts with the stored settings. Keeps the input until it is saved or closed, even if the settings reload. */
 export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSyncEditorProps) {
   const { t } = useTranslation()
   const [changes, setChanges] = useState<FolderSyncChanges>(() => {
@@ -71,7 +71,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
                 label: scheduleLabel(Number(value) || null),
               }))}
               onValueChange={(value) =>
-                // A time is chosen so that it syncs by then.
+                // Choosing an interval also switches automatic sync on.
                 change({ intervalMinutes: Number(value) || null, enabled: value !== '' })
               }
             />
@@ -113,7 +113,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
           checked={enabled && targetNotebookId !== null}
           disabled={targetNotebookId === null}
           label={t('folderSyncPage.automatic')}
-          // Ticked beside "only by hand", it would do nothing.
+          // Automatic sync needs an interval.
           onCheckedChange={(checked) => change({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
         />
       </div>

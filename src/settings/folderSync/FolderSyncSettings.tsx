@@ -45,10 +45,10 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const { t } = useTranslation()
   const { configs, notebooks, isLoading, load } = useFolders(folderSync)
   const [scans, setScans] = useState<Readonly<Record<string, FolderSyncScanResult>>>({})
-  /** "create", or the id of each folder that something is being done with. */
+  /** Ids of folders with a running action, or "create". */
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
 
-  /** Tells how it failed, if it did. */
+  /** Runs `task` and reports a failure. */
   const work = async (subject: string, failure: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
     setBusy((before) => new Set(before).add(subject))
     try {

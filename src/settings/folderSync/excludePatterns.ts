@@ -1,4 +1,4 @@
-/* Which files of a folder are left out: globs, one a line. */
+/* Glob patterns of files to exclude, one per line. */
 
 const maxPatterns = 10
 const maxPatternLength = 64
@@ -18,8 +18,8 @@ export function normalizeExcludePatterns(value: unknown): string[] {
 export const parseExcludePatternText = (text: string) => normalizeExcludePatterns(text.split(/[\r\n,]+/))
 
 /**
- * The shell takes a leading "**\/" for at least one folder, so that it is told the rest of the pattern, too, as far as
- * places are left: no pattern of the user's own gives way to that.
+ * In the shell, a leading "**\/" matches at least one folder. So each such pattern is also sent without it, as far as the limit
+ * allows; the user's own patterns come first.
  */
 export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
   const own = [...new Set(patterns)].slice(0, maxPatterns)
@@ -46,7 +46,7 @@ export function matchesExcludePattern(relativePath: string, pattern: string): bo
 
 const plainPath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
 
-/** Whole paths, in whatever case. A pattern that ends with "/" means all that lies below. */
+/** Matches whole paths, ignoring case. A trailing "/" includes everything below. */
 function globToRegExp(glob: string): RegExp {
   const pattern = glob.replaceAll('\\', '/').replace(/^\.\//, '')
   const source = pattern.replace(/\*\*|[\s\S]/g, (part) => {

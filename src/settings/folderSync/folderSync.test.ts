@@ -19,7 +19,7 @@ it.each([
   expect(matchesExcludePattern(path, pattern)).toBe(matches)
 })
 
-it('reads patterns as they are typed, and pushes none of them out for a variant', () => {
+it('keeps all patterns of the user when it adds variants', () => {
   expect(parseExcludePatternText(`a, b\nb\n# no\n\n${'x'.repeat(70)}`)).toEqual(['a', 'b', 'x'.repeat(64)])
   expect(expandExcludePatternsForShell(['**/tmp/**', 'a.md'])).toEqual(['**/tmp/**', 'tmp/**', 'a.md'])
   const nine = Array.from({ length: 9 }, (_, index) => `**/${index}`)
@@ -34,7 +34,7 @@ let config: FolderSyncConfig
 let pending: FolderSyncPendingItem[]
 let marked: Record<string, { success: boolean; error?: string; skipped?: boolean }>
 let log: string[]
-/** What the server was asked, in order, and how it refuses imports. */
+/** Requests to the server in order, and how it refuses imports. */
 let asked: string[]
 let refusal: { code: string; error: string } | null
 
@@ -99,7 +99,7 @@ afterEach(() => {
 
 const prefer = (prefs: object) => saveFolderSyncPrefs(window.sornaDesktop?.folderSync as never, 'f', prefs)
 
-it('takes files in one by one, and sends them once however many ask for it', async () => {
+it('imports files one by one, and shares a run between callers', async () => {
   pending = [item('a.md'), item('b/c.md')]
   const [first, second] = await Promise.all([runFolderSync('f', { reason: 'auto' }), runFolderSync('f')])
   expect(second).toBe(first)
@@ -108,14 +108,14 @@ it('takes files in one by one, and sends them once however many ask for it', asy
   expect(log.at(-1)).toBe('[sync] Sync completed: +2 ~0 -0 detach0 skip0 conflict0 fail0')
 })
 
-it('treats deleted files as chosen, also without a target, but only lets go of those merely left out', async () => {
+it('applies the deletion policy to deleted files, and only detaches excluded ones', async () => {
   await prefer({ deletionPolicy: 'trash', excludePatterns: ['drafts/'] })
   config.targetNotebookId = null
   pending = [item('a.md', 'delete'), item('drafts/b.md', 'delete'), item('c.md')]
   expect(await runFolderSync('f')).toMatchObject({ deleted: 2, skipped: 1 })
   expect(asked).toEqual(['source-deleted #a.md trash', 'source-deleted #drafts/b.md detach'])
 
-  // The shell's list can't be read: what it said beside the files still tells what belongs to the folder.
+  // The list of the shell is unreadable, but the configuration sent with the files still defines the scope.
   const { folderSync } = window.sornaDesktop as { folderSync: DesktopFolderSync }
   folderSync.getConfigs = () => Promise.reject(new Error('busy'))
   config.includeSubfolders = false
@@ -129,7 +129,7 @@ it('treats deleted files as chosen, also without a target, but only lets go of t
   expect(asked).toEqual(['source-deleted #a.md detach'])
 })
 
-it('leaves an edited note alone for good once its file is excluded, and not before', async () => {
+it('detaches an edited note only after its file was excluded', async () => {
   refusal = { code: 'SYNC_CONFLICT', error: 'edited' }
   pending = [item('a.md'), item('b.md')]
   expect(await runFolderSync('f')).toMatchObject({ conflicts: 2 })
@@ -156,7 +156,7 @@ it('leaves an edited note alone for good once its file is excluded, and not befo
   full.mockRestore()
 })
 
-it('syncs a folder only for whoever set it up', async () => {
+it('syncs a folder only for the user who set it up', async () => {
   pending = [item('a.md', 'delete')]
   signIn('ben')
   expect(await runFolderSync('f')).toMatchObject({ ok: false, failed: 1 })

@@ -9,7 +9,7 @@ export interface NotebookOption {
   label: string
 }
 
-/** Everywhere that notes can go: the personal space first. What can't be read is left out. */
+/** Notebooks of all spaces, the personal one first. Spaces that fail to load are left out. */
 export async function loadNotebookOptions(): Promise<NotebookOption[]> {
   const options = new Map<string, NotebookOption>()
   function add(notebooks: readonly Notebook[], scope: string): void {

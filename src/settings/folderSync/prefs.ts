@@ -3,7 +3,7 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { DesktopFolderSync } from '@/platform/desktopBridge'
 import { expandExcludePatternsForShell, normalizeExcludePatterns } from './excludePatterns'
 
-/* How a folder is synchronised, as far as the shell doesn't keep it, and whose folder it is. */
+/* Sync settings that the shell doesn't store, and the user that a folder belongs to. */
 
 export const conflictPolicies = ['protect', 'copy', 'overwrite', 'detach'] as const
 export const deletionPolicies = ['keep', 'trash', 'detach'] as const
@@ -15,7 +15,7 @@ export interface FolderSyncPrefs {
   excludePatterns: string[]
 }
 
-/** Shells read this line out of their log. */
+/** Shells find the settings in their log by this prefix. */
 export const prefsLogPrefix = '__SORNA_FOLDER_SYNC_PREFS__:'
 
 export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
@@ -40,7 +40,7 @@ export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSync
 
 const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
 
-/** Fails when the shell doesn't take them. */
+/** Throws if the shell refuses them. */
 export async function saveFolderSyncPrefs(
   folderSync: DesktopFolderSync,
   folderId: string,
@@ -54,8 +54,8 @@ export async function saveFolderSyncPrefs(
 }
 
 /**
- * Files belong to the notes of whoever set the folder up: under another account they would fail one by one, or become
- * notes a second time. "unknown": this device has forgotten whose it is.
+ * A folder is synchronized for the user who set it up: under another account, its files would fail or be imported twice.
+ * "unknown": the user isn't stored on this device.
  */
 export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
   const userId = readLocalStorage(accountKey(folderId))

@@ -53,7 +53,7 @@ const noCounts: FolderSyncCounters = {
 
 const running = new Map<string, Promise<FolderSyncRunResult>>()
 
-/** One run of a folder at a time: whoever asks meanwhile gets the result of that one. */
+/** Syncs a folder. Calls during a run share its result. */
 export function runFolderSync(
   folderId: string,
   { reason = 'manual' }: { reason?: Reason } = {},
@@ -69,7 +69,7 @@ interface Run {
   folderSync: DesktopFolderSync
   folderId: string
   log(type: 'sync' | 'warn' | 'error', message: string): Promise<void>
-  /** Grows by each file that is left alone from now on. */
+  /** Updated during the run when files are excluded. */
   prefs: FolderSyncPrefs
   targetNotebookId: string | null
   scope: FolderSyncConfig | undefined
@@ -116,7 +116,7 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
   }
   const counts = { ...noCounts }
   for (const item of pending) {
-    // What follows would reach the notes of somebody else.
+    // The account has changed: the rest would go to another user's notes.
     if (getTokenUserId() !== userId) return fail(t('folderSyncRun.otherAccount'), scanResult)
     const { outcome, counted } = await applyItem(run, item)
     await folderSync.markUploadResult(folderId, item.relativePath, outcome)
@@ -190,7 +190,7 @@ async function importItem(run: Run, item: FolderSyncPendingItem): Promise<Folder
 async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
   try {
     if (item.sourcePathHash) {
-      // Nobody deleted a file that is merely left out from now on. What can't be told apart keeps its note, too.
+      // Excluded files look like deleted ones. Notes of excluded files, and of unclear cases, are kept.
       const isOutside = !run.scope || isOutsideFolderSyncScope(item, run.scope, run.prefs.excludePatterns)
       await api.folderSync.sourceDeleted(item.sourcePathHash, isOutside ? 'detach' : run.prefs.deletionPolicy)
       if (isOutside) {
@@ -218,7 +218,7 @@ async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknow
   const excludePatterns = normalizeExcludePatterns([...run.prefs.excludePatterns, item.relativePath])
   if (!excludePatterns.includes(item.relativePath)) return conflict(t('folderSyncRun.patternsFull'))
   try {
-    // First the exclusion: without it, the next run would make a second note of a file that nothing follows.
+    // Excludes the file before detaching its note, or the next run would import it again.
     run.prefs = await saveFolderSyncPrefs(run.folderSync, run.folderId, { ...run.prefs, excludePatterns })
     const stored = loadFolderSyncPrefs(run.folderId).excludePatterns
     if (!stored.includes(item.relativePath)) throw new Error(t('folderSyncRun.notStored'))
@@ -248,18 +248,18 @@ function isOutsideFolderSyncScope(
   return types.length > 0 && !types.includes(ext.toLowerCase())
 }
 
-/** A log that can't be written stops no run. */
+/** Failures are ignored. */
 async function appendFolderSyncLog(folderId: string, type: string, message: string): Promise<void> {
   try {
     await getDesktopFolderSync()?.appendLog(folderId, type, message.slice(0, 1000))
   } catch {
-    // The run's result tells it, too.
+    // The result of the run contains it, too.
   }
 }
 
 const failed = (error: string): Applied => ({ outcome: { success: false, error }, counted: ['failed'] })
 
-/** Some shells refuse records with members that say nothing. */
+/** Removes undefined members, which some shells refuse. */
 function defined(outcome: FolderSyncOutcome): FolderSyncOutcome {
   return Object.fromEntries(Object.entries(outcome).filter(([, value]) => value !== undefined)) as never
 }

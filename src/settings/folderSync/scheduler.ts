@@ -5,11 +5,11 @@ import { runFolderSync } from './runFolderSync'
 
 const minute = 60_000
 const retryDelay = 5 * minute
-/** Of the page, whoever is signed in. */
+/** For the whole page, independent of the account. */
 const atWork = new Set<string>()
 const failedAt = new Map<string, number>()
 
-/** Runs folders that are due, one at each look. Gives the way to stop. */
+/** Checks every minute, and runs one folder that is due. Returns the function that stops it. */
 export function startFolderSyncScheduler(): () => void {
   const look = () => void runDueFolder()
   look()

@@ -28,7 +28,7 @@ const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as 
 const intervals = [1, 5, 15, 30, 60] as const
 const gigabyte = 2 ** 30
 
-/** What of the user's spaces this device keeps for times without the server. */
+/** Settings for offline copies of workspaces on this device. */
 export function OfflineSyncSettingsPanel() {
   const { t } = useTranslation()
   const progress = useOfflineSyncProgress()
@@ -40,7 +40,7 @@ export function OfflineSyncSettingsPanel() {
       setSettings(switchOffOfflineWorkspaceSync())
       return
     }
-    // Browsers short of room clear what nobody has asked them to keep. Whether they agree changes nothing here.
+    // Asks the browser not to clear the storage when the disk is full.
     navigator.storage?.persist?.().catch(() => {})
     setSettings(updateOfflineSyncSettings({ enabled, paused: false }))
     void startOfflineWorkspaceSync({ force: true })
@@ -171,7 +171,7 @@ function Files({ settings, change }: ChoicesProps) {
 }
 
 function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChange(bytes: number): void }) {
-  /** As long as somebody types, the field is theirs. */
+  /** The input while the field is being edited. */
   const [typed, setTyped] = useState<string | null>(null)
   const shown = bytes === 0 ? '0' : Math.max(0.1, bytes / gigabyte).toFixed(1)
   return (

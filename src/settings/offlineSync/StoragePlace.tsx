@@ -13,7 +13,7 @@ import { Button } from '@/ui/Button'
 import { SettingsRow } from '../SettingsRow'
 import './texts'
 
-/** Where the copy lies. Only the desktop shell can show that folder, or choose another. */
+/** The folder of the offline copy. Only the desktop shell can show or change it. */
 export function StoragePlace() {
   const { t } = useTranslation()
   const isDesktop = canDesktop('getOfflineStorageInfo')
@@ -23,7 +23,7 @@ export function StoragePlace() {
     if (!isDesktop) return
     getDesktopOfflineStorageInfo().then(
       (info) => info?.ok && info.path && setPath(info.path),
-      () => {}, // an older shell: the place stays unknown
+      () => {}, // not supported by older shells
     )
   }, [isDesktop])
 

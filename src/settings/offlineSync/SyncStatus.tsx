@@ -29,7 +29,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
   const { t } = useTranslation()
   const { state, scopeLabel, lastSyncAt, lastError, storage } = progress
   const isBusy = isOfflineSyncBusy(progress)
-  // The notes are here, and there is something to say of the files.
+  // All notes were downloaded, but some files failed.
   const isIncomplete = state === 'ready' && lastError !== null
   const last = formatDayAndTime(lastSyncAt) || t('offlineSync.never')
   return (

@@ -21,12 +21,12 @@ export function useOfflineSyncProgress(): OfflineSyncState {
   return useSyncExternalStore(subscribeOfflineSyncState, getOfflineSyncState)
 }
 
-/** The settings as they are stored, and the ways to change them. What is to be kept comes a moment after each choice. */
+/** The stored settings. Changes start the download after a moment. */
 export function useOfflineSyncSettings() {
   const [settings, setSettings] = useState(loadOfflineSyncSettings)
   return {
     settings,
-    /** Shows what somebody else has stored. */
+    /** Shows settings that were stored elsewhere. */
     setSettings,
     change: (changes: Partial<OfflineWorkspaceSettings>): void => {
       setSettings(updateOfflineSyncSettings(changes))
@@ -35,7 +35,7 @@ export function useOfflineSyncSettings() {
   }
 }
 
-/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
+/** Several changes start one download, even if the settings are closed at once. */
 function startSoon(): void {
   clearTimeout(timer)
   timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)

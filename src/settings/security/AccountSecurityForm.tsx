@@ -45,7 +45,7 @@ export function AccountSecurityForm() {
   const differs = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
 
   const save = async (change: AccountChange) => {
-    // A new password ends in a reload.
+    // The page reloads after a new password.
     if (change.newPassword && !(await saveBeforeLeaving())) return
     await api.updateSecurity(change, profileIn(stored))
     edit(noSecrets)
@@ -168,7 +168,7 @@ export function AccountSecurityForm() {
   )
 }
 
-/** What was kept to sign in without typing no longer fits. The new password stands either way. */
+/** Deletes stored credentials, which no longer match. Failures are ignored. */
 function forgetOldPassword(): void {
   void clearRememberedCredentials()
   apiServices()
@@ -205,7 +205,7 @@ function Row({ id, label, fault, className, children }: RowProps) {
   )
 }
 
-/** What the server holds stands in the fields, unless something else was typed there meanwhile. */
+/** Loads the profile into the form without replacing input. */
 function useAccountForm() {
   const [{ form, stored }, set] = useState({ form: { ...nobody, ...noSecrets }, stored: nobody })
   const edit = (changes: Partial<AccountForm>) => set((before) => ({ ...before, form: { ...before.form, ...changes } }))

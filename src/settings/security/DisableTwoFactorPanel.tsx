@@ -8,7 +8,7 @@ import { EndButton } from './SecuritySection'
 import './texts'
 
 interface SwitchOffPanelProps {
-  /** Settles without an effect when the user gives no password. */
+  /** Has no effect if the user cancels the password prompt. */
   switchOff(code: string): Promise<void>
   onCancel(): void
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import './texts'
 
-/** A phone reads it from a white ground in dark themes, too. */
+/** Always dark on white, so that phones can read it in dark themes, too. */
 const look = { margin: 2, errorCorrectionLevel: 'M', color: { dark: '#18181b', light: '#ffffff' } } as const
 
 export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: number }) {

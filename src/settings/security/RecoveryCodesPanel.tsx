@@ -10,7 +10,7 @@ interface RecoveryCodesPanelProps {
   onClose(): void
 }
 
-/** The only time that these codes can be read. */
+/** Shows the recovery codes. They can't be shown again later. */
 export function RecoveryCodesPanel({ codes, onCopy, onClose }: RecoveryCodesPanelProps) {
   const { t } = useTranslation()
   const download = () =>

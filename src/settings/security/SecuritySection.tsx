@@ -21,12 +21,12 @@ export function SecuritySection({ icon, title, description, children }: Security
   )
 }
 
-/** For what ends something that is in use. Red stays a thin line here: several of these may stand below each other. */
+/** For destructive actions in lists. Only outlined, since there may be several below each other. */
 export function EndButton(props: Omit<ButtonProps, 'variant' | 'className'>) {
   return <Button {...props} variant="outline" className="border-danger/40 text-danger" />
 }
 
-/** A text in the look of a link. */
+/** A button that looks like a link. */
 export function LinkButton(props: Omit<ComponentProps<'button'>, 'type' | 'className'>) {
   return (
     <button

@@ -13,7 +13,7 @@ export function SecuritySettingsPage() {
   const user = useCurrentUser()
   const isDemo = !!user?.isDemo
   return (
-    // Nothing typed, opened or confirmed for one account may reach the next.
+    // The key resets all input when the account changes.
     <div key={user?.id ?? getTokenUserId()}>
       {isDemo ? (
         <WarningLine className="mb-6">{t('securitySettings.demoLocked')}</WarningLine>

@@ -22,7 +22,7 @@ export function SessionsSection() {
   const [revokingId, setRevokingId] = useState<string | null>(null)
   const others = Array.isArray(sessions) ? sessions.filter(({ current }) => !current) : []
 
-  /** The list is read again either way: a session may have ended by itself. */
+  /** Always reloads the list, since a session may have ended meanwhile. */
   const end = async (request: Promise<unknown>) => {
     await request.catch((error) => toast.error(messageOf(error, t('security.failed'))))
     await load()

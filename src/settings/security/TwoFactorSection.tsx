@@ -31,7 +31,7 @@ export function TwoFactorSection() {
   const { status, load } = useTwoFactorStatus()
   const [panel, setPanel] = useState<Panel>(idle)
   const [notice, showNotice] = useNotice()
-  /** Asked for once; the server says when it has run out. */
+  /** Reused until the server rejects it. */
   const sudoToken = useRef<string>(null)
   const cardButton = useRef<HTMLButtonElement>(null)
   const isOn = typeof status === 'object' && status.enabled
@@ -39,12 +39,12 @@ export function TwoFactorSection() {
   const copy = async (text: string, success: string) =>
     showNotice((await copyTextToClipboard(text)) ? success : t('security.copyFailed'))
 
-  /** undefined when the user gives no password. */
+  /** undefined if the user cancels the password prompt. */
   const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
     const placeholder = t('securitySettings.currentPasswordPlaceholder')
     const ask = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })
     const remembering = (token: string) => {
-      // A wrong code is no reason to ask for the password again.
+      // Keeps the token, so that a wrong code doesn't require the password again.
       sudoToken.current = token
       return action(token)
     }
@@ -66,7 +66,7 @@ export function TwoFactorSection() {
       setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
     } catch (error) {
       showNotice(messageOf(error, t('security.setupFailed')))
-      // Switched on in another window, perhaps.
+      // It may have been switched on in another window.
       void load()
     }
   }
@@ -147,7 +147,6 @@ export function TwoFactorSection() {
   )
 }
 
-/** Nothing can be switched while nobody knows whether it is on. */
 function useTwoFactorStatus() {
   const [status, setStatus] = useState<TwoFactorStatus | 'loading' | 'failed'>('loading')
   const [ask] = useState(latest)

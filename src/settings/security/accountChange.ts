@@ -11,18 +11,18 @@ export interface AccountForm {
   confirmPassword: string
 }
 
-/** What the server holds, empty where it holds nothing. */
+/** The stored values; '' if there are none. */
 export type StoredProfile = Pick<AccountForm, 'email' | 'displayName'>
 
 const emailShape = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const minPasswordLength = 6
 
-/** As the server reads it: null clears. */
+/** The server's format: null clears a field. */
 export function profileIn({ email, displayName }: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
   return { newEmail: email.trim() || null, newDisplayName: displayName.trim() || null }
 }
 
-/** What to send, or what is wrong with the form. Passwords are never trimmed. */
+/** Validates the form, and returns the changed fields. Passwords are never trimmed. */
 export function readAccountChange(
   form: AccountForm,
   stored: StoredProfile,

@@ -1,4 +1,4 @@
-/** The package's own types would let all of Node's names into the page. */
+/** Replaces the package's types, which would add Node's globals to client code. */
 declare module 'qrcode' {
   export function toCanvas(
     canvas: HTMLCanvasElement,

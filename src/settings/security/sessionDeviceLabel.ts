@@ -3,7 +3,7 @@ import './texts'
 
 type Marks = readonly (readonly [mark: RegExp, name: string])[]
 
-/** The first match counts: each browser also names those it descends from. */
+/** The first match counts, since user agents also contain the names of older browsers. */
 const browsers: Marks = [
   [/Edg\//, 'Edge'],
   [/OPR\//, 'Opera'],
@@ -22,7 +22,7 @@ const systems: Marks = [
 
 const computers = systems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
 
-/** What people call the device behind a session. */
+/** A readable name for the device of a session. */
 export function sessionDeviceLabel(userAgent: string | null | undefined): string {
   if (!userAgent) return t('securitySettings.sessions.unknownUa')
   const parts = /sorna.*desktop/is.test(userAgent)

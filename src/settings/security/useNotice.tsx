@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 
 const noticeDelay = 2000
 
-/** A few words at the bottom right of the window, gone by themselves. */
+/** A short message at the bottom right that disappears automatically. */
 export function useNotice(): [notice: ReactNode, showNotice: (text: string) => void] {
   const [text, setText] = useState('')
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

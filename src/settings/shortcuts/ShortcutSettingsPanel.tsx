@@ -41,7 +41,7 @@ interface Notice {
   text: string
 }
 
-/** Which keys run which command, for this device and the platform of its keyboard. */
+/** Keyboard shortcuts of this device. */
 export function ShortcutSettingsPanel() {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
@@ -51,7 +51,7 @@ export function ShortcutSettingsPanel() {
   const surface = detectShortcutSurface() === 'desktop' ? 'desktop' : 'web'
 
   const fail = (text: string) => setNotice({ kind: 'error', text })
-  /** `change` gives the news of its success. Storage that refuses throws, and then nothing has changed. */
+  /** `change` returns the success message. It throws if the shortcuts can't be stored. */
   const attempt = (change: () => string | null) => {
     try {
       const text = change()
@@ -294,5 +294,5 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
   )
 }
 
-/** Faults of an imported file say what they are. Refusals of the browser's storage speak to programmers. */
+/** The message of import errors. '' for browser errors, which don't help the user. */
 const explain = (error: unknown) => (error instanceof Error && !(error instanceof DOMException) ? error.message : '')

@@ -27,7 +27,7 @@ const record = (command: string) => fireEvent.click(screen.getByLabelText(`Recor
 const press = (key: string, more = {}) => fireEvent.keyDown(document.body, { key, ...more })
 const keys = () => ['bold', 'italic'].map((id) => getShortcutLabel(id))
 
-it('takes keys from another command only when asked, and from a reserved one never', async () => {
+it('reassigns a shortcut only after confirmation, and never a reserved one', async () => {
   const heard = vi.fn()
   document.addEventListener('keydown', heard)
   record('Bold')
@@ -49,7 +49,7 @@ it('takes keys from another command only when asked, and from a reserved one nev
   expect(heard).not.toHaveBeenCalled()
 })
 
-it('says so when the browser has no room for the keys', () => {
+it('reports that the browser could not store the shortcuts', () => {
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('The quota has been exceeded.', 'QuotaExceededError')
   })

@@ -3,8 +3,7 @@ import { type Chord, chordFromKeyEvent, detectShortcutPlatform } from '@/shell/s
 import { useLayer } from '@/ui/layers'
 
 /**
- * While the keys of one command are recorded, every press belongs to the recording, and nothing else hears of it. Escape
- * ends it. `onPress` gets the chord, or nothing for a modifier pressed alone.
+ * Records a shortcut. Until Escape, all key presses go to `onPress` only: as a chord, or undefined for a modifier alone.
  */
 export function useRecording(onPress: (id: string, chord: Chord | undefined) => void) {
   const [recordedId, record] = useState<string | null>(null)
@@ -27,7 +26,7 @@ export function useRecording(onPress: (id: string, chord: Chord | undefined) => 
         const chord = chordFromKeyEvent(event, platform)
         if (chord && !event.repeat) tell(chord)
       } else if (event.key === last && !chordFromKeyEvent(event, platform)) {
-        // On the way to a whole chord, a modifier is no mistake yet.
+        // A modifier alone may be the beginning of a chord.
         tell()
       }
     }

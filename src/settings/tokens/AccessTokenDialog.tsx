@@ -18,10 +18,10 @@ interface AccessTokenDialogProps {
   initial: AccessTokenForm
   availableScopes: readonly string[]
   notebooks: readonly TokenNotebookOption[]
-  /** Name, abilities and end of a token that exists stay as they are. */
+  /** For existing tokens: name, scopes and expiry can't be changed. */
   resourceOnly?: boolean
   onClose(): void
-  /** Fails with a message for the user. `show`: what others have chosen meanwhile. */
+  /** Rejects with a message for the user. Call `show` with settings that were saved elsewhere meanwhile. */
   onSubmit(form: AccessTokenForm, show: (theirs: AccessTokenForm) => void): Promise<void>
 }
 

@@ -25,7 +25,7 @@ import { TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
 import './texts'
 
-/** The keys that the user hands to other programs. */
+/** Access tokens for other programs. */
 export function AccessTokensPage() {
   const { t } = useTranslation()
   const { tokens, availableScopes, isLoading, hasFailed, load } = useAccessTokens()

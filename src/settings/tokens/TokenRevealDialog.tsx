@@ -9,7 +9,7 @@ import { Dialog } from '@/ui/Dialog'
 import { WarningLine } from '@/ui/Field'
 import './texts'
 
-/** The only time that the token can be read. */
+/** Shows a new token. It can't be shown again later. */
 export function TokenRevealDialog({ created, onClose }: { created: CreatedToken; onClose(): void }) {
   const { t } = useTranslation()
   const [isCopied, setCopied] = useState(false)

@@ -80,7 +80,7 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
   )
 }
 
-/** Beside the drawing, since that is stretched to the width of its card. `x` is the middle, `y` the lower edge. */
+/** HTML instead of SVG text, which would be stretched with the chart. `x`: centre, `y`: bottom. */
 function Label({ x, y, className, children }: { x: number; y: number; className: string; children: string | number }) {
   return (
     <span

@@ -18,7 +18,7 @@ const trends = {
   flat: { tone: 'plain', Sign: Minus },
 } as const
 
-/** The calls made with all of the user's tokens. */
+/** Requests with all tokens of the user. */
 export function TokenUsageOverview() {
   const { t } = useTranslation()
   const [days, setDays] = useState<number>(TOKEN_USAGE_DAY_RANGES[0])
@@ -53,7 +53,7 @@ export function TokenUsageOverview() {
   )
 }
 
-/** While another range loads, the last report stays. */
+/** Keeps the last report while another range loads. */
 function useUsage(days: number) {
   const [report, setReport] = useState<TokenUsageReport | null>(null)
   const [isLoading, setLoading] = useState(true)

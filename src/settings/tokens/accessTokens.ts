@@ -9,14 +9,13 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import './texts'
 
-/** What the dialogs fill in. */
 export interface AccessTokenForm extends NewAccessToken {
   notebookResources: TokenNotebookResource[]
 }
 
 export const tokenLives = [30, 90, 180, 365] as const
 
-/** A scope that this page doesn't know yet speaks for itself. */
+/** Unknown scopes are shown as they are. */
 export function tokenScopeLabel(scope: string): string {
   const key = `accessTokens.${scope}`
   return hasText(key) ? t(key) : scope
@@ -43,7 +42,7 @@ export function emptyTokenForm(availableScopes: readonly string[]): AccessTokenF
   }
 }
 
-/** Newly ticked, a notebook gets all that the user may grant. */
+/** The default for a newly selected notebook: everything that the user may grant. */
 export function grantOf({ id, name, canWrite }: TokenNotebookOption): TokenNotebookResource {
   return {
     notebookId: id,

@@ -3,7 +3,7 @@ import { formatNumber } from '@/lib/formatDate'
 export interface UsageTrend {
   kind: 'up' | 'down' | 'flat'
   label: string
-  /** In percent; infinite when there were no calls before. */
+  /** Percent. Infinity if there were no requests before. */
   pct: number
 }
 
@@ -59,7 +59,7 @@ export function usageBars(series: readonly { day: string; count: number }[]): Us
       slotWidth,
       left: slotLeft + (slotWidth - barWidth) / 2,
       width: barWidth,
-      // A day with few calls, or none, still shows.
+      // Minimum height, so that every day is visible.
       height: Math.max(1.5, (count / most) * plotHeight),
       isLabelled: index % step === 0 || index === series.length - 1,
     }

@@ -27,7 +27,7 @@ export function useDesktopUpdater(): UpdaterState {
   return useObservableValue(desktopUpdater)
 }
 
-/** Only in the desktop program, and there also before anybody signs in. */
+/** Only in the desktop program, even before sign-in. */
 export function DesktopUpdateManager() {
   const { status, missingAsset, ...updater } = useDesktopUpdater()
   const isNews = updater.dialog === 'available' || updater.dialog === 'downloaded'
@@ -210,7 +210,7 @@ function Corner({ className, children }: { className: string; children: ReactNod
   )
 }
 
-/** Above the dialogs: the one about the failed download offers to try again, which can't help. */
+/** Shown above the dialog of the failed download, whose retry can't help. */
 function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
   const { t } = useTranslation()
   const { lastFound } = useLatestRelease()

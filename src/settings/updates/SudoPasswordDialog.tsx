@@ -14,7 +14,7 @@ interface SudoPasswordDialogProps {
   onSubmit(password: string): void
 }
 
-/** Mounted for each question, so the field is empty each time. */
+/** Mount it for each prompt, so that the field is empty. */
 export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPasswordDialogProps) {
   const { t } = useTranslation()
   const [password, setPassword] = useState('')

@@ -27,12 +27,12 @@ import '../texts'
 
 const newestLines = 18
 
-/** For administrators: nobody else may know how the server runs. */
+/** Only for administrators. */
 export function SystemUpdatePanel() {
   return useCurrentUser()?.role === 'admin' && <Panel />
 }
 
-/** What the administrator's password is asked for. */
+/** Requires the administrator's password. */
 type Action = (sudoToken: string) => Promise<void>
 
 function Panel() {

@@ -5,7 +5,7 @@ import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
 import '../texts'
 
-/* What the shell's records mean, and how they read. */
+/* Interprets and formats the update status of the desktop shell. */
 
 const phases: Record<string, DesktopUpdatePhase> = {
   checking: 'checking',
@@ -20,7 +20,7 @@ const phases: Record<string, DesktopUpdatePhase> = {
 
 const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
 
-/** Newer shells name the phase themselves. */
+/** Newer shells send the phase. For older ones, it is derived from `status`. */
 export function getDesktopUpdatePhase(status: DesktopUpdateStatus | null): DesktopUpdatePhase {
   return status?.phase || phases[status?.status ?? ''] || 'idle'
 }
@@ -39,7 +39,7 @@ export function describeDesktopUpdate(status: DesktopUpdateStatus | null): strin
   })
 }
 
-/** In a few words and as plain text, whatever the release's author wrote them in. */
+/** Shortened plain text, from HTML or Markdown. */
 export function cleanReleaseNotes(notes: unknown, limit = 1400): string {
   if (typeof notes !== 'string') return ''
   return notes
@@ -66,7 +66,7 @@ export function clampPercent(value: unknown): number {
 
 export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) || t('desktopUpdates.never')
 
-/** The release names an installer that isn't there: only the release's own page helps. */
+/** The release lists an installer that doesn't exist: the user has to download it from the release page. */
 export function isMissingUpdateAsset({ errorStage, message = '' }: DesktopUpdateStatus): boolean {
   return errorStage === 'download' && missingAsset.test(message)
 }

@@ -43,7 +43,7 @@ afterEach(() => {
   delete window.sornaDesktop
 })
 
-it('offers a version until it is put off, and follows its download', () => {
+it('offers a version until it is dismissed, and shows its download', () => {
   tell({ status: 'available', version: '1.1.0' })
   expect(dialog()).toBe('available')
   updater.remindLater()
@@ -57,7 +57,7 @@ it('offers a version until it is put off, and follows its download', () => {
   expect(dialog()).toBe('downloaded')
 })
 
-it('installs only once everything typed is saved', async () => {
+it('installs only after all text was saved', async () => {
   const heard = vi.fn()
   window.addEventListener('sorna:before-desktop-update', heard)
   const order: string[] = []
@@ -82,7 +82,7 @@ it('installs only once everything typed is saved', async () => {
   takeBack()
 })
 
-it('checks by itself without a word of failures, and tells those that were asked for', async () => {
+it('reports failures only for checks that the user has started', async () => {
   const failure = { status: 'error', errorStage: 'check', message: 'offline' } as const
   shell.checkForUpdates.mockResolvedValue({ ok: false, state: failure })
   await vi.advanceTimersByTimeAsync(5500)
@@ -102,7 +102,7 @@ it('checks by itself without a word of failures, and tells those that were asked
   expect(shell.checkForUpdates).not.toHaveBeenCalled()
 })
 
-it('asks once to have a downloaded update installed at the end', async () => {
+it('arranges once that a downloaded update is installed on quit', async () => {
   shell.checkForUpdates.mockResolvedValue({ ok: true })
   updater.setInstallsOnQuit(true)
   tell({ status: 'downloaded' })
@@ -124,7 +124,7 @@ it.each([
   expect([dialog(), updater.get().missingAsset !== null]).toEqual(['error', isMissing])
 })
 
-it('writes what the shell tells for people', () => {
+it('formats the messages of the shell', () => {
   expect([null, {}, { status: 'odd' as never }].map(getDesktopUpdatePhase)).toEqual(['idle', 'idle', 'idle'])
   expect(cleanReleaseNotes('## New\r\n<b>Bold</b> [link](https://x.example)\n\n\n\nEnd')).toBe(
     'New\n Bold  link\n\nEnd',

@@ -14,20 +14,19 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { getDesktopUpdatePhase, isMissingUpdateAsset } from './desktopStatus'
 
 /*
- * The desktop shell finds, downloads and installs updates of its program, and tells how far it is. Here stands what
- * becomes of it on the page, and what the user may choose. It lives as long as the page: a download goes on while the
- * settings are closed.
+ * State of desktop updates. The shell finds, downloads and installs them, and reports its progress. The state lives as long as
+ * the page, since downloads continue while the settings are closed.
  */
 
 export interface UpdaterState {
   status: DesktopUpdateStatus | null
   runningVersion: string
   dialog: 'available' | 'downloaded' | 'installing' | 'error' | null
-  /** The download's progress shows as one small button. */
+  /** The download is shown as a small button. */
   isMinimized: boolean
-  /** The user's last press is being carried out. */
+  /** A command of the user is running. */
   isBusy: boolean
-  /** The release names an installer that isn't there. */
+  /** Set if the installer of the release doesn't exist. */
   missingAsset: DesktopUpdateStatus | null
   lastCheck: string
   checksByItself: boolean
@@ -42,7 +41,7 @@ const keys = {
   lastCheck: 'sorna-desktop-update-last-check',
 } as const
 
-/** The start of the program is not the time for it. */
+/** Milliseconds after the start of the program. */
 const firstCheckDelay = 5500
 
 export function createDesktopUpdater() {
@@ -96,7 +95,7 @@ export function createDesktopUpdater() {
     return isMissingUpdateAsset(status) ? { missingAsset: status } : {}
   }
 
-  /** The shell learns of the wish by being asked once more. */
+  /** Tells the shell to install on quit, by another check. */
   function arrangeInstallOnQuit(): void {
     const { status, installsOnQuit } = state.get()
     const isDownloaded = getDesktopUpdatePhase(status) === 'downloaded'
@@ -121,7 +120,7 @@ export function createDesktopUpdater() {
   return {
     get: state.get,
     subscribe: state.subscribe,
-    /** Gives the way to stop. */
+    /** Returns the function that stops it. */
     start() {
       void getDesktopAppInfo()
         .catch(() => null)
@@ -133,7 +132,7 @@ export function createDesktopUpdater() {
         clearTimeout(timer)
       }
     },
-    /** Also "go on": with a new version known, the shell downloads it. */
+    /** Also starts the download if a new version is known. */
     async checkNow() {
       isAskedFor = true
       state.change({ isBusy: true })
@@ -159,7 +158,7 @@ export function createDesktopUpdater() {
         if (status) apply(status)
         if (ok || status) state.change({ dialog: null })
       } catch {
-        // The dialog stays, and can be answered again.
+        // The dialog stays open for another attempt.
       }
       state.change({ isBusy: false })
     },

@@ -4,24 +4,24 @@ import { createObservableValue } from '@/lib/observableValue'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
- * What the server says of its own upgrade, and how far a running one is. It lives as long as the page: an upgrade is
- * followed to its end while the settings are closed, and the page then begins anew with the new version.
+ * State of server upgrades. It lives as long as the page: a running upgrade is followed while the settings are closed, and the
+ * page reloads afterwards.
  */
 
 const firstDelay = 800
 const nextDelay = 2000
-/** For the last lines of the log to be read. */
+/** Milliseconds to read the last log lines before the page reloads. */
 const closingDelay = 4000
 
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
 interface UpgradeState {
   status: SystemUpdateStatus | null
-  /** Only administrators see anything of it. */
+  /** The user is no administrator. */
   isForbidden: boolean
   error: string
   job: SystemUpdateJob | null
-  /** The server is being exchanged, or its line is down. */
+  /** The server is restarting or unreachable. */
   isConnectionLost: boolean
 }
 
@@ -33,7 +33,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
     job: null,
     isConnectionLost: false,
   })
-  /** Of the polls; an answer that belongs to an earlier one changes nothing. */
+  /** Identifies the current polling. Responses to earlier ones are ignored. */
   let round = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -76,7 +76,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
       }
     } catch (error) {
       if (own !== round) return
-      // Whoever answers now knows nothing of the job, or no longer knows us: asking on would never end.
+      // The new server doesn't know the job or the session: polling would never end.
       if ([401, 403, 404].includes(statusOf(error) ?? 0)) {
         round += 1
         state.change({ job: null, isConnectionLost: false })

@@ -46,7 +46,7 @@ afterEach(() => {
 
 const button = (name: string | RegExp) => screen.findByRole('button', { name })
 
-it('upgrades after a check, the password and the version typed by hand', async () => {
+it('upgrades after a check, the password and the typed version', async () => {
   render(<SystemUpdatePanel />, { wrapper: TooltipProvider })
   const confirmPassword = async () => {
     await userEvent.type(await screen.findByLabelText('Your administrator password'), 'secret{Enter}')
@@ -71,7 +71,7 @@ it('upgrades after a check, the password and the version typed by hand', async (
   expect(await button('Cancel safely')).toHaveProperty('disabled', false)
 })
 
-it('shows nothing to others, and doesn’t ask for them', async () => {
+it('shows nothing to other users, and sends no requests for them', async () => {
   role = 'user'
   const { container } = render(<SystemUpdatePanel />, { wrapper: TooltipProvider })
   await waitFor(() => expect(asked).toHaveLength(1))
@@ -79,7 +79,7 @@ it('shows nothing to others, and doesn’t ask for them', async () => {
   expect([container.textContent, asked.map(({ path }) => path)]).toEqual(['', ['/me']])
 })
 
-it('follows an upgrade past the server’s absence, and begins anew once all is saved', async () => {
+it('follows an upgrade while the server restarts, and reloads after all text was saved', async () => {
   vi.useFakeTimers()
   const reload = vi.fn()
   let maySave = false
@@ -102,7 +102,7 @@ it('follows an upgrade past the server’s absence, and begins anew once all is 
   takeBack()
 })
 
-it('stops asking for a job that the new server doesn’t know', async () => {
+it('stops polling for a job that the new server doesn’t know', async () => {
   vi.useFakeTimers()
   const upgrade = createServerUpgrade()
   upgrade.follow(running)
@@ -112,7 +112,7 @@ it('stops asking for a job that the new server doesn’t know', async () => {
   expect([upgrade.get().job, upgrade.get().status?.latest?.version]).toEqual([null, '2.0.0'])
 })
 
-it('shortens what is too long to read', () => {
+it('shortens digests', () => {
   expect(shortenDigest(`notes@sha256:${'0123456789abcdef'.repeat(4)}`)).toBe('sha256:0123456789a…abcdef')
   expect([undefined, 1536, 20 * 2 ** 20].map(formatBinarySize)).toEqual(['unknown', '1.5 KiB', '20 MiB'])
 })

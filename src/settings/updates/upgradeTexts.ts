@@ -28,7 +28,7 @@ export function systemUpdatePhaseLabel(phase: string): string {
   return label ? t(label) : phase
 }
 
-/** Of a reference with its image's name, the digest alone. */
+/** Shortens an image reference to its digest. */
 export function shortenDigest(reference: string | undefined): string {
   if (!reference) return '—'
   const digest = reference.split('@')[1] ?? reference

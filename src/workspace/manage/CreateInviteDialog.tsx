@@ -25,7 +25,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   const [role, setRole] = useState<WorkspaceRole>('editor')
   const [maxUses, setMaxUses] = useState('10')
   const [days, setDays] = useState('7')
-  // Counted from here, a second try asks for the same code as the first one, whose answer may have got lost.
+  // The expiry is relative to this time, so that a retry sends the same request and creates no second code.
   const [openedAt] = useState(Date.now)
   const { isBusy, error, send } = useSending(t('workspaceManage.generateFailed'))
 

@@ -22,7 +22,7 @@ interface FeatureListProps {
 
 export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRetry }: FeatureListProps) {
   const { t } = useTranslation()
-  /** A refusal puts back this one switch: others may have succeeded meanwhile. */
+  /** A failure resets only this switch, since others may have been changed meanwhile. */
   const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
     setFeatures((before) => ({ ...before, [key]: isOn }))
     try {

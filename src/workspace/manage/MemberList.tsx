@@ -23,7 +23,7 @@ interface MemberListProps {
 export function MemberList({ workspaceId, members, isManager, showRole, onChanged }: MemberListProps) {
   const { t } = useTranslation()
   const changeRole = async ({ userId, role: before }: WorkspaceMember, role: WorkspaceRole) => {
-    // At once: whoever chooses again before the answer comes has seen their own choice.
+    // Shown at once, so that another change starts from the user's own choice.
     showRole(userId, role)
     try {
       await api.updateWorkspaceMember(workspaceId, userId, role, before)
@@ -32,7 +32,7 @@ export function MemberList({ workspaceId, members, isManager, showRole, onChange
       showRole(userId, before)
       toast.error(messageOf(error, t('workspaceManage.roleFailed')))
     }
-    // After a failure, too: perhaps somebody else has changed it.
+    // Also after a failure, since another user may have changed the role.
     onChanged()
   }
 

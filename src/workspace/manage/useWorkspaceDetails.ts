@@ -16,7 +16,7 @@ import { managesWorkspace } from '../roles'
 interface WorkspaceDetails {
   workspace: Workspace
   members: WorkspaceMember[]
-  /** null: not for this user, or their load failed. */
+  /** null: not allowed, or failed to load. */
   invites: WorkspaceInvite[] | null
   features: WorkspaceFeatures | null
 }
@@ -49,7 +49,7 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
 
   useEffect(() => {
     void load()
-    // Others join, and change what the user may do here.
+    // Members or the user's own role have changed.
     const stop = realtimeClient.on('workspace:updated', (change) => {
       if (change.workspaceId === workspaceId) void load()
     })
