@@ -5,8 +5,9 @@ import type { Database } from '../types'
 export type Arrivals = ReturnType<typeof createArrivals>
 
 /**
- * Files that have to be on the disk before the rows that need them: `expect` them, bring them, and say `arrived` in the
- * transaction that stores those rows. What a stopped server left in between goes at its next start.
+ * For files that are written to the disk before their records are stored. Call `expect` first, then write the files, then
+ * call `arrived` in the transaction that stores the records, or `giveUp` after a failure. If the server stops in between,
+ * its next start deletes the files.
  */
 export function createArrivals({ db, files, transaction }: Pick<Services, 'db' | 'files' | 'transaction'>) {
   const insert = db.prepare('INSERT INTO arriving_files (id) VALUES (?)')
@@ -19,20 +20,21 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
     })
   }
 
-  /** Inside a transaction. */
+  /** Call in a transaction. */
   function arrived(ids: Iterable<string>): void {
     for (const id of ids) remove.run(id)
   }
 
+  /** Deletes the files, except those whose records are stored after all. */
   async function giveUp(ids: Iterable<string>): Promise<void> {
     await forEachConcurrent([...ids], async (id) => {
-      // Stored with something that failed later, and in use since.
+      // The record was committed before a later step failed, so the file may be in use.
       if (isStored.get(id)) return
       try {
         await files.remove(id)
         remove.run(id)
       } catch (error) {
-        console.error('A file that nothing needs is still on the disk:', error)
+        console.error('An unused file could not be deleted:', error)
       }
     })
   }
@@ -40,7 +42,7 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
   return { expect, arrived, giveUp }
 }
 
-/** Before the first request. */
+/** Schedules the files of interrupted writes for deletion. Call before the first request. */
 export function dropUnfinishedArrivals(db: Database): void {
   db.exec('INSERT OR IGNORE INTO gone_files (id) SELECT id FROM arriving_files; DELETE FROM arriving_files')
 }

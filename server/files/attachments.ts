@@ -21,16 +21,16 @@ interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'siz
   hash: string
 }
 
-/** What an address needs to open its file without a sign-in. */
+/** The query parameters of a signed URL, which opens its file without a session. */
 interface Signature {
   exp?: string
   sig?: string
   scope?: string
-  /** For whom it was signed, and by which of their access tokens: `user` or `user.token`. */
+  /** The user that the URL was signed for, and the access token they used: `userId` or `userId.tokenId`. */
   user?: string
 }
 
-/** Where an uploaded file belongs. With a note, its space is the note's. */
+/** Where an uploaded file belongs. With a `noteId`, its workspace is the note's. */
 interface Place {
   noteId?: string | null
   workspaceId?: string | null
@@ -38,19 +38,21 @@ interface Place {
   isDirect?: 0 | 1
 }
 
-/** For the guests of a link or a public notebook, and over when that is. */
+/** For guests of a share link or a public notebook. Ends with it. */
 type GuestScope = ShareScope | PublicationScope
-/** "view": for readers who may not download. */
+/** "view": for readers without the right to download. */
 type Scope = 'note' | 'view' | GuestScope
 
 export type Attachments = ReturnType<typeof createAttachments>
-/** On the disk, and not yet in the database. */
+/** A file on the disk whose record isn't stored yet. */
 export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
 
+/** Bytes. */
 const maxFileSize = 2 ** 30
+/** Seconds. */
 const day = 86_400
 
-/** For files that come without a type of their own. */
+/** For uploads without a MIME type. */
 const typesByExtension: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -70,7 +72,7 @@ const typesByExtension: Record<string, string> = {
   '.html': 'text/html',
 }
 
-/** What all routes share that take files in or hand out their addresses. */
+/** Uploads, signed URLs and downloads, for all routes with files. */
 export function createAttachments(services: Services) {
   const { db, auth, secrets, files, access, transaction } = services
   const shareLinks = createShareLinks(services)
@@ -88,8 +90,8 @@ export function createAttachments(services: Services) {
   }
 
   /**
-   * Good for one to two days, and the same all day long: a picture once seen comes from the browser's own store.
-   * Needs no look at the file.
+   * Valid for one to two days. The URL only changes once a day, so that browsers can cache the file. Doesn't check whether
+   * the file exists.
    */
   function signedAddress(id: string, scope: Scope, user?: string): string {
     const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
@@ -101,7 +103,7 @@ export function createAttachments(services: Services) {
     return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
   }
 
-  /** Of those files that the user may read, each as far as they may, and only as long. */
+  /** Signed URLs for those of the files that the user may read, by id. `serve` checks the user's rights again. */
   function addressesFor(user: Principal, ids: readonly string[]): Record<string, string> {
     const holder = user.token ? `${user.id}.${user.token.id}` : user.id
     const addresses: Record<string, string> = {}
@@ -112,8 +114,8 @@ export function createAttachments(services: Services) {
     return addresses
   }
 
-  /** Whoever left, was shut out or disabled since their address was signed has nothing of it. */
-  function heldNow(id: string, holder: string): 'nothing' | 'sight' | 'download' {
+  /** The present right of the user that a URL was signed for. They may have lost it, their account or their token. */
+  function currentRight(id: string, holder: string): 'nothing' | 'sight' | 'download' {
     const [user = '', tokenId] = holder.split('.')
     const token = tokenId === undefined ? undefined : auth.accessTokens.findById(tokenId)
     if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'nothing'
@@ -121,8 +123,8 @@ export function createAttachments(services: Services) {
   }
 
   /**
-   * For anybody, without an end date: as long as the user who got the link may download the file, and its note belongs to
-   * whom it did then.
+   * A URL for anyone, without an expiry date. It ends when this user may no longer download the file, or when the file's
+   * note gets another owner.
    */
   function directUrl(id: string, user: Principal): string {
     return `/api/attachments/${id}?user=${user.id}&sig=${directSignature(id, user.id)}&scope=direct`
@@ -132,8 +134,8 @@ export function createAttachments(services: Services) {
     return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
   }
 
-  /** What an address opens by itself; undefined: it is not signed. */
-  function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
+  /** The right that a signed URL gives. undefined: the request has no valid signature. Throws if the URL has expired. */
+  function rightOfSignature(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
       const isOpen = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
@@ -141,14 +143,14 @@ export function createAttachments(services: Services) {
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
     const { exp = '' } = signature
-    // Pages put what a text's own address says behind a guest's one.
+    // Pages append the query of the URL in the text to a guest's URL, so `user` only counts in these scopes.
     const holder = scope === 'note' || scope === 'view' ? user : ''
     if (!areEqual(sig, signatureOf(id, exp, scope ?? '', holder))) return undefined
     const opened = isShareScope(scope)
       ? shareLinks.opensFile(scope, id)
       : isPublicationScope(scope)
         ? publications.opensFile(scope, id)
-        : heldNow(id, holder)
+        : currentRight(id, holder)
     if (opened && Number(exp) * 1000 > Date.now()) return opened
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
@@ -157,8 +159,9 @@ export function createAttachments(services: Services) {
   }
 
   /**
-   * Receives a form with one file. Once it is here whole, `place` looks at the other fields, in the transaction that
-   * stores the record: it asks for rights, and says which note the file is uploaded to. When it refuses, nothing stays.
+   * Receives a multipart form with one file. `place` is called with the other fields once the upload is complete, in the
+   * transaction that stores the record. It checks the user's rights and returns where the file belongs. If it throws, the
+   * file is deleted.
    */
   async function receive(
     request: FastifyRequest,
@@ -174,12 +177,12 @@ export function createAttachments(services: Services) {
           continue
         }
         const incoming = await files.receive(part.file)
-        // Browsers write quotation marks in names so. Other programs may send no name at all.
+        // Browsers escape quotation marks in file names. Other clients may send no name.
         const filename = shortName(part.filename?.replace(/%22/g, '"') || 'file')
         if (part.file.truncated) {
           await incoming.drop()
           throw new Refusal(413, 'TOO_LARGE', {
-            // Clients know this refusal by the words in brackets.
+            // Clients recognize this error by the text in parentheses.
             en: 'This file is too large (max 1024 MB).',
             zh: '文件过大 (max 1024 MB)',
           })
@@ -197,7 +200,7 @@ export function createAttachments(services: Services) {
     }
   }
 
-  /** Bytes that the server itself has, on the disk and not yet in the database: `record` puts them there, or `drop`. */
+  /** Writes content from the server itself to the disk. Call `record` afterwards to store its record, or `drop`. */
   async function arrive(
     content: Uint8Array | Readable,
     file: Pick<Arrived, 'filename' | 'mimeType'> & Partial<Pick<Arrived, 'id'>>,
@@ -208,13 +211,13 @@ export function createAttachments(services: Services) {
     await incoming.keep(arrived.id)
     return {
       ...arrived,
-      /** Inside a transaction. */
+      /** Call in a transaction. */
       record: (user: Principal, place: Place) => record(user, arrived, place),
       drop: () => files.remove(arrived.id),
     }
   }
 
-  /** A picture that the server itself has fetched. */
+  /** Stores content from the server itself, such as a downloaded picture. */
   async function keep(
     user: Principal,
     bytes: Uint8Array,
@@ -245,15 +248,15 @@ export function createAttachments(services: Services) {
   }
 
   /**
-   * The file, to whoever may have it: by its address, or in person. Whoever may only read sees what the text shows, and
-   * takes nothing away.
+   * Sends the file if the URL's signature or the signed-in user has the right to it. Readers without the right to download
+   * only get images, video and audio, for display.
    */
   function serve(request: FastifyRequest, reply: FastifyReply, id: string) {
     const query = request.query as Signature & { download?: string; size?: string }
     const isDownload = query.download === '1'
     const user = auth.findRequestUser(request)
-    const held = openedBy(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
-    // The same answer for a deleted file and for one that is none of theirs: nobody learns which files there are.
+    const held = rightOfSignature(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+    // The same response as for deleted files, so that it doesn't reveal which files exist.
     if (held === 'nothing') throw notFound()
     if (held === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
     const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
@@ -270,10 +273,10 @@ export function createAttachments(services: Services) {
     const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
     if (!small) await files.localPath(id)
     reply.headers({
-      // The page runs scripts of its own server, and this is none.
+      // The content security policy allows scripts of this server, but uploads must never run as scripts.
       'Content-Type': small ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
       'Content-Disposition': contentDisposition(file.filename, isDownload),
-      // A download goes under its name of today. What a link shows is asked for again each time: the link may be over.
+      // Downloads aren't cached, since the file may be renamed. Shared URLs are revalidated, since the share may have ended.
       'Cache-Control': isDownload
         ? 'no-store'
         : isShared
@@ -292,8 +295,8 @@ export function categoryOf(mimeType: string): Attachment['category'] {
 }
 
 /**
- * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be
- * removed now is tried again at the next start; what a database from before a restore needs waits for its end.
+ * Deletes the files of deleted records from the disk. Failures are retried at the next start of the server. Files that the
+ * backup before a restore needs are kept.
  */
 export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
   const gone = db
@@ -306,7 +309,7 @@ export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'f
       await files.remove(id)
       forget.run(id)
     } catch (error) {
-      console.error('A deleted file is still on the disk:', error)
+      console.error('A deleted file could not be removed from the disk:', error)
     }
   })
 }

@@ -6,9 +6,9 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { wordWith } from '../tests/testDocuments'
 import { documentMarkdown } from './documentText'
-import { unpacksToTooMuch } from './unpackedDocuments'
+import { inflatesBeyondLimit } from './unpackedDocuments'
 
-it('the steps of a Word document keep their numbers, also behind a warning between them', async () => {
+it('keeps the numbers of a list in a Word document that a paragraph interrupts', async () => {
   const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
   const parts = unzipSync(wordWith(''))
   const step = (text: string) =>
@@ -31,7 +31,7 @@ it('the steps of a Word document keep their numbers, also behind a warning betwe
   await rm(dirname(path), { recursive: true })
 })
 
-it('a small document that unpacks to a flood is not read, whatever its pictures hold', async () => {
+it('refuses documents whose text inflates beyond the limit, but ignores the size of pictures', async () => {
   const flood = Buffer.alloc(70 * 2 ** 20, ' ')
   const packed = deflateSync(flood)
   const pdf = (about: string, { count = 1, bytes = packed, page = '' } = {}) =>
@@ -44,20 +44,20 @@ it('a small document that unpacks to a flood is not read, whatever its pictures 
       Buffer.from(page),
     ])
   const word = (name: string) => Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:document/>'), [name]: flood }))
-  expect(await unpacksToTooMuch('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
+  expect(await inflatesBeyondLimit('pdf', pdf('/Filter/FlateDecode'))).toBe(true)
   const picture = '/Subtype/Image/Filter/FlateDecode'
   const page = '3 0 obj\n<</Type/Page/Resources<</XObject<</A 4 0 R>>>>/Contents'
-  expect(await unpacksToTooMuch('pdf', pdf(picture, { count: 2, page: `${page} 9 0 R>>` }))).toBe(false)
+  expect(await inflatesBeyondLimit('pdf', pdf(picture, { count: 2, page: `${page} 9 0 R>>` }))).toBe(false)
   const floods = {
-    'a picture that a page is written in': pdf(picture, { page: `${page} 4 0 R>>` }),
-    'the same by a list': pdf(picture, { page: `${page} 9 0 R>>\nendobj\n9 0 obj\n[8 0 R 4 0 R]` }),
-    'the same in other letters': pdf(picture, { page: `${page.replace('Contents', 'C#6Fnt#65nts')} 4 0 R>>` }),
-    'the same behind a remark': pdf(picture, { page: `${page}% 9 0 R\n4 0 R>>` }),
-    'a drawing that calls itself a picture first': pdf(`${picture}/Subty#70e/Form`),
-    'packed twice': pdf('/Filter[/FlateDecode/FlateDecode]', { bytes: deflateSync(packed) }),
-    'in letters': pdf('/Filter[/ASCIIHexDecode/FlateDecode]', { bytes: Buffer.from(`${packed.toString('hex')}>`) }),
+    'an image that is also the content of a page': pdf(picture, { page: `${page} 4 0 R>>` }),
+    'the same in an array': pdf(picture, { page: `${page} 9 0 R>>\nendobj\n9 0 obj\n[8 0 R 4 0 R]` }),
+    'the same with an escaped name': pdf(picture, { page: `${page.replace('Contents', 'C#6Fnt#65nts')} 4 0 R>>` }),
+    'the same after a comment': pdf(picture, { page: `${page}% 9 0 R\n4 0 R>>` }),
+    'a form with two subtypes': pdf(`${picture}/Subty#70e/Form`),
+    'compressed twice': pdf('/Filter[/FlateDecode/FlateDecode]', { bytes: deflateSync(packed) }),
+    'in hexadecimal': pdf('/Filter[/ASCIIHexDecode/FlateDecode]', { bytes: Buffer.from(`${packed.toString('hex')}>`) }),
   }
-  for (const [name, file] of Object.entries(floods)) expect(await unpacksToTooMuch('pdf', file), name).toBe(true)
-  expect(await unpacksToTooMuch('docx', word('word/footnotes.xml'))).toBe(true)
-  expect(await unpacksToTooMuch('docx', word('word/media/image1.bmp'))).toBe(false)
+  for (const [name, file] of Object.entries(floods)) expect(await inflatesBeyondLimit('pdf', file), name).toBe(true)
+  expect(await inflatesBeyondLimit('docx', word('word/footnotes.xml'))).toBe(true)
+  expect(await inflatesBeyondLimit('docx', word('word/media/image1.bmp'))).toBe(false)
 })

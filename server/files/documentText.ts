@@ -3,13 +3,13 @@ import { Refusal } from '../refusal'
 import { convertText } from '../scheduling/contentWorker'
 import { createWorkQueue } from '../scheduling/workQueue'
 
-/* What documents say: for search, for notes made of them, and for models. */
+/* Extracts the text of documents: for search, for notes that are created from them, and for AI models. */
 
 type Kind = 'docx' | 'doc' | 'pdf' | 'html' | 'csv' | 'tsv' | 'txt' | 'md' | 'json'
 
-/** A document of a thousand pages takes a few seconds, and everybody else's wait for it. */
+/** Milliseconds. A thousand pages take a few seconds. Other documents wait meanwhile. */
 const readTimeout = 20_000
-/** Whoever made the file may have wanted to harm: nothing of it is read on the server's own thread. */
+/** Documents may be malicious, so they are only read in a worker thread. */
 const read = createWorkQueue<{ kind: Kind; path: string }>(
   new URL('./documentTextStart.mjs', import.meta.url),
   readTimeout,
@@ -31,12 +31,12 @@ const kinds: Readonly<Record<string, Kind>> = {
 
 export const documentExtensions: readonly string[] = Object.keys(kinds)
 
-/** What the document at `path` says, without its pictures. */
-export async function documentWords(path: string, filename: string): Promise<string> {
+/** The document as Markdown, without pictures. */
+export async function documentText(path: string, filename: string): Promise<string> {
   return (await documentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
 }
 
-/** A document as Markdown. Pictures of Word files stand in it as data. */
+/** The document as Markdown. Pictures of Word files are included as data URLs. */
 export async function documentMarkdown(path: string, filename: string): Promise<string> {
   const kind = kinds[extname(filename).toLowerCase()]
   if (!kind) {

@@ -1,9 +1,9 @@
-// The other thread of documentText.ts. Each reader is loaded with the first document of its kind.
+// The worker thread of documentText.ts. Each reader is loaded with the first document of its kind.
 import { readFile } from 'node:fs/promises'
 import { parentPort } from 'node:worker_threads'
 import { tsImport } from 'tsx/esm/api'
 
-const [{ paragraphs, readPlain }, { unpacksToTooMuch }] = await Promise.all([
+const [{ paragraphs, readPlain }, { inflatesBeyondLimit }] = await Promise.all([
   tsImport('./plainDocuments.ts', import.meta.url),
   tsImport('./unpackedDocuments.ts', import.meta.url),
 ])
@@ -21,7 +21,7 @@ const readers = {
     const [document, numbering, styles] = await Promise.all(
       ['document', 'numbering', 'styles'].map((part) => textOf(`word/${part}.xml`)),
     )
-    // In another encoding, or with other prefixes, it stays as it is.
+    // Documents with another encoding or namespace prefix are converted without their list numbers.
     if (document.includes('<w:body')) file.write('word/document.xml', markNumbers(document, numbering, styles))
     const { value } = await mammoth.convertToHtml({ file })
     const { body } = new JSDOM(value).window.document
@@ -59,7 +59,7 @@ const readers = {
 parentPort.on('message', async ({ id, job }) => {
   try {
     const bytes = await readFile(job.path)
-    if (await unpacksToTooMuch(job.kind, bytes)) throw new Error('This document unpacks to too much.')
+    if (await inflatesBeyondLimit(job.kind, bytes)) throw new Error('This document unpacks to too much.')
     parentPort.postMessage({ id, result: readPlain(job.kind, bytes) ?? (await readers[job.kind](bytes)) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })

@@ -6,7 +6,7 @@ import type { AttachmentHealthReport } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer } from '../tests/testServer'
 
-test('only files of this server can be missing, and another one takes their place only if that is meant', async () => {
+test('reports missing files of this server only, and replaces one with different content only if forced', async () => {
   const server = await startTestServer({ publicWebOrigin: 'https://notes.example.com' })
   const admin = await server.signIn()
   const password = { method: 'POST', body: { password: defaultAdminPassword } }
@@ -27,7 +27,7 @@ test('only files of this server can be missing, and another one takes their plac
   const { id: noteId } = (await admin.ask<Note>('/notes', { method: 'POST', body })).body
   const dangling = (await report()).danglingReferences.map(({ attachmentId }) => attachmentId)
   expect(dangling).toEqual([gone, goneToo])
-  // Also where an older page asks for more.
+  // Files of other servers stay, even if the client requests their removal.
   const removal = { attachmentIds: [...dangling, elsewhere], noteIds: [noteId] }
   await admin.ask('/attachments/_repair/dangling/remove', { method: 'POST', body: removal, headers })
   expect((await admin.ask<Note>(`/notes/${noteId}`)).body.content).toBe(` ${good} b`)

@@ -18,10 +18,11 @@ interface StoredFile {
   size: number
 }
 
+/** Notes that are read at once. */
 const portion = 50
 const maxAddressLength = 500
 
-/** Whether the files of all notes still exist, and which ones the notes name in vain. */
+/** Finds and repairs records without a file, and references in notes without a record. */
 export function createFileHealth({ db, files, transaction }: Services, library: Library) {
   const findUses = db.prepare(
     'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',
@@ -54,13 +55,13 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
         return { id, noteId, noteTitle: uses[0]?.title ?? '', filename, size, referencedBy: uses.length }
       }),
       danglingReferences,
-      // Here each record has a file of its own.
+      // Always empty: each record has its own file.
       sharedPhysicalFiles: [],
       orphans: { reclaimableBytes },
     }
   }
 
-  /** Reads texts in small portions: others write meanwhile. */
+  /** Finds references to files without a record. Reads notes in small portions, so that other requests can run. */
   async function findDangling(hosts: ReadonlySet<string>): Promise<AttachmentHealthReport['danglingReferences']> {
     const found: AttachmentHealthReport['danglingReferences'] = []
     const known = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
@@ -82,7 +83,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     }
   }
 
-  /** Another file in the place of one that is lost. `mustMatch`: only that one itself, as its hash tells. */
+  /** Replaces a missing file. `mustMatch`: refuses content with another hash than the original's, or another size. */
   async function replaceMissing(
     id: string,
     content: Readable,
@@ -101,13 +102,13 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
       })
     }
     await arrived.keep(id)
-    // A bucket that has lost it, or holds the old one, doesn't count as its place any more.
+    // The object in the bucket is missing or outdated, so the file counts as local again.
     db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
     db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)
     return { repairedRows: 1, size: arrived.size }
   }
 
-  /** Note by note, each with its version and its place in the history. */
+  /** Removes references to files without a record. Each note is saved with a new version and a history entry. */
   function removeDangling(
     user: SignedInUser,
     attachmentIds: readonly string[],
@@ -144,8 +145,8 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
 }
 
 /**
- * The files of this server that a text names. Other servers of this kind have addresses that look the same, and only
- * theirs know what lies there. `hosts`: under which names this one is known.
+ * The ids of this server's files that the text refers to. URLs of other sorna-note servers have the same paths and are left
+ * out. `hosts`: the host names of this server.
  */
 function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
   const found = new Set<string>()
@@ -158,7 +159,7 @@ function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
   return [...found]
 }
 
-/** The text around them stays, and so do the words of a link. */
+/** Removes embedded files, and links to files but not their text. */
 function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
   const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
   if (format === 'tiptap-json') {

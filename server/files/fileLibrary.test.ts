@@ -52,7 +52,7 @@ const age = (id: string, days: number) =>
     .prepare(`UPDATE attachments SET createdAt = datetime('now', ?), freeSince = NULL WHERE id = ?`)
     .run(`-${days} days`, id)
 
-it('lists a pasted picture with its note, and cleans up nothing that somebody may still need', async () => {
+it('lists a pasted picture with its note, and only cleans up unused files after their grace period', async () => {
   const { file: pasted } = await upload(ann, '/attachments', 'pasted.png', { noteId: note.id })
   const { file: waiting } = await upload(ann, '/attachments', 'waiting.png', { noteId: note.id })
   const { file: direct } = await upload(ann, '/files/upload', 'direct.png')
@@ -91,7 +91,7 @@ it('lists a pasted picture with its note, and cleans up nothing that somebody ma
   ])
 })
 
-it('names the tasks and moments that show a file, and says when there are uses that the user may not see', async () => {
+it('lists the tasks and moments that show a file, and reports that there are uses hidden from the user', async () => {
   const { file } = await upload(ann, '/files/upload', 'roof.png')
   const { id } = file
   const usesFor = async (by: Visitor) => {
@@ -111,7 +111,7 @@ it('names the tasks and moments that show a file, and says when there are uses t
   expect(await usesFor(ben)).toEqual([1, [], true])
 })
 
-it('unpacks no picture that takes more memory than there is to spare', async () => {
+it('creates no thumbnails of pictures that need too much memory', async () => {
   const { default: sharp } = await import('sharp')
   const shownAs = async (isProgressive: boolean) => {
     const picture = sharp({ create: { width: 6500, height: 6500, channels: 3, background: 'teal' } })
@@ -125,7 +125,7 @@ it('unpacks no picture that takes more memory than there is to spare', async () 
   expect([await shownAs(false), await shownAs(true)]).toEqual(['image/webp', 'image/png'])
 })
 
-it('gives out direct links that end with the file, and small pictures', async () => {
+it('creates thumbnails, and direct links that work until the file is deleted', async () => {
   const { file } = await upload(ann, '/files/upload', 'shared.png')
   const { directUrl = '', thumbnailUrl = '' } = (await ann.ask<FileDetails>(`/files/${file.id}`)).body
   const stranger = server.visitor()
@@ -146,7 +146,7 @@ it('gives out direct links that end with the file, and small pictures', async ()
   expect((await stranger.fetch(directUrl)).status).toBe(404)
 })
 
-it('shows a workspace’s files to readers, who change none of them', async () => {
+it('lets viewers of a workspace see its files, but not change them', async () => {
   const workspaceId = (await ann.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } })).body.id
   const benId = (await ben.ask<{ id: string }>('/me')).body.id
   db.prepare("INSERT INTO workspace_members VALUES (?, ?, 'viewer', '')").run(workspaceId, benId)
@@ -159,7 +159,7 @@ it('shows a workspace’s files to readers, who change none of them', async () =
   expect((await list(ann)).items.map(({ id }) => id)).not.toContain(file.id)
 })
 
-it('lets readers without the right to download see pictures, and no more', async () => {
+it('only shows pictures to readers without the right to download', async () => {
   const { file } = await upload(ann, '/attachments', 'seen.png', { noteId: note.id })
   await write(`![](/api/attachments/${file.id})`)
   const benId = (await ben.ask<{ id: string }>('/me')).body.id
@@ -176,7 +176,7 @@ it('lets readers without the right to download see pictures, and no more', async
   expect((await server.visitor().fetch(address)).status).toBe(403)
 })
 
-it('gives them a document by no other way either', async () => {
+it('gives them no document through other routes, copies or tasks', async () => {
   const { file } = await upload(ann, '/attachments', 'plan.pdf', { noteId: note.id })
   db.prepare("UPDATE attachments SET mimeType = 'application/pdf' WHERE id = ?").run(file.id)
   await write(`[plan](/api/attachments/${file.id})`)
@@ -198,7 +198,7 @@ it('gives them a document by no other way either', async () => {
   expect((await ben.fetch(`/api/attachments/${file.id}`)).status).toBe(403)
 })
 
-it('shows nothing from behind a folder’s password', async () => {
+it('hides files of notes in locked folders', async () => {
   const folder = (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Private' } })).body
   const body = { notebookId: folder.id, title: 'Secret' }
   const hidden = (await ann.ask<Note>('/notes', { method: 'POST', body })).body
@@ -209,7 +209,7 @@ it('shows nothing from behind a folder’s password', async () => {
   expect(await isListed()).toBe(false)
 })
 
-it('files go unfiled when their folder goes', async () => {
+it('keeps the files of a deleted folder', async () => {
   const folder = (await ann.ask<{ id: string }>('/attachment-folders', { method: 'POST', body: { name: 'Trips' } }))
     .body
   const { file } = await upload(ann, '/files/upload', 'trip.png', { folderId: folder.id })
@@ -230,7 +230,7 @@ it.each([
   await expect(fetchForeign(address, { maxBytes: 100, timeout: 2000 })).rejects.toThrow()
 })
 
-it('lends out a file made by the client, which is no page and no script of this server', async () => {
+it('serves exports made by the client as downloads only, never as pages or scripts', async () => {
   const headers = { 'Content-Type': 'text/javascript', 'X-Export-Filename': encodeURIComponent('笔记.html') }
   const answer = await ann.fetch('/api/export/download-jobs', { method: 'POST', headers, body: '<p>' })
   const { downloadToken, size } = (await answer.json()) as { downloadToken: string; size: number }

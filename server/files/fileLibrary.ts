@@ -7,7 +7,7 @@ import { type Attachments, categoryOf } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { hasThumbnail } from './thumbnails'
 
-/** A file as it is stored. */
+/** A row of `attachments`. */
 export interface StoredFile {
   id: string
   userId: string
@@ -27,8 +27,9 @@ interface Condition {
 }
 
 const hour = 3_600_000
+/** Hours. */
 export const usualGrace = 24
-/** A picture whose text still waits on a device that is offline. */
+/** Hours for files that no text has referred to yet: the text may wait on a device that is offline. */
 const graceUnnamed = 30 * 24
 
 const orders: Record<string, string> = {
@@ -43,13 +44,13 @@ const orders: Record<string, string> = {
 const fields =
   'attachments.id, userId, workspaceId, noteId, folderId, filename, mimeType, size, hash, attachments.createdAt'
 
-/** The notes that show a file, or to which it was uploaded a moment ago. */
+/** The notes that show a file, including those that it was uploaded to and whose text doesn't refer to it yet. */
 const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT NULL
   UNION ALL SELECT id, noteId FROM attachments WHERE noteId IS NOT NULL AND isNamed = 0`
 
 /**
- * Files that nothing needs: no text and no history names them, nobody uploaded them as files, and whoever let go of them
- * had time to change their mind.
+ * SQL condition for unused files: not uploaded in the library, not referred to by any text or history, and unused for the
+ * grace period, in which a removal can be undone.
  */
 export function orphans(graceHours: number): Condition {
   const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
@@ -72,16 +73,16 @@ interface Use {
   notebookIcon: string | null
 }
 
-/** The files of a space as one reader sees them. */
+/** Lists the files of a space that a user may see. */
 export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
-  /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
+  /** The user's own files, those of readable notes, and the workspace's. Files of notes in `locked` folders are left out. */
   function shownIn(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
     const notes = access.listed(user, space, 'read', { locked })
-    // Asked for each file that is looked at, and not for all notes first.
+    // Correlated, so that SQLite checks single files and doesn't list all notes first.
     const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
     const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
       SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
-    // One's own come first: most files are, and then nobody looks for notes.
+    // The cheapest condition first: it is true for most files.
     const parts = [
       `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''})`,
       `EXISTS (SELECT 1 FROM file_uses WHERE attachmentId = attachments.id AND EXISTS (${readable} = file_uses.noteId))`,
@@ -94,7 +95,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
       parts.push('(workspaceId = ? AND isDirect = 1)')
       values.push(space.workspaceId)
     }
-    // As a value, or the database would collect the files of all notes before it looks at any.
+    // In IIF(), or the query planner would collect the files of all notes first.
     return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
   }
 
@@ -117,7 +118,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   const changes = db.prepare('SELECT total_changes()').pluck()
   let counted = { question: '', total: 0 }
 
-  /** Whoever turns pages asks for the same number again. */
+  /** Caches the last result, since each page of a list needs the same total. */
   function count(where: string, values: readonly unknown[]): number {
     const question = JSON.stringify([changes.get(), where, values])
     if (counted.question !== question) {
@@ -154,7 +155,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     }
   }
 
-  /** Which notes show these files, the one first that the file was uploaded to. Only what the user may read. */
+  /** The readable notes that show these files. The note that a file was uploaded to comes first. */
   function usesOf(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
     const ids = JSON.stringify(rows.map(({ id }) => id))
     const found = db
@@ -183,7 +184,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return uses
   }
 
-  /** What shows the file besides the notes in `references`. */
+  /** The tasks and moments that show the file. `hasHiddenUses`: there are uses that the user may not see. */
   function otherUsesOf(user: Principal, { id, references = [] }: FileDetails) {
     const found = db
       .prepare(
@@ -201,7 +202,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return { otherUses, hasHiddenUses: Number(notes) + found.length > references.length + otherUses.length }
   }
 
-  /** The uploader, while allowed to write there, or whoever manages the space: they rename and delete it. */
+  /** Whether the user may rename and delete the file: its uploader with the right to write, or a manager of the space. */
   function mayChange(user: Principal, file: StoredFile): boolean {
     const note = file.noteId ? access.noteThing(file.noteId) : undefined
     const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
@@ -230,7 +231,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
           noteId,
           url,
           category: categoryOf(mimeType),
-          // Folders are everybody's own.
+          // Each user has their own folders.
           folderId: userId === user.id ? folderId : null,
           ...(hash && { hash }),
           ...((await hasThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
@@ -260,7 +261,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     )
   }
 
-  /** For lists: the addresses of all files stand beside them, and what shows them is left to the single file. */
+  /** For lists: without `references`, and with the signed URLs of all files in one object. */
   async function describePage(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
     const files = await describe(user, rows, locked)
     return {
@@ -303,7 +304,7 @@ function filters(user: Principal, query: FileListQuery): Condition[] {
       query.notebookId,
     )
   }
-  // Plain text: "%" finds a percent sign.
+  // Not LIKE, in which "%" would be a wildcard.
   const q = query.q?.trim()
   if (q) add('instr(lower(filename), lower(?)) > 0', q)
   return chosen

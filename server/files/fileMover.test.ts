@@ -69,7 +69,7 @@ async function configure(enabled: boolean): Promise<void> {
   expect(JSON.stringify(answer.body)).not.toContain('"secret"')
 }
 
-test('files go to a bucket and come back, and are there for everybody meanwhile', async () => {
+test('moves files to a bucket and back, and serves them meanwhile', async () => {
   const [notebook] = (await admin.ask<Notebook[]>('/notebooks')).body
   const { body: note } = await admin.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id } })
   const form = new FormData()
@@ -95,7 +95,7 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   expect(await read()).toBe('words')
   expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: true, checked: 1, exists: 1 })
 
-  // Nobody who uploads notices a bucket that is down.
+  // Uploads succeed while the bucket is down.
   isDown = true
   const next = await admin.fetch('/api/attachments', { method: 'POST', body: form })
   const { id: waiting } = (await next.json()) as Attachment
@@ -107,7 +107,7 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   await mover().step()
   expect(objects.size).toBe(2)
 
-  // What the bucket has lost is missing like any other file, and another one that takes its place goes there, too.
+  // A file that the bucket has lost is reported as missing. Its replacement is moved to the bucket as well.
   objects.delete(`/files/notes/${waiting.slice(0, 2)}/${waiting}`)
   expect((await admin.fetch(`/api/attachments/${waiting}`)).status).toBe(404)
   const replacement = new FormData()
@@ -116,7 +116,7 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   const repaired = await admin.fetch(address, { method: 'POST', body: replacement, headers: await sudo() })
   expect(repaired.status).toBe(200)
   utimesSync(waitingPath, past, past)
-  // The copy that was fetched for a reader has served its time.
+  // The local copy that was fetched for a request expires.
   utimesSync(onDisk, past, past)
   await mover().step()
   expect(objects.size).toBe(2)
@@ -129,7 +129,7 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   expect(await read()).toBe('words')
   expect(readdirSync(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
 
-  // Another endpoint takes no key along: files wait here, and the page says so.
+  // The stored secret isn't used for another endpoint: files stay on the disk, and the status says so.
   const unfinished = { enabled: true, endpoint: `${endpoint}/new`, bucket: 'files', accessKeyId: 'id' }
   await admin.ask('/attachments/_storage/config', { method: 'PUT', body: unfinished, headers: await sudo() })
   expect(await storage()).toMatchObject({ mode: 'fallback', bucket: 'files' })

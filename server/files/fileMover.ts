@@ -15,16 +15,17 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
   sealedSecret: string
 }
 
-/** A file that was just used, or has just arrived, stays where it is quick to reach. */
-const minRest = 60_000
-const restAfterUse = 60 * 60_000
-const lookEvery = 60_000
+/** Milliseconds: age at which an upload is moved, lifetime of unused local copies, interval between the rounds. */
+const minAge = 60_000
+const cacheTime = 60 * 60_000
+const roundInterval = 60_000
+/** Files per round. */
 const portion = 200
 
 /**
- * Uploads land on the disk and are answered; from there this brings them to the bucket, one after the other, and lets the
- * local file go once size and checksum agree there. Each file knows its bucket, so another one hides nothing, and a
- * bucket that is down stops no upload.
+ * Moves files from the disk to the configured bucket in the background, so that uploads don't depend on it. The local file
+ * is deleted once size and checksum in the bucket match. `file_places` stores the bucket of each file: after the
+ * configuration changes, files are still found, and are moved back to the disk.
  */
 export function createFileMover({ db, secrets, files, settings }: Services) {
   const opened = new Map<string, Promise<ObjectStorage>>()
@@ -34,7 +35,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   const config = () => readStorageConfig({ db, settings })
 
-  /** A blank secret keeps the stored one, as long as it is for the same server. */
+  /** An empty secret keeps the stored one, unless the endpoint changes. */
   function configure({ secretAccessKey, ...change }: AttachmentStorageChange): AttachmentStorageConfig {
     const before = config()
     if (secretAccessKey) writeSetting(db, storageSecretSetting, secrets.seal(secretAccessKey))
@@ -49,8 +50,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return config()
   }
 
-  /** The bucket that files go to now; undefined: they stay on the disk. */
-  function wanted(): string | undefined {
+  /** The id of the configured bucket, stored with its current settings. undefined: files stay on the disk. */
+  function configuredStorage(): string | undefined {
     const { enabled, source, endpoint, region, bucket, accessKeyId, prefix } = config()
     if (!enabled || !endpoint || !bucket) return undefined
     const known = db
@@ -83,7 +84,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
         accessKeyId,
         usePathStyle: true,
         secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
-        // An administrator chose it.
+        // Only administrators can configure it.
         mayBePrivate: true,
       })
     storage.catch(() => opened.delete(id))
@@ -96,7 +97,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.place(fileId)}`
   }
 
-  // ---- what the store asks for when a file isn't on the disk ----
+  // ---- access to files in the bucket, for the file store ----
 
   files.connectRemote({
     async fetch(fileId) {
@@ -120,7 +121,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   async function moveOut(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)
     const found = await stat(path).catch(() => undefined)
-    if (!found || Date.now() - found.mtimeMs < minRest) return
+    if (!found || Date.now() - found.mtimeMs < minAge) return
     const hash = createHash('md5')
     for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
     const storage = await open(storageId)
@@ -128,7 +129,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     await storage.upload(key, path, found.size, hash.digest('base64'))
     if ((await storage.sizeOf(key)) !== found.size) throw new Error(`${key} did not arrive whole`)
     db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)').run(fileId, storageId)
-    await files.leaveDisk(fileId)
+    await files.deleteLocalCopy(fileId)
   }
 
   async function moveBack(fileId: string, storageId: string): Promise<void> {
@@ -140,7 +141,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   let isMoving = false
 
-  /** One after the other, until one fails: a bucket that is down answers no other file either. */
+  /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
   async function moveAll<T>(list: readonly T[], move: (one: T) => Promise<void>): Promise<void> {
     try {
       for (const one of list) await move(one)
@@ -149,15 +150,12 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  /**
-   * A few files at a time, in any order, so that none that fails keeps the others waiting for ever. The next round tries
-   * again what a bucket refused.
-   */
+  /** Runs one round. The files are chosen at random, so that one that always fails doesn't block the others for ever. */
   async function step(): Promise<void> {
     if (isMoving) return
     isMoving = true
     try {
-      const target = wanted()
+      const target = configuredStorage()
       const elsewhere = db
         .prepare('SELECT fileId, storageId FROM file_places WHERE storageId IS NOT ? ORDER BY random() LIMIT ?')
         .all(target ?? null, portion) as { fileId: string; storageId: string }[]
@@ -170,7 +168,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
         .pluck()
         .all(portion) as string[]
       await moveAll(here, (fileId) => moveOut(fileId, target))
-      await files.leaveUnused(restAfterUse, (fileId) => findPlace.get(fileId) !== undefined)
+      await files.deleteUnusedCopies(cacheTime, (fileId) => findPlace.get(fileId) !== undefined)
     } catch (error) {
       if (db.open) console.error('Files wait for their storage:', messageOf(error))
     } finally {
@@ -178,10 +176,10 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  const timer = setInterval(step, lookEvery)
+  const timer = setInterval(step, roundInterval)
   timer.unref()
 
-  /** A sample, since a bucket may hold a hundred thousand files. */
+  /** Checks a random sample of `limit` files, since a bucket may have hundreds of thousands. */
   async function check(limit: number, say: Localize): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
@@ -202,8 +200,9 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return { ok: missing.length + errors.length === 0, checked: rows.length, total, exists, missing, errors }
   }
 
+  /** Throws if the configured bucket can't be written. */
   async function test(): Promise<void> {
-    const id = wanted()
+    const id = configuredStorage()
     if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
     await (await open(id)).test(keyOf(id, 'xx').replace(/xx\/xx$/, ''))
   }

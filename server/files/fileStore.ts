@@ -5,23 +5,23 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 
-/** A file that has arrived whole, but belongs to nothing yet. */
+/** A complete upload without an id. Call `keep` or `drop`. */
 export interface IncomingFile {
   size: number
-  /** Where it lies until then, below the store's folder. */
+  /** Its temporary path, relative to the store's folder. */
   place: string
   /** SHA-256 of the content. */
   hash: string
-  /** Its first bytes, one character each. */
+  /** The first bytes as latin1. */
   start(length: number): Promise<string>
-  /** Puts it in its place; from then on it never changes. */
+  /** Stores it under this id. Stored files never change. */
   keep(id: string): Promise<void>
   drop(): Promise<void>
 }
 
-/** Files that don't lie on this disk. */
+/** Access to files in object storage. */
 interface RemoteFiles {
-  /** undefined: it isn't there either. */
+  /** undefined: the file doesn't exist there. */
   fetch(id: string): Promise<Readable | undefined>
   sizeOf(id: string): number
   remove(id: string): Promise<void>
@@ -29,23 +29,24 @@ interface RemoteFiles {
 
 export type FileStore = ReturnType<typeof createFileStore>
 
-/** Uploaded files, each under its id. Names and types stand in the database. */
+/** Stores uploaded files by id. Their names and types are in the database. */
 export function createFileStore(dataFolder: string) {
   const folder = join(dataFolder, 'files')
   const incoming = join(folder, 'incoming')
   mkdirSync(incoming, { recursive: true, mode: 0o700 })
-  // What an interrupted upload left behind. Younger ones may belong to a server that still runs here.
+  // Deletes the remains of interrupted uploads. Newer files may belong to a running upload.
   for (const name of readdirSync(incoming)) {
     if (statSync(join(incoming, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incoming, name))
   }
 
   let remote: RemoteFiles | undefined
 
+  /** Path relative to `folder`, also used as the key in buckets. */
   const place = (id: string): string => `${id.slice(0, 2)}/${id}`
 
   const placeOfSmall = (id: string) => `small/${place(id)}`
 
-  /** `name`: its later id, where that is known already, so that `remove` finds what a stopped server left of it. */
+  /** `name`: the later id if it is known, so that `remove` also deletes an interrupted upload. */
   async function receive(stream: Readable, name: string = randomUUID()): Promise<IncomingFile> {
     const path = join(incoming, name)
     const drop = () => rm(path, { force: true })
@@ -82,7 +83,7 @@ export function createFileStore(dataFolder: string) {
   let holds = 0
   const postponed = new Set<string>()
 
-  /** Until the answer is called, files that are deleted only seem to be: somebody copies all that there is. */
+  /** For backups and exports: keeps deleted files on the disk until the returned function is called. */
   function postponeRemovals(): () => void {
     holds += 1
     return () => {
@@ -90,7 +91,7 @@ export function createFileStore(dataFolder: string) {
       if (holds > 0) return
       const due = [...postponed]
       postponed.clear()
-      for (const id of due) remove(id).catch((error) => console.error('A deleted file is still on the disk:', error))
+      for (const id of due) remove(id).catch((error) => console.error('A deleted file could not be removed:', error))
     }
   }
 
@@ -105,15 +106,15 @@ export function createFileStore(dataFolder: string) {
     await remote?.remove(id)
   }
 
-  /** The first bytes, one character each. */
+  /** The first bytes as latin1. */
   const start = async (id: string, length: number) => startOf(await localPath(id), length)
 
-  /** Bytes; 0 for what is nowhere. */
+  /** Bytes. 0 if the file is missing. */
   async function sizeOf(id: string): Promise<number> {
     return (await stat(diskPath(id)).catch(() => undefined))?.size ?? remote?.sizeOf(id) ?? 0
   }
 
-  /** Where a small copy of a picture stands. `draw` makes it from one path to another when it is first asked for. */
+  /** Returns the relative path of the picture's thumbnail. `draw` creates it at the first request. */
   async function small(id: string, draw: (from: string, to: string) => Promise<void>): Promise<string> {
     const path = join(folder, placeOfSmall(id))
     if (!existsSync(path)) {
@@ -130,26 +131,26 @@ export function createFileStore(dataFolder: string) {
   }
 
   const diskPath = (id: string) => join(folder, place(id))
-  const arriving = new Map<string, Promise<void>>()
+  const downloads = new Map<string, Promise<void>>()
 
-  /** Where a file can be read on this machine. One that lies elsewhere comes here first, and stays for a while. */
+  /** Path of the file on the disk. Files in object storage are downloaded first, and cached for a while. */
   async function localPath(id: string): Promise<string> {
     if (remote && !existsSync(diskPath(id))) {
-      const under = arriving.get(id) ?? bring(id).finally(() => arriving.delete(id))
-      arriving.set(id, under)
-      await under
+      const download = downloads.get(id) ?? fetchRemote(id).finally(() => downloads.delete(id))
+      downloads.set(id, download)
+      await download
     }
     return diskPath(id)
   }
 
-  async function bring(id: string): Promise<void> {
+  async function fetchRemote(id: string): Promise<void> {
     const content = await remote?.fetch(id)
     if (content) await (await receive(content)).keep(id)
   }
 
-  /** Takes the copies off the disk that nobody has used for so long. `isSafe`: the file lies elsewhere, too. */
-  async function leaveUnused(age: number, isSafe: (id: string) => boolean): Promise<void> {
-    // Beside them lie small copies, which stay, and what is arriving: their folders have longer names.
+  /** Deletes cached copies that weren't used for `age` milliseconds. `isSafe`: whether the file is also in a bucket. */
+  async function deleteUnusedCopies(age: number, isSafe: (id: string) => boolean): Promise<void> {
+    // Only the folders of stored files have two characters; `small` and `incoming` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
       for (const id of (await readdir(join(folder, group))).filter(isSafe)) {
         const { atimeMs, mtimeMs } = await stat(diskPath(id))
@@ -158,7 +159,7 @@ export function createFileStore(dataFolder: string) {
     }
   }
 
-  /** Files never change, so on one disk both names stand for the same bytes. */
+  /** Creates a hard link where possible, since files never change. */
   async function copy(id: string, newId: string): Promise<void> {
     const target = join(folder, place(newId))
     await mkdir(dirname(target), { recursive: true })
@@ -171,9 +172,9 @@ export function createFileStore(dataFolder: string) {
     place,
     diskPath,
     localPath,
-    leaveUnused,
-    /** The file is safe elsewhere. Whoever reads it now reads on. */
-    leaveDisk: (id: string) => rm(diskPath(id), { force: true }),
+    deleteUnusedCopies,
+    /** Deletes the local copy of a file that is in a bucket. Open downloads aren't interrupted. */
+    deleteLocalCopy: (id: string) => rm(diskPath(id), { force: true }),
     connectRemote(next: RemoteFiles) {
       remote = next
     },

@@ -3,8 +3,8 @@ import { createIncrementalReader } from '../scheduling/incrementalReader'
 import type { Access, Database, Principal, Space } from '../types'
 
 /**
- * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
- * named there, and those that it showed. Only the latter come along; the writer has put in none of them.
+ * The files of a text that was copied from a note, an old version or an archive. `named`: all files that the source refers
+ * to. `shown`: those that it may show. Only these are shown by the copy, too: its author didn't add any reference.
  */
 export interface InheritedFiles {
   named: ReadonlySet<string>
@@ -13,22 +13,22 @@ export interface InheritedFiles {
 
 export const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 const idLength = 36
-/** More than any takes. */
+/** Characters, longer than any match of `fileAddress`. */
 const maxAddress = 100
-/** Characters. */
-const stretch = 1_000_000
+/** Characters that are searched without a pause. */
+const portion = 1_000_000
 
 /**
- * A note also shows what was uploaded to it a moment before its text says so. Once any text has named a file, only texts
- * count: what was taken out of a note is not for its readers.
+ * SQL: the files that the note `@noteId` shows. A new upload counts before the note's text is saved. Once any text has
+ * referred to the file, only references count: readers of a note must not see files that were removed from it.
  */
 export const filesOfNote = `
   SELECT attachmentId FROM file_uses WHERE noteId = @noteId
   UNION SELECT id FROM attachments WHERE noteId = @noteId AND isNamed = 0`
 
 /**
- * One line for each kind of thing that shows files, each with a column of its own in `file_uses`: the things that show
- * the file `@id`. Whoever holds `needed` on one of them may read the file.
+ * SQL, one query per kind of resource: the resources that show the file `@id`. Users with the right `needed` on one of them
+ * may read the file. Each kind has its own column in `file_uses`.
  */
 export const resourcesWithFile: readonly string[] = [
   `SELECT userId, workspaceId, 'note:' || id AS node, 'read' AS needed FROM notes WHERE id IN (
@@ -38,24 +38,21 @@ export const resourcesWithFile: readonly string[] = [
      SELECT taskId FROM file_uses WHERE attachmentId = @id)`,
   `SELECT userId, workspaceId, NULL AS node, 'read' AS needed FROM moments WHERE id IN (
      SELECT momentId FROM file_uses WHERE attachmentId = @id)`,
-  // Its history is open to whoever may write in a note.
+  // Files of old versions: the history requires the right to write.
   `SELECT userId, workspaceId, 'note:' || id AS node, 'write' AS needed FROM notes WHERE id IN (
      SELECT noteId FROM note_version_files WHERE attachmentId = @id)`,
 ]
 
-/** The ids of files in use, which nothing may clean up. Whoever keeps uses in a table of their own adds a line. */
+/** SQL: ids of files in use, which the clean-up keeps. Add a query for each new table with references to files. */
 export const fileHolders: readonly string[] = [
   'SELECT attachmentId FROM file_uses',
   'SELECT attachmentId FROM note_version_files',
 ]
 
-/**
- * Short texts in small tables that may name files without a use of their own. A clean-up looks through them for each file
- * that nothing else holds.
- */
+/** SQL: texts in small tables whose references aren't recorded. The clean-up searches them for each unused file. */
 export const textsWithFiles: readonly string[] = [
   'SELECT items AS text FROM task_templates',
-  // Named where they don't count: their owner sees them there all the same.
+  // References without permission: the owner of the file still sees it in the text.
   'SELECT attachmentId AS text FROM refused_files',
 ]
 
@@ -63,13 +60,13 @@ export function isFileInUse(db: Database, id: string): boolean {
   return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
 }
 
-/** A text may name hundreds of thousands. */
+/** The ids of all files that a text refers to. There may be hundreds of thousands. */
 export const filesNamedIn = createIncrementalReader<Set<string>>(function* (text) {
   const ids = new Set<string>()
-  for (let from = 0; from < text.length; from += stretch) {
+  for (let from = 0; from < text.length; from += portion) {
     if (from > 0) yield
-    const found = text.slice(from, from + stretch + maxAddress).match(fileAddress) ?? []
-    // Each match with its parts would take twice as long.
+    const found = text.slice(from, from + portion + maxAddress).match(fileAddress) ?? []
+    // Twice as fast as `matchAll`.
     for (const address of found) ids.add(address.slice(-idLength).toLowerCase())
   }
   return ids
@@ -81,7 +78,7 @@ interface TextChange {
   origin?: InheritedFiles
 }
 
-interface Judges {
+interface FileServices {
   db: Database
   access: Access
 }
@@ -90,12 +87,12 @@ type Holder = 'noteId' | 'taskId'
 type Source = Partial<Record<Holder, string>>
 
 /**
- * Keeps which files a text shows. An address counts when it comes into the text, and only if its writer may read the file:
- * otherwise anybody could open any file by naming it. What was refused once stays so, or the next who saves or moves the
- * paragraph would open a file of theirs to whoever has named it.
+ * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author may
+ * read the file: otherwise users could open any file by its id. Refused references stay refused. If they were checked again,
+ * the next save by a user with the right to the file would open it to the author of the reference.
  */
 export function recordFileUses(
-  { db, access }: Judges,
+  { db, access }: FileServices,
   writer: Principal,
   column: Holder,
   holderId: string,
@@ -137,7 +134,7 @@ export function recordFileUses(
   }
 }
 
-/** Anybody can name hundreds of thousands that never were: to ask for each of those would take seconds. */
+/** The ids with a record. Avoids one query per id, since a text may contain hundreds of thousands of invented ones. */
 function existing(db: Database, ...named: readonly ReadonlySet<string>[]): string[] {
   const most = named.reduce((sum, { size }) => sum + size, 0)
   const isNamed = (id: string) => named.some((ids) => ids.has(id))
@@ -147,7 +144,7 @@ function existing(db: Database, ...named: readonly ReadonlySet<string>[]): strin
   return [...new Set(named.flatMap((ids) => [...ids]))].filter((id) => find.get(id))
 }
 
-/** For a text made of tasks, whoever wrote them: of the files that it names, those that tasks of its space show. */
+/** For a text that was generated from tasks: the files in it that tasks of the space show. */
 export function shownByTasks(db: Database, space: Space, text: string): string[] {
   const find = db.prepare(
     `SELECT 1 FROM file_uses JOIN tasks ON tasks.id = taskId
@@ -157,15 +154,15 @@ export function shownByTasks(db: Database, space: Space, text: string): string[]
 }
 
 /**
- * For a new task with words of a note or of another task: anybody may have written them. Of their files, it shows those
- * that are shown there, as far as its writer may show them.
+ * For a new task with text of a note or of another task, which another user may have written. The task shows the files that
+ * the source shows and that its author may share.
  */
-export function inheritedFilesForTask(judges: Judges, writer: Principal, words: string, from: Source) {
-  const shown = filesShownIn(judges.db, from).filter((id) => mayShow(judges, writer, 'taskId', '', id))
-  return inheritedFilesFrom(words, shown)
+export function inheritedFilesForTask(services: FileServices, writer: Principal, text: string, from: Source) {
+  const shown = filesShownIn(services.db, from).filter((id) => mayShow(services, writer, 'taskId', '', id))
+  return inheritedFilesFrom(text, shown)
 }
 
-/** Also by one that is gone: people may still have its text before them. */
+/** Also for deleted notes and tasks, since clients may still have their text. */
 export function filesShownIn(db: Database, { noteId, taskId }: Source): string[] {
   const find = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
   const gone = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
@@ -175,23 +172,23 @@ export function filesShownIn(db: Database, { noteId, taskId }: Source): string[]
     .all({ noteId: noteId ?? null, taskId: taskId ?? null }) as string[]
 }
 
-/** Whether somebody has only named it there: its owner sees it all the same, but what is made of the text leaves it out. */
+/** Whether the reference was refused. The file's owner still sees it in the text, but exports and copies leave it out. */
 export function isOnlyNamed(db: Database, column: Holder, holderId: string, id: string): boolean {
   const has = (table: string) =>
     !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(holderId, id)
   return has('refused_files') && !has('file_uses')
 }
 
-/** false: the writer may not show it there. */
+/** Returns false if the author may not show the file there. */
 export function recordFileUse(
-  judges: Judges,
+  services: FileServices,
   writer: Principal,
   column: Holder,
   holderId: string,
   id: string,
 ): boolean {
-  if (!mayShow(judges, writer, column, holderId, id)) return false
-  use(judges.db, column, holderId, id)
+  if (!mayShow(services, writer, column, holderId, id)) return false
+  use(services.db, column, holderId, id)
   return true
 }
 
@@ -199,28 +196,34 @@ function use(db: Database, column: Holder, holderId: string, id: string): void {
   db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
 }
 
-function mayShow({ db, access }: Judges, writer: Principal, column: Holder, holderId: string, id: string): boolean {
+function mayShow(
+  { db, access }: FileServices,
+  writer: Principal,
+  column: Holder,
+  holderId: string,
+  id: string,
+): boolean {
   const held = access.heldOnFile(writer, id)
   if (held === 'nothing') return false
   if (held === 'download' || isMedia(db, id)) return true
-  // Nobody gets at a document by naming it where they may download.
+  // A document without the right to download must not be added to a note that allows downloads.
   const note = column === 'noteId' ? access.noteThing(holderId) : undefined
   return note !== undefined && !access.mayDownload(writer, note)
 }
 
-/** For a copy of a note, or of what it said once. */
+/** For a copy of a note or of one of its versions. */
 export function inheritedFilesOf(db: Database, { id, content }: { id: string; content: string }): InheritedFiles {
   const refused = db.prepare('SELECT attachmentId FROM refused_files WHERE noteId = ?').pluck().all(id) as string[]
   const shown = db.prepare(filesOfNote).pluck().all({ noteId: id }) as string[]
   return { named: new Set([...filesNamedIn(content), ...refused]), shown: new Set(shown) }
 }
 
-/** For a text from outside, with the files that came with it. */
+/** For an imported text, with the files that were imported with it. */
 export function inheritedFilesFrom(text: string, shown: Iterable<string> = []): InheritedFiles {
   return { named: filesNamedIn(text), shown: new Set(shown) }
 }
 
-/** What a text shows by itself: whoever sees it has it. A file that is gone counts, so that its absence is told. */
+/** Whether texts display the file itself. Also true for deleted files, so that requests for them get 404. */
 export function isMedia(db: Database, id: string): boolean {
   const type = db.prepare('SELECT mimeType FROM attachments WHERE id = ?').pluck().get(id) as string | undefined
   return type === undefined || /^(?:image|video|audio)\//.test(type)

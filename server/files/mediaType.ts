@@ -6,7 +6,7 @@ const endings: Record<string, string> = {
   'audio/mp4': 'm4a',
 }
 
-/** Pictures and videos by their first bytes, one character each: names and declared types may say anything. */
+/** Detects pictures and videos by their first bytes (as latin1), since names and declared types may be wrong. */
 export function mediaTypeOf(start: string): string | undefined {
   if (start.startsWith('\x89PNG')) return 'image/png'
   if (start.startsWith('\xff\xd8\xff')) return 'image/jpeg'
@@ -21,5 +21,5 @@ export function mediaTypeOf(start: string): string | undefined {
   return brand.startsWith('qt') ? 'video/quicktime' : 'video/mp4'
 }
 
-/** How the name of such a file ends, without the dot. */
+/** File extension without the dot. */
 export const mediaEnding = (mimeType: string): string => endings[mimeType] ?? mimeType.replace(/^.*\//, '')

@@ -11,20 +11,20 @@ interface StorageSettings {
   bucket: string
   accessKeyId: string
   secretAccessKey: string
-  /** The bucket's name stands in the path, not in front of the host. */
+  /** The bucket's name is part of the path, not of the host name. */
   usePathStyle: boolean
-  /** Only administrators reach into the server's own network. */
+  /** Whether hosts in private networks are allowed: only for administrators. */
   mayBePrivate: boolean
 }
 
 export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
 
-/** Ends before a page gives up waiting. */
+/** Milliseconds, shorter than the client's timeout. */
 const requestTimeout = 18_000
-/** Large files take as long as they need, but a line that has gone silent would hold up everything behind them. */
+/** Milliseconds without data. Large files may take longer in all. */
 const socketTimeout = 120_000
 
-/** One bucket of an S3-compatible storage. Every step throws what the storage says. */
+/** Client for one bucket of an S3-compatible storage. All functions throw a `Refusal` that explains the storage's error. */
 export async function openObjectStorage(settings: StorageSettings) {
   const { hostname, protocol } = new URL(settings.endpoint)
   if (!/^https?:$/.test(protocol)) {
@@ -43,7 +43,7 @@ export async function openObjectStorage(settings: StorageSettings) {
     forcePathStyle: settings.usePathStyle,
     credentials: { accessKeyId: settings.accessKeyId, secretAccessKey: settings.secretAccessKey },
     maxAttempts: 2,
-    // Other vendors refuse the checksums that are added by default.
+    // Some S3-compatible storages refuse the checksums that the library adds by default.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
     requestHandler: {
@@ -65,21 +65,21 @@ export async function openObjectStorage(settings: StorageSettings) {
     await client.send(new DeleteObjectCommand({ Bucket, Key }), soon()).catch(explain)
   }
 
-  /** A file of any size; the storage itself refuses one that arrives changed. */
+  /** For files of any size. The storage verifies the checksum. */
   async function upload(Key: string, path: string, size: number, md5: string): Promise<void> {
     const Body = createReadStream(path)
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
     await client.send(command).catch(explain)
   }
 
-  /** undefined: there is none. */
+  /** undefined: the object doesn't exist. */
   function download(Key: string): Promise<Readable | undefined> {
     return ifThere(async () =>
       Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
     )
   }
 
-  /** undefined: there is none. */
+  /** undefined: the object doesn't exist. */
   function sizeOf(Key: string): Promise<number | undefined> {
     return ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
   }
@@ -90,7 +90,7 @@ export async function openObjectStorage(settings: StorageSettings) {
     upload,
     download,
     sizeOf,
-    /** Writes and removes a small object: many keys may do no more than that. */
+    /** Writes and deletes a small object. Uses nothing else, since access keys may have no other rights. */
     async test(folder: string) {
       const key = `${folder}sorna-connection-test.txt`
       await put(key, 'ok', 'text/plain')
@@ -117,7 +117,7 @@ async function* explained(content: Readable) {
   }
 }
 
-/** What went wrong elsewhere, in words for whoever looks after this server. Codes of the network would seem our own. */
+/** Throws the storage's error as a text for administrators. Its status codes would look like this server's own. */
 function explain(error: unknown): never {
   const { name, message, $metadata } = error as Error & { $metadata?: { httpStatusCode?: number } }
   const status = $metadata?.httpStatusCode

@@ -2,7 +2,7 @@ import { decodeText } from '@/lib/decodeText'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { parseCsv } from '@/lib/parseCsv'
 
-/* Documents that are texts already, as Markdown. For the other thread of `documentText.ts`. */
+/* Converts text files to Markdown, in the worker thread of `documentText.ts`. */
 
 const plainReaders: Readonly<Record<string, (text: string) => string>> = {
   html: (text) => text,
@@ -15,7 +15,7 @@ const plainReaders: Readonly<Record<string, (text: string) => string>> = {
 
 export const readPlain = (kind: string, bytes: Uint8Array) => plainReaders[kind]?.(decodeText(bytes))
 
-/** Text that knows nothing of Markdown: what looks like a mark at a line's beginning is none. */
+/** Converts plain text to Markdown paragraphs. Escapes Markdown symbols at the beginning of lines. */
 export function paragraphs(text: string): string {
   return linesOf(text)
     .split('\n')

@@ -11,7 +11,7 @@ let ann: Visitor
 beforeAll(async () => {
   server = await startTestServer()
   ann = await server.signIn()
-  // As on a full disk, nothing that arrives can be written down.
+  // Uploads fail as on a full disk.
   rmSync(join(server.dataFolder, 'files/incoming'), { recursive: true })
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
@@ -29,7 +29,7 @@ it.each([
   ['/diary/attachments', form, 500],
   ['/export/download-jobs', file, 500],
   ['/nowhere', form, 404],
-])('%s refuses an upload, and the next request on its connection is answered', async (path, body, status) => {
+])('%s refuses an upload, and its connection can be reused', async (path, body, status) => {
   const agent = new Agent({ keepAlive: true, maxSockets: 1 })
   async function ask(to: string, sent?: Buffer): Promise<number | undefined> {
     const type = sent === form ? 'multipart/form-data; boundary=end' : 'application/zip'

@@ -5,24 +5,24 @@ import type { FileStore, IncomingFile } from './fileStore'
 interface StagedDownload {
   filename: string
   file: Pick<IncomingFile, 'place' | 'drop'>
-  /** Where `place` begins; without it, the folder of the files. */
+  /** The folder that `place` is relative to. Default: the file store's. */
   folder?: string
 }
 
-/** Of one account: each lies on the disk. */
+/** Per user, since each download uses disk space. */
 const maxStaged = 20
 const keep = createResponseRetention(maxStaged)
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
-/** Lends a finished export to whoever knows its token, for a while. Browsers save files from an address best. */
+/** Makes an export available for a while to anyone with the returned token, so that browsers can download it by URL. */
 export function stageDownload(files: FileStore, download: StagedDownload, userId: string): string {
   const token = randomBytes(32).toString('base64url')
   const downloads = downloadsOf(files)
   downloads.set(token, download)
   keep(userId, () => {
     downloads.delete(token)
-    // What is left after all goes at a later start.
-    download.file.drop().catch((error) => console.error('An export is still on the disk:', error))
+    // A later start of the server deletes the file if this fails.
+    download.file.drop().catch((error) => console.error('An export could not be deleted:', error))
   })
   return token
 }

@@ -7,10 +7,10 @@ import type { Services } from '../services'
 
 export const storageConfigSetting = 'storage.bucket'
 export const storageSecretSetting = 'storage.secret.sealed'
-/** What leads to the bucket, beside the secret. */
+/** The fields that identify the bucket and its account. Changing one requires the secret again. */
 export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 
-/** Where files are to lie: as an administrator has entered it, else as the server was started. */
+/** The administrator's settings, or else those of the environment variables. */
 export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
   const stored = parseStoredJson<AttachmentStorageConfig | null>(readSetting(db, storageConfigSetting, 'null'))
   const { storage: environment } = settings
@@ -30,7 +30,7 @@ export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'setti
   }
 }
 
-/** What everybody may know of it. */
+/** The part of the configuration that all users may see. */
 export function storageInUse(config: AttachmentStorageConfig): NonNullable<FileStats['storage']> {
   const { enabled, endpoint, bucket, accessKeyId, secretAccessKeySet, prefix } = config
   if (!enabled) return { mode: 'local' }

@@ -3,18 +3,19 @@ import { createFairSemaphore } from '../scheduling/fairQueue'
 import { currentClient } from '../scheduling/scheduler'
 import type { FileStore } from './fileStore'
 
-/** Vector pictures are small already, and may hold more than a picture. */
+/** SVG is left out: such files are small, and may contain scripts. */
 const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
 const maxSide = 480
 const maxPixels = 200_000_000
-/** Of those that are unpacked as a whole, with up to five bytes for each. */
+/** For pictures that are decoded as a whole, with up to 5 bytes per pixel. */
 const maxWholePixels = 40_000_000
-/** Of those that take some 25: AVIF, and whatever has more than eight bits for a colour. */
+/** For pictures that need about 25 bytes per pixel: AVIF, and more than 8 bits per channel. */
 const maxHeavyPixels = 16_000_000
+/** Seconds. */
 const drawTimeout = 30
 const maxAtOnce = 2
 let library: ReturnType<typeof loadSharp> | undefined
-const inTurn = createFairSemaphore(maxAtOnce)
+const withSlot = createFairSemaphore(maxAtOnce)
 const drawing = new Map<string, Promise<string | undefined>>()
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {
@@ -23,7 +24,7 @@ export async function hasThumbnail(mimeType: string): Promise<boolean> {
   return (await library) !== undefined
 }
 
-/** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
+/** undefined on the few platforms without a build of the library: pages then show the original pictures. */
 function loadSharp(): Promise<SharpConstructor | undefined> {
   return import('sharp').then(
     ({ default: sharp }) => sharp,
@@ -31,7 +32,7 @@ function loadSharp(): Promise<SharpConstructor | undefined> {
   )
 }
 
-/** Where the small copy of a picture stands, made at the first question; undefined: there can't be one. */
+/** Relative path of the picture's thumbnail, which is created at the first request. undefined: it can't be created. */
 export function thumbnailPlace(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
   const known = drawing.get(id)
   if (known) return known
@@ -45,7 +46,7 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   const sharp = await library
   try {
     return await files.small(id, (from, to) =>
-      inTurn(currentClient.getStore() ?? '', async () => {
+      withSlot(currentClient.getStore() ?? '', async () => {
         if (!sharp) return
         const { format, depth, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
         const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive
@@ -59,6 +60,6 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
       }),
     )
   } catch {
-    return undefined // a damaged picture, or none at all: browsers say so themselves
+    return undefined // A damaged file: the browser gets the original, and shows the error.
   }
 }

@@ -2,25 +2,28 @@ import { constants, inflateRawSync } from 'node:zlib'
 import { fromBufferPromise } from 'yauzl'
 import { codeOf } from '@/lib/errors'
 
-/* For the other thread of `documentText.ts`: what a document unpacks to. Its readers would go through all of it. */
+/*
+ * Protects the readers of `documentText.ts` against documents that inflate to gigabytes ("zip bombs"). Only counts parts
+ * that the readers inflate for text. Runs in their worker thread.
+ */
 
-/** A book of a thousand pages has a few megabytes of texts, fonts and drawings. */
+/** Bytes. A book of a thousand pages has a few megabytes of text, fonts and drawings. */
 const maxUnpacked = 64 * 2 ** 20
-/** Nobody packs a page more than twice, but what unpacks to itself has no end. */
+/** Streams may be compressed repeatedly; a crafted one can inflate to itself for ever. */
 const maxLayers = 8
-const image = RegExp(`^${spelled('/Image')}$`)
-const kindOfStream = RegExp(`${spelled('/Subtype')}\\s*(/[\\w#]+)`, 'g')
-const holdsObjects = RegExp(`${spelled('/First')}\\b`)
-/** What pages and their fonts are written in. Pages may also name a list, which is an object of its own. */
-const writtenIn = ['/Contents', '/ToUnicode', '/Encoding', '/FontFile', '/FontFile2', '/FontFile3']
-  .map(spelled)
+const image = RegExp(`^${namePattern('/Image')}$`)
+const kindOfStream = RegExp(`${namePattern('/Subtype')}\\s*(/[\\w#]+)`, 'g')
+const holdsObjects = RegExp(`${namePattern('/First')}\\b`)
+/** Keys of streams that are read for text, in pages and fonts. Their value may be an array in an object of its own. */
+const textKeys = ['/Contents', '/ToUnicode', '/Encoding', '/FontFile', '/FontFile2', '/FontFile3']
+  .map(namePattern)
   .join('|')
-const readForWords = RegExp(`(?:${writtenIn}|\\bobj)\\s*(?:\\[[^[\\]]*|\\d+\\s+\\d+\\s+R)`, 'g')
+const textReferences = RegExp(`(?:${textKeys}|\\bobj)\\s*(?:\\[[^[\\]]*|\\d+\\s+\\d+\\s+R)`, 'g')
 
-/** Pictures are never unpacked for the words. */
-export async function unpacksToTooMuch(kind: string, bytes: Buffer): Promise<boolean> {
+/** Whether the document's text inflates beyond 64 MB. Pictures don't count, since the readers skip them. */
+export async function inflatesBeyondLimit(kind: string, bytes: Buffer): Promise<boolean> {
   if (kind === 'docx') return (await sizeOfTexts(bytes)) > maxUnpacked
-  return kind === 'pdf' && isFlood(bytes)
+  return kind === 'pdf' && isOversizedPdf(bytes)
 }
 
 async function sizeOfTexts(archive: Buffer): Promise<number> {
@@ -31,8 +34,8 @@ async function sizeOfTexts(archive: Buffer): Promise<number> {
   return size
 }
 
-/** What calls itself a picture may be read as words all the same: whoever names it decides. */
-function isFlood(document: Buffer): boolean {
+/** For PDF. Streams that are declared as images are counted as well if a page refers to them as its text. */
+function isOversizedPdf(document: Buffer): boolean {
   const pictures: { number: number; start: number }[] = []
   const read = new Set<number>()
   let left = maxUnpacked
@@ -51,7 +54,7 @@ function isFlood(document: Buffer): boolean {
           start,
         })
       } else {
-        left = roomAfter(document.subarray(start), left, (unpacked) => {
+        left = budgetAfter(document.subarray(start), left, (unpacked) => {
           if (isList) for (const number of numbersIn(unpacked.toString('latin1'))) read.add(number)
         })
       }
@@ -61,7 +64,7 @@ function isFlood(document: Buffer): boolean {
   }
   for (const number of numbersIn(document.toString('latin1', last))) read.add(number)
   for (const { number, start } of pictures) {
-    if (read.has(number)) left = roomAfter(document.subarray(start), left)
+    if (read.has(number)) left = budgetAfter(document.subarray(start), left)
     if (left <= 0) return true
   }
   return false
@@ -72,35 +75,38 @@ function isPicture(about: string): boolean {
   return kinds.length > 0 && kinds.every(([, kind = '']) => image.test(kind))
 }
 
-/** Of all that is read for words. Whether a % begins a remark, or stands in a text, only a reader knows. */
+/**
+ * Object numbers of streams that are read for text. Searches with and without comments: whether a % begins one or belongs
+ * to a string is only known after parsing.
+ */
 function* numbersIn(objects: string): Generator<number> {
   for (const text of new Set([objects, objects.replace(/%.*/g, ' ')])) {
-    for (const [names] of text.matchAll(readForWords)) {
+    for (const [names] of text.matchAll(textReferences)) {
       for (const [, number] of names.matchAll(/(\d+)\s+\d+\s+R/g)) yield Number(number)
     }
   }
 }
 
-/** Each sign of a name may also stand there by its number: /F#69rst. */
-function spelled(name: string): string {
-  return name.replace(/\w/g, (sign) => {
-    const number = sign.charCodeAt(0).toString(16)
-    return `(?:${sign}|#${number.replace(/[a-f]/, (digit) => `[${digit}${digit.toUpperCase()}]`)})`
+/** Pattern for a PDF name, in which each character may be escaped: /F#69rst. */
+function namePattern(name: string): string {
+  return name.replace(/\w/g, (character) => {
+    const number = character.charCodeAt(0).toString(16)
+    return `(?:${character}|#${number.replace(/[a-f]/, (digit) => `[${digit}${digit.toUpperCase()}]`)})`
   })
 }
 
-/** What is left of the room once a stream is unpacked, as often as it was packed. */
-function roomAfter(stream: Buffer, room: number, onUnpacked: (bytes: Buffer) => void = () => {}): number {
-  let left = room
+/** Inflates a stream through all its layers. Returns what remains of the budget (bytes), 0 if it is exceeded. */
+function budgetAfter(stream: Buffer, budget: number, onUnpacked: (bytes: Buffer) => void = () => {}): number {
+  let left = budget
   let bytes = stream
   for (let layer = 0; layer < maxLayers; layer += 1) {
     const packed = deflatedIn(bytes)
     if (!packed) return left
-    // Or a file of such beginnings would be gone through from each of them to its end.
+    // Decoding counts as well: a file of many encoded streams would be decoded to its end for each of them.
     if (packed !== bytes) left -= packed.length
     if (left <= 0) return 0
     try {
-      // Readers pass over a wrong sum at its end.
+      // Like the readers, accepts streams without a valid end.
       const options = { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH }
       bytes = inflateRawSync(packed.subarray(2), options)
     } catch (error) {
@@ -113,10 +119,10 @@ function roomAfter(stream: Buffer, room: number, onUnpacked: (bytes: Buffer) => 
   return 0
 }
 
-/** As it is, or written in letters. Anything else is packed in another way, or not at all. */
+/** The deflated data of a stream, decoded from hexadecimal or ASCII85 if necessary. undefined: it isn't deflated. */
 function deflatedIn(bytes: Buffer): Buffer | undefined {
   if (isDeflated(bytes)) return bytes
-  const from = [fromHex, from85].find((decode) => isDeflated(decode(bytes.subarray(0, 100))))
+  const from = [fromHex, fromAscii85].find((decode) => isDeflated(decode(bytes.subarray(0, 100))))
   return from?.(bytes)
 }
 
@@ -127,8 +133,8 @@ function fromHex(bytes: Buffer): Buffer {
   return Buffer.from(bytes.toString('latin1', 0, end === -1 ? bytes.length : end).replace(/\s+/g, ''), 'hex')
 }
 
-/** Five letters for four bytes, z for four zeros, ~ at the end. */
-function from85(bytes: Buffer): Buffer {
+/** Decodes ASCII85: five characters for four bytes, z for four zeros, ~ at the end. */
+function fromAscii85(bytes: Buffer): Buffer {
   const end = bytes.indexOf('~')
   const letters = bytes.subarray(0, end === -1 ? bytes.length : end)
   const decoded = Buffer.alloc(4 * letters.length)

@@ -20,7 +20,7 @@ const folder = mkdtempSync(join(tmpdir(), 'sorna-zip-'))
 const path = join(folder, 'all.zip')
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('what goes into an archive comes out again, whole', async () => {
+test('reads back the entries that were written', async () => {
   writeFileSync(join(folder, 'a'), 'on the disk')
   await writeZip(path, [
     { name: '笔记/计划.md', bytes: '# 计划' },
@@ -34,7 +34,7 @@ test('what goes into an archive comes out again, whole', async () => {
   close()
 })
 
-test('a small archive never grows into more than the disk or the memory can take', async () => {
+test('refuses entries that would exceed the disk or the memory', async () => {
   await writeZip(path, [
     { name: 'zeros.json', bytes: Buffer.alloc(2 ** 20) },
     { name: 'many.json', bytes: `[${'{},'.repeat(2 ** 21)}0]` },
@@ -49,7 +49,7 @@ test('a small archive never grows into more than the disk or the memory can take
   close()
 })
 
-test('an archive that is cut off or was changed is refused', async () => {
+test('refuses truncated and modified archives', async () => {
   await writeZip(path, [{ name: 'a.png', bytes: 'abcdef' }])
   const bytes = readFileSync(path)
   bytes[bytes.indexOf('abcdef')] = 0x7a
@@ -72,7 +72,7 @@ test('a part that fails ends the archive with its error', async () => {
   await expect(writeZip(path, [{ name: 'x', path: join(folder, 'nothing') }])).rejects.toThrow('ENOENT')
 })
 
-test('whoever leaves in the middle leaves no file open', async () => {
+test('closes its source files if the client disconnects', async () => {
   const source = Readable.from(Array.from({ length: 100 }, () => Buffer.alloc(2 ** 16, 7)))
   const archive = zipStream([{ name: 'film.mp4', open: () => source }])
   await once(archive, 'readable')
@@ -80,8 +80,8 @@ test('whoever leaves in the middle leaves no file open', async () => {
   await vi.waitFor(() => expect(source.destroyed).toBe(true))
 })
 
-test.runIf(process.platform === 'linux')('a reader that gives up lets go of the archive', async () => {
-  // Taken off the disk while open, it would fill the disk until the server ends.
+test.runIf(process.platform === 'linux')('closes the archive after an entry was read in part', async () => {
+  // A deleted file uses disk space as long as it is open.
   const isOpen = () =>
     readdirSync('/proc/self/fd').some((name) => {
       const link = `/proc/self/fd/${name}`

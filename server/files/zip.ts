@@ -9,8 +9,8 @@ import { Refusal } from '../refusal'
 import { parseJson } from '../requests/json'
 
 /**
- * One file of an archive: bytes at hand, a file on the disk, or a stream that is opened when its turn comes. `isPacked`:
- * its content is squeezed already, which otherwise its name tells.
+ * An entry to write: its content, a file on the disk, or a stream that is opened when the entry is written. `isPacked`: the
+ * content is compressed already. By default, the file extension decides.
  */
 export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
   | { bytes: Buffer | string }
@@ -20,19 +20,19 @@ export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
 
 interface ArchiveEntry {
   name: string
-  /** Bytes, as declared. The stream never gives more. */
+  /** Declared size in bytes. The stream never returns more. */
   size: number
   crc32: number
-  /** Fails at its end when the content isn't what the archive declares. */
+  /** The stream fails at its end if the checksum doesn't match. */
   open(): Promise<Readable>
-  /** For what fits into one text: a small archive may declare more than there is memory. */
+  /** Throws if the entry is larger than `most` bytes, by default 64 MB. */
   bytes(most?: number): Promise<Buffer>
-  /** undefined where it is none that could be one of ours. */
+  /** undefined if `parseJson` refuses the content. */
   json(most?: number): Promise<unknown>
 }
 
 export interface Archive {
-  /** Found whichever way its accents are written: some systems keep letters and accents apart. */
+  /** By path. Finds names in any Unicode normalization. */
   entries: ReadonlyMap<string, ArchiveEntry>
   close(): void
 }
@@ -40,19 +40,20 @@ export interface Archive {
 const packed =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
 
-/** Whoever sends an archive may have wanted to harm: all are opened within these. */
+/** Limits for archives from outside: number of entries, bytes read into memory, bytes that are read even on a full disk. */
 const maxFiles = 1_000_000
 const maxInMemory = 64 * 2 ** 20
 const maxAlwaysRead = 2 ** 20
+/** The flag and the extra field that declare a name as UTF-8. */
 const utf8 = 0x800
 const utf8Name = 0x7075
 
-/** Squeezing such a file again costs time and saves nothing. */
+/** Whether files with this extension are compressed already. */
 export const isPacked = (filename: string) => packed.test(filename)
 
 /**
- * An archive of any size as a stream. Its parts are asked for one after the other, so that neither memory nor disk has
- * to hold them all. A part that fails ends the stream with that error.
+ * Creates an archive of any size as a stream. Requests the parts one by one, so that they never have to be in memory or on
+ * the disk all at once. If a part fails, the stream fails with its error.
  */
 export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Readable {
   const archive = new ZipFile()
@@ -83,7 +84,7 @@ async function addAll(
     await new Promise<void>((resolve, reject) => {
       function end(): void {
         output.off('close', end)
-        // Whoever leaves in the middle leaves it open.
+        // Still open if the client has disconnected.
         source.destroy()
         resolve()
       }
@@ -96,7 +97,7 @@ async function addAll(
   archive.end()
 }
 
-/** Writes a whole archive to the disk and waits until it is safe there. */
+/** Writes an archive to the disk, and flushes it. */
 export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Promise<void> {
   await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
 }
@@ -105,8 +106,8 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
 export class ArchiveError extends Error {}
 
 /**
- * Opens an archive on the disk by its directory; entries are unpacked one at a time, when they are asked for. `room`: so
- * many bytes may unpacking add to the archive's own, by default half of what the disk has left.
+ * Opens an archive on the disk and reads its directory. Entries are only inflated when they are read. `room`: the most bytes
+ * that the inflated content may have in addition to the archive's size, by default half of the free disk space.
  */
 export async function openZip(path: string, { room }: { room?: number } = {}): Promise<Archive> {
   const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(
@@ -124,10 +125,10 @@ export async function openZip(path: string, { room }: { room?: number } = {}): P
   }
 }
 
-/** Others go on writing meanwhile. */
+/** Half of the free disk space, since others write at the same time. */
 function roomBeside(path: string): number {
   const { bavail, bsize, blocks } = statfsSync(path)
-  // Some disks don't tell.
+  // Some file systems report no sizes.
   return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
 }
 
@@ -151,7 +152,7 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
     const entry = new ZippedFile(source, size, found)
     if ((flags & utf8) !== 0 || extraFields.some(({ id }) => id === utf8Name)) {
       add(getFileNameLowLevel(flags, fileNameRaw, extraFields, false), entry)
-    } else if (fileNameRaw.every((sign) => sign < 0x80)) add(fileNameRaw.toString('latin1'), entry)
+    } else if (fileNameRaw.every((byte) => byte < 0x80)) add(fileNameRaw.toString('latin1'), entry)
     else unmarked.push({ name: fileNameRaw, entry })
   }
   const readName = createArchiveNameDecoder(unmarked.map(({ name }) => name))
@@ -173,7 +174,7 @@ type Place = Pick<
   'compressionMethod' | 'compressedSize' | 'uncompressedSize' | 'relativeOffsetOfLocalHeader' | 'generalPurposeBitFlag'
 >
 
-/** There may be a million of them, so each keeps little. */
+/** Keeps only the necessary fields, since an archive may have a million entries. */
 class ZippedFile implements ArchiveEntry {
   name = ''
   readonly size: number
@@ -208,7 +209,7 @@ class ZippedFile implements ArchiveEntry {
 
   async bytes(most = maxInMemory) {
     if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
-    // What an archive says of itself can be read on a full disk, too.
+    // Small entries such as manifests can be read on a full disk, too.
     if (this.size > maxAlwaysRead) this.refuseFlood()
     return collect(await this.read())
   }
@@ -224,7 +225,7 @@ class ZippedFile implements ArchiveEntry {
     })
     const checked = checksummed(this.crc32, this.name)
     stream.on('error', (error) => checked.destroy(fault(error)))
-    // The archive would stay open behind a reader that gave up.
+    // If a reader stops early, the archive's file would stay open.
     checked.on('close', () => stream.destroy())
     return stream.pipe(checked)
   }

@@ -14,7 +14,7 @@ import { textForModels } from '../ai/noteText'
 import { aboutText, diagramInstructions, withoutQuotation, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
-import { documentMarkdown, documentWords } from '../files/documentText'
+import { documentMarkdown, documentText } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
 import { listOf as recordsOf } from '../imports/looseJson'
 import { type ArrivingNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
@@ -191,7 +191,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     try {
       const [file] = documents.files
       if (!file) throw invalid('The file is missing.', '缺少文件')
-      return { markdown: (await documentWords(file.path, file.filename)).trim() }
+      return { markdown: (await documentText(file.path, file.filename)).trim() }
     } finally {
       await documents.drop()
     }

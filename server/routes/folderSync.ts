@@ -8,7 +8,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { createArrivals } from '../files/arrivingFiles'
 import { type ArrivedFile, createAttachments, resolveMimeType } from '../files/attachments'
-import { documentWords } from '../files/documentText'
+import { documentText } from '../files/documentText'
 import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
@@ -257,7 +257,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   /** A scanned page has no text, which is no failure. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
-      const text = await documentWords(await files.localPath(id), filename)
+      const text = await documentText(await files.localPath(id), filename)
       return { sourceText: text.slice(0, maxTextLength) }
     } catch (error) {
       return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }

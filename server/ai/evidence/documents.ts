@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { documentExtensions, documentWords } from '../../files/documentText'
+import { documentExtensions, documentText } from '../../files/documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
 import type { Principal } from '../../types'
@@ -62,7 +62,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
 
   async function textOf({ id, filename }: Waiting): Promise<string> {
     try {
-      const text = await documentWords(await files.localPath(id), filename)
+      const text = await documentText(await files.localPath(id), filename)
       return text.slice(0, maxTextLength)
     } catch {
       // Damaged or protected: its name still finds it.
