@@ -491,7 +491,7 @@ export const en = {
       noteIncomplete: 'This note is not on this device yet. Open it again once you are connected.',
       fileMissing: 'This file is not stored on this device',
     },
-    movedToPersonalSpace: 'You can no longer write there. Your unsent content was moved to your personal space.',
+    movedToPersonalSpace: 'You no longer have write access. Your unsent content was moved to your personal space.',
     conflict: {
       kept: 'Version conflict: your local text is kept until you choose the final version.',
       locked: 'This note has been locked in the meantime. Your text becomes a copy beside it.',
