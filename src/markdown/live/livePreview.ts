@@ -9,7 +9,9 @@ import {
   type Transaction,
 } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '@codemirror/view'
+import { scrollerOf } from '../source/sourceStateTransfer'
 import type { BlockPortals } from './blockPortals'
+import { findClickPosition } from './clickPosition'
 import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
 /*
@@ -183,8 +185,11 @@ export class BlockWidget extends WidgetType {
     element.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(controls)) return
       event.preventDefault()
-      const anchor = view.posAtDOM(element)
-      view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
+      const anchor = findClickPosition(view.state, element, event)
+      // The source has other line heights: the clicked line stays under the mouse, where a second click selects its word.
+      const top = scrollerOf(view)?.getBoundingClientRect().top ?? 0
+      const yMargin = event.clientY - top - view.defaultLineHeight / 2
+      view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin }) })
       view.focus()
     })
     this.places.add(element, this, view)
