@@ -11,7 +11,7 @@ import type { Database } from '../types'
 const maxChanges = 200
 const maxSize = 4 * 2 ** 20
 /** Bytes of a document per byte of text. Even after years of editing by many users, it is lower. */
-const usualShare = 4
+const usualOverhead = 4
 
 /** The shared text that the editors bind to. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
@@ -116,7 +116,7 @@ export function createDocumentStore(db: Database) {
       size: 0,
       text: 0,
     }
-    return { size, hidden: size - usualShare * text }
+    return { size, hidden: size - usualOverhead * text }
   }
 
   return {

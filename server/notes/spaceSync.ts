@@ -49,7 +49,7 @@ export function createSpaceSync(services: Services) {
 
   const newestSequence = () => (newest.get() as number | undefined) ?? 0
 
-  /** false if the workspace has switched off its notes. */
+  /** Whether the user may read notes of the space. false if the workspace has switched off its notes. */
   const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
 
   function visible({ user, space, locked }: SyncClient): { where: string; values: string[] } {

@@ -96,7 +96,7 @@ function checkMovedDepth(db: Database, key: NodeKey, parent: NodeKey | null): vo
 
 function tooDeep(): Refusal {
   return invalid(
-    `Folders and notes can lie in each other up to ${maxDepth} levels deep.`,
+    `Folders and notes can be nested up to ${maxDepth} levels deep.`,
     `文件夹和笔记最多可嵌套 ${maxDepth} 层`,
     'TREE_TOO_DEEP',
   )

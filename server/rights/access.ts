@@ -115,7 +115,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   /** The node and its ancestors, nearest first. */
   const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
-  /** The grant on the node, or else on its nearest ancestor that has one. It overrides all others. */
+  /** The grant on the node, or else on its nearest ancestor that has one. Grants further up don't matter. */
   function nearestGrant(userId: string, node: NodeKey | null): Grant | undefined {
     if (!node || !hasGrants.get(userId)) return undefined
     for (const at of pathOf(node)) {
@@ -137,13 +137,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   /** Whether a grant denies the user access to the node. Share links and imported packages don't override that. */
   const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
 
+  /** The user's rights, within the limits of their access token, share link or publication. undefined: none. */
   function effectiveRights(user: Principal, resource: Resource): EffectiveRights | undefined {
     const { workspaceId, node } = resource
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
     const held = decideRights(user.id, resource, role, grant)
-    if (held && user.link) return node && isBehindPassword(node) ? undefined : throughLink(held, user.link, node)
-    if (held && user.publication) return throughPublication(held, user.publication, node)
+    if (held && user.link) return node && isBehindPassword(node) ? undefined : limitByLink(held, user.link, node)
+    if (held && user.publication) return limitByPublication(held, user.publication, node)
     return held && user.token ? limitByToken(held, rightsOfToken(user.token, closedFolders()), node) : held
   }
 
@@ -155,8 +156,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
 
-  /** Excludes nodes that are locked or in the recycle bin, with all their descendants. */
-  function throughPublication(
+  /** Rights of a publication's guests. None on nodes that are locked or in the recycle bin, and on their descendants. */
+  function limitByPublication(
     { right, mayDownload }: EffectiveRights,
     publication: PublicationLimits,
     node: NodeKey | null,
@@ -172,7 +173,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
-  /** For checking many users: queries the database only once. */
+  /** Returns a function that says which users may read the resource. It queries the database only once. */
   function readersOf(resource: Resource): (userId: string) => boolean {
     const { workspaceId, node } = resource
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
@@ -207,20 +208,20 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     { notebooks }: TokenLimits,
     closed: ReadonlySet<string>,
   ): (folder: string | null) => Right | undefined {
-    const handedDown = new Map<string, Right | undefined>()
+    const inherited = new Map<string, Right | undefined>()
 
-    function fromAbove(folder: string): Right | undefined {
+    function inheritedRight(folder: string): Right | undefined {
       const path: string[] = []
       let at: string | null = folder
-      while (at && !handedDown.has(at)) {
+      while (at && !inherited.has(at)) {
         const entry = notebooks?.get(at)
-        handedDown.set(at, entry?.includeDescendants ? rightOfEntry(entry) : undefined)
+        inherited.set(at, entry?.includeDescendants ? rightOfEntry(entry) : undefined)
         if (entry?.includeDescendants) break
         path.push(at)
         at = folderAbove.get(at) as string | null
       }
-      const right = at ? handedDown.get(at) : undefined
-      for (const below of path) handedDown.set(below, right)
+      const right = at ? inherited.get(at) : undefined
+      for (const below of path) inherited.set(below, right)
       return right
     }
 
@@ -229,7 +230,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       if (!notebooks) return 'manage'
       const entry = folder ? notebooks.get(folder) : undefined
       if (entry) return rightOfEntry(entry)
-      return folder ? fromAbove(folder) : undefined
+      return folder ? inheritedRight(folder) : undefined
     }
   }
 
@@ -248,7 +249,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const sent = request.headers['x-folder-unlock-tokens']
     const tokens = typeof sent === 'string' ? sent.split(',') : []
     return closedFolders([
-      ...passwordsNeverAsked(user),
+      ...invisibleLockedFolders(user),
       ...tokens.flatMap((token) => {
         const opened = secrets.readToken<FolderUnlock>('folder-unlock', token)
         if (opened?.userId !== user.id) return []
@@ -259,7 +260,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Locked folders that the user can't see, but in which something is shared with them: they need no password for that. */
-  function passwordsNeverAsked(user: Principal): NodeKey[] {
+  function invisibleLockedFolders(user: Principal): NodeKey[] {
     if (!hasGrants.get(user.id)) return []
     const folders = findPasswordsAbove.all(user.id) as (Space & { node: NodeKey })[]
     return folders.flatMap((folder) => (effectiveRights(user, folder) ? [] : folder.node))
@@ -382,7 +383,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const everywhere = effectiveRights(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
     const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
-    const byNode = new Map(decided.map((grant) => [grant.node, heldThrough(grant, space.workspaceId !== null)]))
+    const byNode = new Map(decided.map((grant) => [grant.node, rightsOfGrant(grant, space.workspaceId !== null)]))
     return (node) => (byNode.has(node) ? byNode.get(node) : everywhere)
   }
 
@@ -547,7 +548,7 @@ function decideRights(
 ): EffectiveRights | undefined {
   const isOwner = resource.workspaceId === null ? resource.userId === userId : role === 'owner'
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
-  if (grant) return heldThrough(grant, resource.workspaceId !== null)
+  if (grant) return rightsOfGrant(grant, resource.workspaceId !== null)
   const right = role && rightOfRole[role as WorkspaceRole]
   return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
 }
@@ -556,12 +557,12 @@ const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =
   permission === 'write' ? 'maintain' : 'read'
 
 /** A share link is void when its creator loses the right to reshare. */
-function throughLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
+function limitByLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
   if (node !== `note:${link.noteId}` || !mayReshare) return undefined
   return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
 }
 
-function heldThrough({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): EffectiveRights | undefined {
+function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): EffectiveRights | undefined {
   if (right === 'none') return undefined
   return {
     right,

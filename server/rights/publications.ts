@@ -15,6 +15,7 @@ export interface StoredPublication {
   /** The publisher. The publication is valid while they may manage the notebook. */
   userId: string
   token: string
+  /** Random. Part of visitors' keys and signed file URLs, which become invalid when it changes. */
   seal: string
   isActive: Flag
   accessMode: NotebookPublication['accessMode']

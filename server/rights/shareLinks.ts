@@ -16,6 +16,7 @@ export interface StoredShare {
   permission: SharePermission
   isActive: 0 | 1
   passwordHash: string | null
+  /** Random. Part of visitors' keys and signed file URLs, which become invalid when it changes. */
   seal: string
   viewCount: number
   maxViews: number | null
@@ -59,7 +60,7 @@ export const shareColumns = `
 
 export const isShareScope = (scope: string | undefined): scope is ShareScope => scope?.startsWith('share.') === true
 
-/** The link as users see it who may share the note. Omits password hash and seal. */
+/** The link as it is sent to users who may share the note, without password hash and seal. */
 export function toNoteShare(share: StoredShare): NoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'> {
   const { id, noteId, shareToken, permission, isActive, viewCount, maxViews, expiresAt } = share
   const { effectiveStatus, createdAt, updatedAt } = share
