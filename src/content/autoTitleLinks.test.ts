@@ -7,12 +7,12 @@ const titleOf = () => 'Jam | [1]'
 it.each([
   [`cook [[${jam}]], [[${jam}|it]] ![[${jam}]]`, `cook [[${jam}|Jam | [1\\]]], [[${jam}|it]] ![[${jam}]]`],
   [`| a | [[${jam}]] |`, `| a | [[${jam}\\|Jam \\| [1\\]]] |`],
-])('%s says its titles, and forgets them again', (markdown, named) => {
+])('adds link titles to %s, and removes them again', (markdown, named) => {
   expect(addLinkTitles(markdown, titleOf)).toBe(named)
   expect(removeLinkTitles(named, titleOf)).toBe(markdown)
   expect(removeLinkTitles(named.replace('Jam', 'Plums'), titleOf)).toContain('Plums')
 })
 
-it('plain text has only the words of its links', () => {
+it('replaces links in plain text with their text or title', () => {
   expect(replaceLinksWithText(`Source: [[${jam}]], [[${jam}|p. 5]]`, () => 'Jam')).toBe('Source: Jam, p. 5')
 })

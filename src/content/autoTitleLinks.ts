@@ -10,21 +10,21 @@ import {
 } from './noteLink'
 
 /*
- * A link that follows its target's title has no words of its own in Markdown. A model has to read them, or its sentence lacks
- * a word, and gives them back: then the link follows its title as before.
+ * In Markdown, links that display their target's current title have no text. AI models need that text to understand the
+ * sentence. They get Markdown with titles, which are removed from their answer again.
  */
 
 type TitleOf = (target: NoteLinkTarget & { href: string }) => string | undefined
 
-/** Markdown in which each link says its title, as far as that is known. */
+/** Writes the title into each link without text, if it is known. */
 export const addLinkTitles = (markdown: string, titleOf: TitleOf) =>
   withAliases(markdown, (link) => (link.alias ? undefined : titleOf(link)))
 
-/** The way back. A link for which somebody has found other words keeps them. */
+/** Reverses `addLinkTitles`. Links whose text was changed keep it. */
 export const removeLinkTitles = (markdown: string, titleOf: TitleOf) =>
   withAliases(markdown, (link) => (link.alias && link.alias === titleOf(link) ? '' : undefined))
 
-/** Plain text may hold links, too, as footnotes write them. This leaves only what they say. */
+/** Replaces links in plain text with their text or title. Footnotes contain such links. */
 export function replaceLinksWithText(text: string, titleOf: TitleOf): string {
   let words = ''
   let position = 0
@@ -41,43 +41,43 @@ function withAliases(
 ): string {
   let text = ''
   let position = 0
-  // One line may hold them all.
+  // Cached, since one line may contain all links.
   let line = { end: -1, hasBars: false }
   for (const link of findNoteLinkMarkup(markdown)) {
     const alias = link.isEmbed ? undefined : aliasFor(link)
     if (alias === undefined) continue
     const { from, to, noteId, blockId } = link
-    if (from > line.end) line = lineAround(markdown, from, to)
+    if (from > line.end) line = lineContaining(markdown, from, to)
     const written = formatNoteLink(noteId, blockId, alias)
-    // In a table a bar would end the cell.
+    // In a table, `|` would end the cell.
     text += markdown.slice(position, from) + (line.hasBars ? written.replaceAll('|', '\\|') : written)
     position = to
   }
   return text + markdown.slice(position)
 }
 
-function lineAround(markdown: string, from: number, to: number): { end: number; hasBars: boolean } {
+function lineContaining(markdown: string, from: number, to: number): { end: number; hasBars: boolean } {
   const next = markdown.indexOf('\n', to)
   const end = next === -1 ? markdown.length : next
   const line = markdown.slice(markdown.lastIndexOf('\n', from) + 1, end)
   return { end, hasBars: line.replace(/\[\[note:[^\]]*\]\]/gi, '').includes('|') }
 }
 
-/** Rich text whose links say in Markdown what they say here. */
+/** Turns automatic titles into fixed text, so that Markdown contains them. */
 export function freezeLinkTitles<T extends RichTextNode>(node: T): T {
   const { marks, content } = node
   return {
     ...node,
-    ...(marks && { marks: marks.map((mark) => (isFollowing(mark) ? withRel(mark, 'alias') : mark)) }),
+    ...(marks && { marks: marks.map((mark) => (isAutoTitleMark(mark) ? withRel(mark, 'alias') : mark)) }),
     ...(content && { content: content.map(freezeLinkTitles) }),
   }
 }
 
-/** The way back: what says the same as a link that followed its title in `before` follows it again. */
+/** Reverses `freezeLinkTitles`: links whose text still equals an automatic title in `before` become automatic again. */
 export function restoreAutoTitles<T extends RichTextNode>(node: T, before: RichTextNode): T {
   const known = new Set<string>()
   eachLink(before, (parts, href) => {
-    if (parts.some(follows)) known.add(`${href} ${wordsOf(parts)}`)
+    if (parts.some(hasAutoTitle)) known.add(`${href} ${wordsOf(parts)}`)
   })
   if (known.size === 0) return node
   const copy = structuredClone(node)
@@ -91,16 +91,16 @@ export function restoreAutoTitles<T extends RichTextNode>(node: T, before: RichT
 
 export interface AutoTitleLink {
   href: string
-  /** As it was written: its title at that time. */
+  /** The title at the time of the last update. */
   words: string
   setWords(words: string): void
 }
 
-/** The links of a rich text that follow their titles, ready to be given those of now. */
+/** Lists the links of a document that display their target's title. `setWords` changes the document. */
 export function listAutoTitleLinks(document: RichTextNode): AutoTitleLink[] {
   const links: AutoTitleLink[] = []
   eachLink(document, (parts, href) => {
-    if (!parts.some(follows)) return
+    if (!parts.some(hasAutoTitle)) return
     const setWords = (words: string) => {
       for (const [index, part] of parts.entries()) part.text = index === 0 ? words : ''
     }
@@ -109,14 +109,14 @@ export function listAutoTitleLinks(document: RichTextNode): AutoTitleLink[] {
   return links
 }
 
-/** `words`: the title as it was written there, '' where there is none. */
+/** `words`: the stored title, '' if there is none. Returns '' for unknown titles. */
 export type TitleOfNote = (noteId: string, words?: string) => string
 
-/** Changes a rich text so that these links say `titleOf`, or keep their words where that says nothing. */
+/** Updates automatic titles in place. Links whose title `titleOf` doesn't know stay unchanged. */
 export function updateAutoTitles<T extends RichTextNode>(document: T, titleOf: TitleOfNote): T {
   for (const { href, words, setWords } of listAutoTitleLinks(document)) {
     const link = parseNoteLink(href)
-    // That of a block also says how the block begins.
+    // The title of a block link also contains the start of the block.
     const [title = ''] = link?.blockId ? words.split(' > ', 1) : [words]
     const now = link && titleOf(link.noteId, title === noteLinkLabel ? '' : title)
     if (now && now !== title) setWords(now + words.slice(title.length))
@@ -131,10 +131,10 @@ const hrefOf = ({ marks }: RichTextNode) => {
   return typeof href === 'string' && /^note:/i.test(href) ? href : undefined
 }
 
-const isFollowing = ({ type, attrs }: Mark) =>
+const isAutoTitleMark = ({ type, attrs }: Mark) =>
   type === 'link' && /^note:/i.test(String(attrs?.href)) && isAutoTitleRel(attrs?.rel)
 
-const follows = ({ marks = [] }: RichTextNode) => marks.some(isFollowing)
+const hasAutoTitle = ({ marks = [] }: RichTextNode) => marks.some(isAutoTitleMark)
 
 const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
   ...mark,
@@ -143,7 +143,7 @@ const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
 
 const wordsOf = (parts: readonly RichTextNode[]) => parts.map(({ text }) => text ?? '').join('')
 
-/** Half of a link may be bold. */
+/** Calls `take` for each note link. A link consists of several nodes if only a part of it is bold. */
 function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], href: string) => void): void {
   for (let at = 0; at < content.length; at += 1) {
     const child = content[at] as RichTextNode
@@ -153,8 +153,8 @@ function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], 
       continue
     }
     const parts = [child]
-    const isRest = (next: RichTextNode) => hrefOf(next) === href && follows(next) === follows(child)
-    for (let next = content[at + 1]; next && isRest(next); next = content[at + 1]) {
+    const belongsToLink = (next: RichTextNode) => hrefOf(next) === href && hasAutoTitle(next) === hasAutoTitle(child)
+    for (let next = content[at + 1]; next && belongsToLink(next); next = content[at + 1]) {
       parts.push(next)
       at += 1
     }

@@ -15,11 +15,11 @@ test('finds markers at line ends and on lines of their own, outside fenced code'
   expect(stripBlockMarkers(text)).toBe(`title\n\`\`\`\`\nx ^${id}\n\`\`\`\n^${id}\n\`\`\`\`\nglued`)
 })
 
-test('leaves ids of another shape', () => {
+test('ignores ids in another format', () => {
   for (const text of [`x ^blk_abcdef`, `x ^${id}7`, `x ^${id} y`]) expect(stripBlockMarkers(text)).toBe(text)
 })
 
-test('takes tokens out of a line and keeps every line', () => {
+test('removes marker tokens anywhere in a line, and keeps all lines', () => {
   const cases: [string, string][] = [
     [`a ^${id} b`, 'a b'],
     [`a ^${id}\t^${id}  b ^${id} `, 'a b'],

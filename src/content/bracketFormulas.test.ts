@@ -15,17 +15,17 @@ it.each([
   ['**Thus:** \\[\n  x = \\sqrt 2\n\\] holds', '**Thus:** $x = \\sqrt 2$ holds'],
   ['\\[see below\\]', '\\[see below\\]'],
   ['`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```', '`\\(x\\)` and \\\\(x\\\\)\n\n```\n\\(x\\)\n```'],
-])('%j has its formulas where notes look for them', (markdown, expected) => {
+])('converts the formula delimiters of %j', (markdown, expected) => {
   expect(normalizeFormulaDelimiters(markdown)).toBe(expected)
 })
 
-it('who draws no formulas shows all of their signs', () => {
+it('escapes formulas for parsers that do not support them', () => {
   const text = 'So $a*b*c$, \\(\\{x\\}\\) and `$a*b$` for $5 *now*'
   const [shown] = parseInertHtml(markdownToHtml(withFormulasAsText(text).replaceAll('$', '&#36;'))).children
   expect(shown?.textContent).toBe('So $a*b*c$, $\\{x\\}$ and &#36;a*b&#36; for $5 now')
 })
 
-it.each(['\\(', '\\[', '\\(a', '\n\\[\n', '\\\\'])('a long text of %j is read at once', (unit) => {
+it.each(['\\(', '\\[', '\\(a', '\n\\[\n', '\\\\'])('handles a long text of %j in linear time', (unit) => {
   const text = unit.repeat(200_000 / unit.length)
   const start = process.cpuUsage()
   expect(normalizeFormulaDelimiters(text)).toBe(text)

@@ -1,4 +1,4 @@
-/* A quote that begins with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout, in both formats. */
+/* In both formats, a quote that starts with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout. */
 
 const callouts = {
   tip: { title: 'Tip', icon: '\u{1F4A1}', words: 'tip hint success check done' },
@@ -21,7 +21,7 @@ export function isCalloutKind(value: unknown): value is CalloutKind {
   return typeof value === 'string' && Object.hasOwn(callouts, value)
 }
 
-/** Markdown also knows the words of other programs. */
+/** Also accepts the names that other programs use. */
 export function calloutKindOf(word: string): CalloutKind | undefined {
   return kinds.find((kind) => callouts[kind].words.split(' ').includes(word.toLowerCase()))
 }
@@ -33,13 +33,13 @@ interface CalloutHeader {
   title: string
   icon: string
   fold: '+' | '-' | ''
-  /** How much of the text is marker. All of it, where the title is the kind's own. */
+  /** Length of the marker in the text; the whole text if there is no custom title. */
   markerLength: number
-  /** Where a title of its own stands, or would begin. */
+  /** Start position of a custom title. */
   titleStart: number
 }
 
-/** The first paragraph of a quote in rich text. null: the quote is no callout. */
+/** Parses the first paragraph of a quote in rich text. Returns null for ordinary quotes. */
 export function parseCalloutHeader(text: string): CalloutHeader | null {
   const [, marker = '', kind = '', fold = '', written = ''] = calloutPattern.exec(text) ?? []
   if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
@@ -52,13 +52,13 @@ export function parseCalloutHeader(text: string): CalloutHeader | null {
   return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength, titleStart }
 }
 
-/** The marker and the title of a callout that was written as its icon and its title; null for any other text. */
+/** Restores the marker from the icon that a callout was displayed with. Returns null for other text. */
 export function restoreCalloutMarker(text: string): string | null {
   const kind = kinds.find((known) => text.startsWith(`${callouts[known].icon} `))
   return kind ? `[!${kind}] ${text.slice(callouts[kind].icon.length + 1)}` : null
 }
 
-/** Other programs write the kind's icon into its title. */
+/** Other programs add the icon to the title. */
 function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
   const { title, icon } = callouts[kind]
   const text = written.trim()

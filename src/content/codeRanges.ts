@@ -1,4 +1,4 @@
-/* Where Markdown text is code: fenced blocks and code spans. What stands there is never markup. */
+/* Finds code in Markdown: fenced blocks and code spans, which contain no markup. */
 
 export interface Fence {
   character: string
@@ -14,7 +14,7 @@ export interface CodeRange {
 
 const containerMarks = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
-/** The fence that a line opens: three or more backticks or tildes, indented by at most three blanks. */
+/** Returns the fence that a line opens: three or more backticks or tildes, indented by up to three blanks. */
 export function openingFence(line: string): Fence | null {
   const run = /^[ \t]{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
   return run ? { character: run.charAt(0), length: run.length } : null
@@ -26,8 +26,8 @@ export function closesFence(line: string, fence: Fence): boolean {
 }
 
 /**
- * Every fenced block (inside lists and quotes too) and every code span, in text order. It runs at each save, on texts of any
- * length: lines without the mark of a fence are passed over.
+ * Returns all fenced blocks, also in lists and quotes, and all code spans, in text order. Runs on each save, for texts
+ * of any length: skips lines without a fence.
  */
 export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
@@ -36,7 +36,7 @@ export function findCodeRanges(text: string): CodeRange[] {
   let fence: { opened: Fence; from: number; isQuoted: boolean } | null = null
   let proseStart = 0
   for (let lineStart = 0; lineStart < text.length; ) {
-    // A fence in a quote ends with the quote, on whatever line.
+    // A fence inside a quote ends with the quote.
     if (!fence?.isQuoted) {
       fenceMarks.lastIndex = lineStart
       const next = fenceMarks.exec(text)
@@ -73,7 +73,7 @@ export function findCodeRanges(text: string): CodeRange[] {
   return ranges
 }
 
-/** Of what was found in a text, in its order: all that touches no code. Both lists may be long. */
+/** Returns the entries of `found` that overlap no code. Both lists must be in text order. */
 export function outsideCode<T extends { from: number; to: number }>(
   found: readonly T[],
   code: readonly CodeRange[],
@@ -85,7 +85,7 @@ export function outsideCode<T extends { from: number; to: number }>(
   })
 }
 
-/** A run of backticks, closed by the next run of the same length within the paragraph. */
+/** A code span ends at the next backticks of the same number, within the paragraph. */
 function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number): void {
   const prose = text.slice(from, to)
   let start = prose.indexOf('`')
@@ -96,7 +96,7 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
     const end = blankLine.exec(prose)?.index ?? prose.length
     const lastOfLength = lastBackticks(prose, start, end)
     for (let at = start; at !== -1 && at < end; at = prose.indexOf('`', at)) {
-      // Outside a span a backslash takes the first backtick away; inside one it is ordinary text.
+      // Outside of code spans, a backslash escapes the first backtick.
       const opening = at + (backslashesBefore(prose, at) % 2)
       at = endOfBackticks(prose, at)
       const length = at - opening
@@ -112,7 +112,7 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
   }
 }
 
-/** Where the last run of each length stands: nobody looks further for the end of a span. */
+/** Position of the last backticks of each number. Without it, unclosed ones would take quadratic time. */
 function lastBackticks(text: string, from: number, to: number): Map<number, number> {
   const last = new Map<number, number>()
   for (let at = from; at !== -1 && at < to; ) {

@@ -11,7 +11,7 @@ test.each([
   ['[x][1] ![y](/p.png)\n\n[1]: /z', 'x y', [], ['/p.png', '/z']],
   ['10<sup>2</sup> &eacute;t&eacute;', '10² été', [], []],
   ['3. [x] done ^blk_123456', '- done', [], []],
-])('from %j to %j', (before, after, words, links) => {
+])('finds what is missing between %j and %j', (before, after, words, links) => {
   expect(findConversionLoss(markdown(before), markdown(after))).toEqual({ words, links })
 })
 
@@ -22,7 +22,7 @@ test.each([
   '@[video](https://a.b/watch?v=1 "clip")',
   '| $x|y$ | b |\n| - | - |\n| [c](<https://a.b/x(y>) | <!-- d --> |',
   '| a |\n| - |\n| $x\\|y$ |',
-])('nothing of %j is missed in rich text, nor on the way back', (content) => {
+])('finds no loss when %j is converted to rich text and back', (content) => {
   const note = markdown(content)
   const rich = buildConvertedNoteContent(content, '', 'tiptap-json')
   expect(findConversionLoss(note, rich)).toEqual({ words: [], links: [] })
@@ -30,7 +30,7 @@ test.each([
   expect(findConversionLoss(rich, back)).toEqual({ words: [], links: [] })
 })
 
-test('lettered steps are named where they become numbers', () => {
+test('reports lettered lists that become numbered', () => {
   const list = (type: string) => ({
     type: 'orderedList',
     attrs: { type },
@@ -50,7 +50,7 @@ test('lettered steps are named where they become numbers', () => {
   ])
 })
 
-test('indentation and line spacing are named where they end', () => {
+test('reports lost indents and line heights', () => {
   const block = (attrs: object) => ({ type: 'paragraph', attrs, content: [{ type: 'text', text: 'a' }] })
   const lossOf = (attrs: object) => {
     const content = JSON.stringify({ type: 'doc', content: [block(attrs)] })
@@ -64,7 +64,7 @@ test('indentation and line spacing are named where they end', () => {
   ).toEqual([['indent', 'lineHeight'], undefined])
 })
 
-test('a link of a kind that rich text refuses is named', () => {
+test('reports links that rich text does not allow', () => {
   const note = markdown('call [home](javascript:alert) or [Ann](https://a.b)')
   const rich = buildConvertedNoteContent(note.content, '', 'tiptap-json')
   expect(findConversionLoss(note, rich)).toEqual({ words: [], links: ['javascript:alert'] })

@@ -6,7 +6,7 @@ const root = '<math display="block"><mi>a</mi><mo>=</mo><msqrt><mi>b</mi></msqrt
 const drawing =
   '<mjx-container><mjx-math><mjx-mi><mjx-c class="mjx-c1D465"></mjx-c></mjx-mi></mjx-math></mjx-container>'
 
-/** What browsers put on the clipboard: a page, and its text beside. */
+/** HTML and plain text as browsers put them on the clipboard. */
 it.each([
   [`<p>So ${power} grows, ${power}.</p>`, 'So \ne\nx\n grows, \ne\nx\n.', 'So $e^{x}$ grows, $e^{x}$.'],
   [`<p>One</p><p>${power} and</p><p>two</p>`, 'One\n\ne\nx\n and\n\ntwo', 'One\n\n$e^{x}$ and\n\ntwo'],
@@ -26,6 +26,6 @@ it.each([
   ['<p>2<sup>2<sup>3</sup></sup> is 2<sup>8</sup></p>', '223 is 28', '2^(2³) is 2⁸'],
   ['<p><img alt="A tree"> 10<sup>2</sup></p>', 'A tree 102', 'A tree 10²'],
   [`<p>another page ${power}</p>`, 'What somebody else wrote', 'What somebody else wrote'],
-])('%s keeps its signs where only its text is taken', (html, text, expected) => {
+])('restores superscripts and formulas in the plain text of %s', (html, text, expected) => {
   expect(restoreMathInPlainText(text, html)).toBe(expected)
 })

@@ -2,28 +2,28 @@ import { type ForeignFormula, findFormulas } from './foreignFormulas'
 import { formatSuperscript, readPage } from './superscripts'
 
 /*
- * Beside the HTML of a page browsers copy its text, in which 10² is 102, and each sign of a formula has a line of its own. Who
- * takes that text alone gets here what the page says.
+ * When text is copied from a page, browsers also provide it as plain text. There, 10² has become 102, and formulas have
+ * one line per symbol. This module restores both from the HTML.
  */
 
-const hasSigns = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|\bdata-math-source|<img\b[^>]*\bmath/i
-/** More than enough to know a place by. */
-const contexts = [
+const mathMarkup = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|\bdata-math-source|<img\b[^>]*\bmath/i
+/** Numbers of characters before and after a formula by which its position is found. The shorter context is the fallback. */
+const contextLengths = [
   [30, 15],
   [8, 0],
 ] as const
 const maxMisses = 50
 
-/** Whether the text beside this HTML lacks something. */
-export const hasSuperscriptOrFormula = (html: string): boolean => hasSigns.test(html)
+/** Whether the plain text may be incomplete, so that `restoreMathInPlainText` is needed. */
+export const hasSuperscriptOrFormula = (html: string): boolean => mathMarkup.test(html)
 
-/** The text that was copied along with a page: with its powers, and its formulas as notes write them. */
+/** Returns the plain text with superscripts, and with formulas as LaTeX. */
 export function restoreMathInPlainText(plain: string, html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const formulas = new Map(findFormulas(body).map((formula) => [formula.element, formula]))
   const page = readPage(body, new Set(formulas.keys()))
   const [copied, shown] = [withoutBlanks(plain), withoutBlanks(page.text)]
-  const signs = [
+  const replacements = [
     ...page.raised.map((one) => ({ ...one, written: formatSuperscript(one, page.text), formula: undefined })),
     ...page.asked.map((one) => ({ ...one, written: '', formula: formulas.get(one.element) })),
   ].sort((one, other) => one.from - other.from)
@@ -31,10 +31,10 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   let position = 0
   let searched = 0
   let misses = 0
-  for (const { from: start, to: end, written, formula } of signs) {
+  for (const { from: start, to: end, written, formula } of replacements) {
     if (written === undefined || misses > maxMisses) continue
     const [from, to] = [shown.placeOf(start), shown.placeOf(end)]
-    const at = contexts.reduce((known, [before, after]) => {
+    const at = contextLengths.reduce((known, [before, after]) => {
       if (known !== -1) return known
       const first = Math.max(0, from - before)
       const place = copied.text.indexOf(shown.text.slice(first, to + after), Math.max(0, searched - before))
@@ -49,7 +49,7 @@ export function restoreMathInPlainText(plain: string, html: string): string {
     if (formula) {
       const next = copied.places[searched] ?? plain.length
       const first = Math.max(position, (copied.places[at - 1] ?? -1) + 1)
-      const around = {
+      const context = {
         before: page.text.charAt(start - 1),
         after: page.text.charAt(end),
         blanksBefore: plain.slice(first, to > from ? copied.places[at] : next),
@@ -57,7 +57,7 @@ export function restoreMathInPlainText(plain: string, html: string): string {
         next: plain.charAt(next),
       }
       pieces.push(plain.slice(position, first))
-      writeFormula(pieces, formula, around)
+      writeFormula(pieces, formula, context)
       position = next
     } else {
       pieces.push(plain.slice(position, copied.places[at]), written)
@@ -67,24 +67,24 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   return pieces.join('') + plain.slice(position)
 }
 
-interface Surroundings {
-  /** The signs beside it on the page: a line feed where its block begins or ends. */
+interface FormulaContext {
+  /** Adjacent characters on the page; a line break at the start and end of a block. */
   before: string
   after: string
-  /** What the browser has put around it in the text. */
+  /** White space that the browser inserted around the formula. */
   blanksBefore: string
   blanksAfter: string
   next: string
 }
 
-function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, around: Surroundings): void {
-  const { before, after, blanksBefore, blanksAfter, next } = around
+function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, context: FormulaContext): void {
+  const { before, after, blanksBefore, blanksAfter, next } = context
   if (isBlock) {
     while (pieces.length > 0 && !pieces.at(-1)?.trim()) pieces.pop()
     pieces.push(pieces.length > 0 ? '\n\n' : '', `$$\n${latex}\n$$`, next && '\n\n')
     return
   }
-  // Beside letters and digits a dollar sign is only a dollar sign.
+  // A dollar sign next to a letter or digit doesn't start a formula.
   const isTouched = /[\\$\w]$/.test(pieces.at(-1) ?? '')
   const lead = !before || before === '\n' ? blanksBefore : before === ' ' || isTouched ? ' ' : ''
   const trail =
@@ -92,7 +92,7 @@ function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, arou
   pieces.push(lead, `$${latex.replace(/\s*\n\s*/g, ' ')}$`, trail)
 }
 
-/** The words of a text, and where each of their signs stands. */
+/** The text without white space, and the original position of each character. */
 function withoutBlanks(source: string) {
   const places: number[] = []
   let text = ''
@@ -100,7 +100,7 @@ function withoutBlanks(source: string) {
     text += word
     for (let at = 0; at < word.length; at += 1) places.push(index + at)
   }
-  /** How many signs stand before a place of the source. */
+  /** Returns the number of non-blank characters before a position of `source`. */
   function placeOf(place: number): number {
     let [low, high] = [0, places.length]
     while (low < high) {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { installFormulaCopyHandler } from './copyFormula'
 
-it('a formula that is copied by itself is its source, and words beside it stay with the browser', () => {
+it('copies a single formula as LaTeX, but does not change the copy of a longer selection', () => {
   installFormulaCopyHandler()
   document.body.innerHTML =
     '<p>So <span class="math-view-inline" data-latex="\\frac{500}{3}"><i>3</i><i>500</i></span> is</p>'

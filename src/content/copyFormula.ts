@@ -2,15 +2,15 @@ import { escapeHtmlAttribute, escapeHtmlText } from './escapeHtml'
 import { ownFormulaSelector, ownSource } from './foreignFormulas'
 
 /**
- * Of a formula that is copied by itself browsers take the signs alone, and a fraction becomes one number. It is copied as
- * notes write it. Beside other words it takes its source along.
+ * Copies a selected formula as LaTeX. Browsers would copy only its symbols, so that a fraction becomes one number. Does
+ * nothing if other text is selected, too.
  */
 export function installFormulaCopyHandler(): void {
   document.addEventListener('copy', (event) => {
     const selection = getSelection()
     if (event.target instanceof Element && event.target.closest('input, textarea')) return
     if (event.defaultPrevented || !event.clipboardData || !selection?.rangeCount) return
-    const formula = onlyFormula(selection.getRangeAt(0))
+    const formula = selectedFormula(selection.getRangeAt(0))
     const latex = formula && ownSource(formula)
     if (!latex) return
     const isBlock = formula.matches('.math-view-block, .shared-math-block')
@@ -23,11 +23,11 @@ export function installFormulaCopyHandler(): void {
   })
 }
 
-/** The formula in which all lies that is selected. */
-function onlyFormula(range: Range): HTMLElement | null {
+/** Returns the formula if the selection contains nothing else. */
+function selectedFormula(range: Range): HTMLElement | null {
   const { commonAncestorContainer: place } = range
-  const around = (place instanceof Element ? place : place.parentElement)?.closest<HTMLElement>(ownFormulaSelector)
-  if (around || range.collapsed) return range.collapsed ? null : (around ?? null)
+  const enclosing = (place instanceof Element ? place : place.parentElement)?.closest<HTMLElement>(ownFormulaSelector)
+  if (enclosing || range.collapsed) return range.collapsed ? null : (enclosing ?? null)
   const part = range.cloneContents()
   const [formula, other] = part.querySelectorAll<HTMLElement>(ownFormulaSelector)
   formula?.remove()

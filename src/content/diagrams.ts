@@ -20,42 +20,42 @@ export function isMermaidLanguage(language: string | null | undefined): boolean 
 
 type Renderer = typeof import('mermaid')['default']
 
-/** The next diagram is drawn in the page's theme of that moment. */
+/** Call after the page's theme has changed: applies to the next diagram. */
 export function resetMermaidInit(): void {
   isInitialized = false
 }
 
-/** Sources whose diagrams wait for the line: each kind has code of its own. */
+/** Sources of diagrams whose code couldn't be loaded yet. Each diagram type has a module of its own. */
 export const pendingDiagrams = createObservableValue<ReadonlySet<string>>(new Set())
 
-/** For the page, in its theme. Without a line, the code may not be there yet: then the diagram comes once the line is back. */
+/** Renders a diagram in the page's theme. If its code can't be loaded, the promise stays pending until it can. */
 export async function renderMermaidSvg(source: string): Promise<MermaidRenderResult> {
-  const drawn = await retryDynamicImport(
+  const result = await retryDynamicImport(
     () => render(source),
     () => pendingDiagrams.set(new Set([...pendingDiagrams.get(), source])),
   )
   if (pendingDiagrams.get().has(source)) {
     pendingDiagrams.set(new Set([...pendingDiagrams.get()].filter((other) => other !== source)))
   }
-  return drawn
+  return result
 }
 
-/** Without `theme` in that of the page. Fails only where the code can't be had. */
+/** Uses the page's theme by default. Only rejects if the code can't be loaded. */
 async function render(source: string, theme?: DiagramTheme): Promise<MermaidRenderResult> {
   const text = source.trim()
   if (!text) return { svg: '', error: '' }
   try {
     const renderer = await loadMermaid()
     rendered += 1
-    const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
+    const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? withTheme(text, theme) : text)
     return { svg, error: '' }
   } catch (error) {
     if (isDynamicImportError(error)) throw error
-    return { svg: '', error: drawingFault(error) || 'Mermaid' }
+    return { svg: '', error: messageOfError(error) || 'Mermaid' }
   }
 }
 
-/** Comes with the first diagram. A failed load is tried again by the next one. */
+/** Loads the library on first use. A failed load is repeated on the next call. */
 async function loadMermaid(): Promise<Renderer> {
   loading ??= import('mermaid').then(
     (module) => module.default,
@@ -80,21 +80,21 @@ async function loadMermaid(): Promise<Renderer> {
 
 const isDarkMode = () => typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
 
-/** The settings on top of a diagram come first, and the theme that its writer chose stays. */
-function inTheme(source: string, theme: DiagramTheme): string {
+/** Adds a theme, unless the diagram defines one. Front matter has to stay at the top. */
+function withTheme(source: string, theme: DiagramTheme): string {
   if (/%%\{[^%]*\btheme\b|^---\s[\s\S]*?\btheme\s*:/.test(source)) return source
   const [settings] = /^(?:---[ \t]*\r?\n[\s\S]*?\n---[ \t]*\r?\n)?/.exec(source) ?? ['']
   const chosen = JSON.stringify({ theme: theme === 'dark' ? 'dark' : 'default' })
   return `${settings}%%{init: ${chosen}}%%\n${source.slice(settings.length)}`
 }
 
-function drawingFault(error: unknown): string {
+function messageOfError(error: unknown): string {
   if (error instanceof Error) return error.message
   const { str } = (error ?? {}) as { str?: unknown }
   return typeof str === 'string' ? str : String(error ?? '')
 }
 
-/** A drawn diagram as a picture that stands alone, with the size that it has on the page. null: it can't be drawn. */
+/** Renders a diagram as a standalone SVG image in its original size. Returns null if that fails. */
 export async function drawDiagram(
   source: string,
   theme: DiagramTheme = 'light',
@@ -108,39 +108,39 @@ export async function drawDiagram(
   if (!drawing || !(width > 0 && height > 0)) return null
   drawing.setAttribute('width', String(width))
   drawing.setAttribute('height', String(height))
-  writeOutLook(drawing)
+  inlineComputedStyles(drawing)
   const svg = new XMLSerializer().serializeToString(drawing)
   return { svg, address: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, width, height }
 }
 
 /**
- * Browsers work the colours out from variables, and from one another. Other programs don't: they would draw all of it
- * black, or nothing at all.
+ * Replaces CSS variables with computed values. Other programs don't support variables, and would draw everything black
+ * or not at all.
  */
-function writeOutLook(drawing: SVGSVGElement): void {
-  const place = document.createElement('div')
-  place.inert = true
-  place.style.cssText = 'all:initial;position:fixed;left:-100000px;visibility:hidden'
+function inlineComputedStyles(drawing: SVGSVGElement): void {
+  const container = document.createElement('div')
+  container.inert = true
+  container.style.cssText = 'all:initial;position:fixed;left:-100000px;visibility:hidden'
   const shown = document.importNode(drawing, true)
-  place.attachShadow({ mode: 'open' }).append(shown)
-  document.body.append(place)
+  container.attachShadow({ mode: 'open' }).append(shown)
+  document.body.append(container)
   try {
     const originals = [drawing, ...drawing.querySelectorAll<SVGElement>('*')]
     for (const [at, element] of [shown, ...shown.querySelectorAll('*')].entries()) {
-      const look = getComputedStyle(element)
+      const style = getComputedStyle(element)
       const original = originals[at]
       for (const { name, value } of element.attributes) {
         if (name !== 'style' && value.includes('var('))
-          original?.setAttribute(name, plainColors(look.getPropertyValue(name)))
+          original?.setAttribute(name, plainColors(style.getPropertyValue(name)))
       }
     }
   } finally {
-    place.remove()
+    container.remove()
   }
   for (const name of [...drawing.style]) if (name.startsWith('--')) drawing.style.removeProperty(name)
 }
 
-/** "color(srgb 1 0.5 0)" is what browsers make of colours that come from others. */
+/** Converts `color(srgb 1 0.5 0)`, which browsers return for derived colors. */
 function plainColors(value: string): string {
   if (value === 'rgba(0, 0, 0, 0)') return 'none'
   return value.replace(/color\(srgb ([^)/]+)(?:\/ ([^)]+))?\)/g, (_, parts: string, opacity?: string) => {

@@ -1,20 +1,21 @@
 /*
- * The words of links between the notes of an archive. Within such a link they are Markdown, in a note's own they are plain.
+ * Converts the text of links between the notes of an archive. It is Markdown in ordinary links, but plain text in note
+ * links.
  */
 
-/** What would end the words, or be more than words. Between letters an underscore is one of them. */
-const mark = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)/u
-const marks = new RegExp(mark, 'gu')
+/** Characters that would end the link text or format it. Underscores within words don't. */
+const formattingCharacter = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)/u
+const formattingCharacters = new RegExp(formattingCharacter, 'gu')
 const escaped = /\\([!-/:-@[-`{-~])/g
 
-const onOneLine = (words: string) => words.replace(/\s+/g, ' ').trim()
+const toSingleLine = (words: string) => words.replace(/\s+/g, ' ').trim()
 
-export const escapeWords = (words: string) => onOneLine(words).replace(marks, '\\$&')
+export const escapeWords = (words: string) => toSingleLine(words).replace(formattingCharacters, '\\$&')
 
-/** The words of a link that follows its note's title. */
-export const titleToRead = (title: string | undefined) => onOneLine(title ?? '') || '—'
+/** Text of a link that displays its note's title. */
+export const titleToRead = (title: string | undefined) => toSingleLine(title ?? '') || '—'
 
-/** null: some of them are bold, or a picture. */
+/** Returns null if the text contains formatting or images. */
 export function plainWords(label: string): string | null {
-  return mark.test(label.replace(escaped, '')) ? null : onOneLine(label.replace(escaped, '$1'))
+  return formattingCharacter.test(label.replace(escaped, '')) ? null : toSingleLine(label.replace(escaped, '$1'))
 }

@@ -1,13 +1,13 @@
 import type { RichTextNode } from './formats'
 
-/** Numbers of footnotes by identifier, from 1. */
+/** Displayed numbers by identifier, starting at 1. */
 export type FootnoteOrder = ReadonlyMap<string, number>
 
 export function identifierOf({ attrs }: RichTextNode): string {
   return typeof attrs?.identifier === 'string' || typeof attrs?.identifier === 'number' ? String(attrs.identifier) : ''
 }
 
-/** References in the order of their first use, then definitions that nothing refers to. */
+/** Numbers footnotes by their first reference. Definitions without a reference follow. */
 export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {
   const identifiers = new Set<string>()
   function collect(node: RichTextNode, type: string): void {

@@ -2,14 +2,14 @@ import { mathJaxToMathMl } from './mathJaxToMathMl'
 import { latexOf } from './mathMl'
 
 /*
- * Pages write a formula several times over, for eyes and for ears, and perhaps its source beside. Browsers copy only what they
- * show, so any one of these may be all that there is.
+ * Finds formulas in HTML of web pages. Pages often contain them several times: visible, for screen readers, and as a
+ * source. Browsers only copy what is visible, so any of these may be the only one.
  */
 
-/** The pages of our own that show notes, which name the source on the formula itself. */
+/** Formulas on this program's own pages, which contain their source as an attribute. */
 export const ownFormulaSelector = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'
-/** From the outermost, which holds all ways in which a formula is drawn. */
-const drawn = [
+/** From the outermost element to the innermost. */
+const renderedSelectors = [
   ownFormulaSelector,
   '.mwe-math-element',
   '.katex-display',
@@ -21,45 +21,47 @@ const drawn = [
 ]
 const displayed =
   '.math-view-block, [data-math-display="1"], .mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
-const shapes = '[data-mml-node="math"]'
-const pictures = 'img[alt]:is(.latex, .tex, [class*="math"])'
+const svgSelector = '[data-mml-node="math"]'
+const imageSelector = 'img[alt]:is(.latex, .tex, [class*="math"])'
 const tex = /\\[a-z]|[_^=]|^\S$/i
 
 export interface ForeignFormula {
-  /** All of it. */
+  /** The outermost element of the formula. */
   element: Element
   latex: string
   isBlock: boolean
 }
 
-/** In the order of the page. */
+/** In document order. */
 export function findFormulas(body: HTMLElement): ForeignFormula[] {
   const known = new Set<Element>()
-  return [...body.querySelectorAll(`${drawn.join()}, ${shapes}, ${pictures}`)].flatMap((part) => {
-    const element = [...drawn, 'svg'].map((kind) => part.closest(kind)).find(Boolean) ?? part
+  return [...body.querySelectorAll(`${renderedSelectors.join()}, ${svgSelector}, ${imageSelector}`)].flatMap((part) => {
+    const element = [...renderedSelectors, 'svg'].map((kind) => part.closest(kind)).find(Boolean) ?? part
     if (known.has(element)) return []
     known.add(element)
-    // Within a formula a dollar sign would end it.
+    // A dollar sign inside the formula would end it.
     const latex = sourceOf(element).replace(/\\\$/g, '\\text{\\textdollar}')
     if (!latex) return []
-    const raised = element.closest('sup, sub')
-    if (raised && raised.textContent?.trim() === element.textContent?.trim()) {
-      return [{ element: raised, latex: `{}${raised.matches('sup') ? '^' : '_'}{${latex}}`, isBlock: false }]
+    const script = element.closest('sup, sub')
+    if (script && script.textContent?.trim() === element.textContent?.trim()) {
+      return [{ element: script, latex: `{}${script.matches('sup') ? '^' : '_'}{${latex}}`, isBlock: false }]
     }
     return [{ element, latex, isBlock: element.matches(displayed) || element.querySelector(displayed) !== null }]
   })
 }
 
 function sourceOf(element: Element): string {
-  const ours = element.matches(ownFormulaSelector) && ownSource(element as HTMLElement)
-  if (ours) return ours
-  const written = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
-  if (written) return withoutStyle(written)
+  const ownLatex = element.matches(ownFormulaSelector) && ownSource(element as HTMLElement)
+  if (ownLatex) return ownLatex
+  const annotation = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
+  if (annotation) return withoutStyle(annotation)
   const math = element.matches('math') ? element : element.querySelector('math')
-  const named = (math ?? element.closest(pictures) ?? element.querySelector(pictures))?.getAttribute(
-    math ? 'alttext' : 'alt',
-  )
-  if (named && tex.test(named)) return withoutStyle(named.trim())
+  const alternativeText = (
+    math ??
+    element.closest(imageSelector) ??
+    element.querySelector(imageSelector)
+  )?.getAttribute(math ? 'alttext' : 'alt')
+  if (alternativeText && tex.test(alternativeText)) return withoutStyle(alternativeText.trim())
   const formula = math ?? mathJaxToMathMl(element)
   return formula ? latexOf(formula).trim() : ''
 }
@@ -74,7 +76,7 @@ export function ownSource({ dataset }: HTMLElement): string {
   }
 }
 
-/** A place in a line decides for itself how large its formulas are. */
+/** Removes `\displaystyle` and `\textstyle`: the position in the note determines the size. */
 function withoutStyle(latex: string): string {
   const inner = /^\{\\(?:display|text)style\s*([^{}]*(?:\{[^{}]*(?:\{[^{}]*\}[^{}]*)*\}[^{}]*)*)\}$/.exec(latex)?.[1]
   return inner?.trim() || latex

@@ -4,7 +4,7 @@ import { seenIn } from './randomTexts'
 import { parseInertHtml } from './richTextHtml'
 import { runConversion } from './runConversion'
 
-/** What pages say in their own way, and how a note says it, whichever format it has. */
+/** HTML of web pages, and the expected content of a note in either format. */
 it.each([
   ['10<sup>8</sup> <audio src="https://a.org/our%20song.mp3"></audio><!-- c -->', ['10⁸ {link}♪ our song.mp3']],
   ['<video><source src="https://a.org/b.mp4"></video>', ['video https://a.org/b.mp4']],
@@ -30,7 +30,7 @@ it.each([
     ['a ƒ(r^{2}) ƒ(\\pi)'],
   ],
   ['<p>So <math display="block"><mi>x</mi></math></p><p>b</p>', ['So', 'mathBlock x', 'b']],
-])('%s loses nothing', (html, expected) => {
+])('converts %s without loss', (html, expected) => {
   const rich = runConversion({ text: html, from: 'html', to: 'tiptap-json' }).content
   const markdown = runConversion({ text: html, from: 'html', to: 'markdown' }).content
   const back = runConversion({ text: markdown, from: 'markdown', to: 'tiptap-json' }).content
@@ -80,7 +80,7 @@ it.each([
     'PM<sub>2.5</sub>, CO<sub>2e</sub>, SO<sub>4</sub><sup>2−</sup>, Smith<sup>1,2</sup>',
     'PM2.5, CO2e, SO₄²⁻, Smith¹,²',
   ],
-])('%s keeps its numbers apart', (html, expected) => {
+])('keeps superscripts of %s readable', (html, expected) => {
   const body = adaptForeignHtml(parseInertHtml(html))
   expect(adaptForeignHtml(body).textContent).toBe(expected)
 })

@@ -16,7 +16,7 @@ test.each([
   ['<https://a.b>', 'md'],
   ['<p unfinished', 'md'],
   ['# <b>x</b>', 'md'],
-])('%j is %s', (content, format) => expect(detectFormat(content)).toBe(format))
+])('detects %j as %s', (content, format) => expect(detectFormat(content)).toBe(format))
 
 test.each([
   [' MD ', 'markdown'],
@@ -24,4 +24,4 @@ test.each([
   [null, 'tiptap-json'],
   ['  ', 'tiptap-json'],
   [' Other ', 'other'],
-])('the format name %j means %s', (name, format) => expect(normalizeContentFormat(name)).toBe(format))
+])('normalizes the format name %j to %s', (name, format) => expect(normalizeContentFormat(name)).toBe(format))

@@ -1,30 +1,29 @@
 const frontMatter = /^---([ \t]*\r?\n(?:[^\n]*\n)+?)---(?=[ \t]*(?:\r?\n|$))/
 const comment = /^[ \t]*#/
 const plainKey = /^[\w-]+[ \t]*:/
-/**
- * Keys in any language, of several words or in quotation marks, with the colon of any language. Words like these may begin a
- * text, too.
- */
+/** Keys in any language, with several words or in quotation marks. Ordinary text may match, too. */
 const anyKey = /^(?:[^\s#:>*+`|[{-][^:]{0,60}:(?:[ \t]|$)|[\p{L}\p{N}_][\p{L}\p{N}_ ()/-]{0,20}：)/u
 const otherLine = /^(?:[ \t]+\S|[ \t]*#|-[ \t]|[\]}])/
-/** What notes leave with. */
+/** Keys that exports of notes contain. */
 const ownKey = /^(?:title|(?:source)?contentFormat|created|updated)[ \t]*:/i
 
-/** What other programs write above a text shows as code: Markdown alone takes it for a heading. The length stays. */
+/** Turns front matter into a code block of the same length. Markdown would read it as a heading. */
 export const frontMatterAsCode = (markdown: string) =>
-  markdown.replace(frontMatter, (whole, settings: string) => (isHead(settings) ? `\`\`\`${settings}\`\`\`` : whole))
+  markdown.replace(frontMatter, (match, content: string) =>
+    isFrontMatterContent(content) ? `\`\`\`${content}\`\`\`` : match,
+  )
 
-/** Names that code in rich text, so that it comes back as what it was. Other readers take it for a language they don't know. */
+/** Language of that code block in rich text, so that it can be converted back. Unknown to other programs. */
 export const frontMatterLanguage = 'frontmatter'
 
-/** undefined: nobody would read these lines as settings. */
+/** Returns undefined if the code isn't valid front matter. */
 export function codeToFrontMatter(code: string): string | undefined {
   const written = `---\n${code}\n---`
   return frontMatterAsCode(written) === written ? undefined : written
 }
 
-function isHead(settings: string): boolean {
-  const lines = settings.split(/\r?\n/).slice(1, -1)
+function isFrontMatterContent(content: string): boolean {
+  const lines = content.split(/\r?\n/).slice(1, -1)
   const first = lines.find((line) => !comment.test(line)) ?? ''
   if (plainKey.test(lines[0] ?? '')) return true
   return anyKey.test(first) && lines.every((line) => anyKey.test(line) || otherLine.test(line))
@@ -35,11 +34,8 @@ export const isFrontMatterKeyLine = (line: string): boolean => plainKey.test(lin
 export const isFrontMatterLine = (line: string): boolean =>
   !line.trim() || isFrontMatterKeyLine(line) || otherLine.test(line)
 
-/**
- * A text without the settings that it left with. Those that other programs have added since, such as tags, are its reader's, and
- * stay above it.
- */
-export function stripOwnFrontMatterKeys(settings: string, body: string): string {
-  const others = settings.split(/\r?\n/).filter((line) => line.trim() && !ownKey.test(line))
+/** Removes the keys that exports add. Others, such as tags added by another program, stay above the text. */
+export function stripOwnFrontMatterKeys(content: string, body: string): string {
+  const others = content.split(/\r?\n/).filter((line) => line.trim() && !ownKey.test(line))
   return others.length > 0 ? `---\n${others.join('\n')}\n---\n${body}` : body
 }

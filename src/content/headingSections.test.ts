@@ -6,14 +6,14 @@ it.each([
   ['two chapters', '# A\ntext\n# B', 1],
   ['one heading of each', '# A\n## B', null],
   ['headings in code', '# A\n````\n```\n# B\n````\n', null],
-  ['a fence that never ends', '# A\n~~~\n# B', null],
-  ['no blank behind the marks, or four before them', '# A\n#B\n    # C', null],
-  ['up to three blanks before the marks', '   # A\n # B', 1],
-])('finds the level to cut at: %s', (_, text, level) => {
+  ['an unclosed fence', '# A\n~~~\n# B', null],
+  ['no blank after the number signs, or four before them', '# A\n#B\n    # C', null],
+  ['up to three blanks before the number signs', '   # A\n # B', 1],
+])('detects the level at which a note can be split: %s', (_, text, level) => {
   expect(detectSectionLevel(text, 'markdown')).toBe(level)
 })
 
-it('cuts Markdown at the headings of one level, and keeps the others inside', () => {
+it('splits Markdown at headings of one level, and keeps others in the content', () => {
   const text = 'Intro\n\n# Top\n## One ^blk_aaaaaa\n\n\n  first\n# Between\n### deep\n\n## ![](x.png)\r\n## Last'
   const { preamble, sections } = scanMarkdownSections(text, 2)
   expect(preamble).toBe('Intro\n\n# Top')
@@ -31,11 +31,11 @@ it.each([
   ['**Bold** and [a link](https://x.y) ##', 'Bold and a link'],
   ['`snake_case` and _stress_  ^blk_123456', 'snake_case and stress'],
   ['![](a.png)', ''],
-])('reads the title of "%s"', (heading, title) => {
+])('removes formatting from the title "%s"', (heading, title) => {
   expect(cleanSectionHeadingTitle(heading)).toBe(title)
 })
 
-it('cuts rich text at its top-level headings only', () => {
+it('splits rich text only at top-level headings', () => {
   const heading = (text: string, level = 1) => ({
     type: 'heading',
     attrs: { level },

@@ -5,16 +5,16 @@ import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { label, target } from './markdownToPlainText'
 
-/* Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
+/* Splits notes at their headings. Shared by the dialog and the server, so that both find the same sections. */
 
 export type SectionLevel = 1 | 2
 
 export interface NoteSection {
   index: number
   title: string
-  /** Without the heading: Markdown, or the JSON of a rich-text document. */
+  /** Text without the heading: Markdown or rich-text JSON. */
   content: string
-  /** Markdown: where the heading's line begins. Rich text: the heading's place among the top-level nodes. */
+  /** Markdown: offset of the heading's line. Rich text: index of the heading among the top-level nodes. */
   sourceStart: number
   /** Exclusive. */
   sourceEnd: number
@@ -29,26 +29,26 @@ export interface NoteSectionScan {
 }
 
 const maxTitleLength = 200
-/** Begins before all blanks: from each of them anew, a long row would take minutes. */
+/** Starts before the white space: a search from each blank would take quadratic time. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
 const closingMarks = /(?<!\s)\s+#+\s*$/
 const pictures = new RegExp(`!${label}${target}`, 'g')
 const links = new RegExp(label + target, 'g')
 
-/** `untitled` names a section whose heading has no words. */
+/** `untitled` returns the title of sections whose heading is empty. */
 export function scanSections(
   content: string,
   format: ContentFormat | undefined,
   level: SectionLevel,
-  untitled = numbered,
+  untitled = defaultTitle,
 ): NoteSectionScan {
   const scan = format === 'markdown' ? scanMarkdownSections : scanRichTextSections
   return scan(content, level, untitled)
 }
 
-const numbered = (number: number) => `第 ${number} 节`
+const defaultTitle = (number: number) => `第 ${number} 节`
 
-export function scanMarkdownSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
+export function scanMarkdownSections(text: string, level: SectionLevel, untitled = defaultTitle): NoteSectionScan {
   const headings = listMarkdownHeadings(text).filter((heading) => heading.level === level)
   const sections = headings.map(({ text: heading, from, bodyFrom }, index) => {
     const sourceEnd = headings[index + 1]?.from ?? text.length
@@ -73,20 +73,20 @@ export function scanMarkdownSections(text: string, level: SectionLevel, untitled
   }
 }
 
-/** Headings inside quotes, lists and tables bound no section. */
-function scanRichTextSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
+/** Headings inside quotes, lists and tables don't start a section. */
+function scanRichTextSections(text: string, level: SectionLevel, untitled = defaultTitle): NoteSectionScan {
   const nodes = parseRichTextTopLevel(text)
   const starts = (nodes ?? []).flatMap((node, index) => (isHeadingOfLevel(node, level) ? [index] : []))
   const sections = starts.map((start, index) => {
     const sourceEnd = starts[index + 1] ?? nodes?.length ?? 0
-    const whole = nodes?.slice(start, sourceEnd) ?? []
+    const sectionNodes = nodes?.slice(start, sourceEnd) ?? []
     return {
       index,
-      title: richTextSectionTitle(whole[0]) || untitled(index + 1),
-      content: documentText(whole.slice(1)),
+      title: richTextSectionTitle(sectionNodes[0]) || untitled(index + 1),
+      content: documentText(sectionNodes.slice(1)),
       sourceStart: start,
       sourceEnd,
-      sourceCharacters: JSON.stringify(whole).length,
+      sourceCharacters: JSON.stringify(sectionNodes).length,
     }
   })
   return {
@@ -97,7 +97,7 @@ function scanRichTextSections(text: string, level: SectionLevel, untitled = numb
   }
 }
 
-/** The level at which a note can be cut: the first of which there are two headings. */
+/** Returns the first level with at least two headings, or null if the note can't be split. */
 export function detectSectionLevel(content: string, format: ContentFormat | undefined): SectionLevel | null {
   const levels =
     format === 'markdown'
@@ -112,7 +112,7 @@ export function detectSectionLevel(content: string, format: ContentFormat | unde
   return null
 }
 
-/** What links and outlines need of a note's headings. */
+/** Lists headings for links and outlines. */
 export function listHeadings(content: string, format: ContentFormat | undefined): NoteHeading[] {
   if (format === 'markdown') {
     return listMarkdownHeadings(content).map(({ level, text }, index) => {
@@ -139,7 +139,7 @@ interface SectionHeading {
   bodyFrom: number
 }
 
-/** Every heading outside code. */
+/** Lists all headings outside of code. */
 function listMarkdownHeadings(text: string): SectionHeading[] {
   const lines = [...text.matchAll(/(?<=^|\n) {0,3}(#{1,6})[ \t]+([^\s][^\n]*)(?:\n|$)/g)]
   if (lines.length === 0) return []
@@ -148,12 +148,17 @@ function listMarkdownHeadings(text: string): SectionHeading[] {
   return lines.flatMap((line) => {
     while ((code[at]?.to ?? Number.POSITIVE_INFINITY) <= line.index) at += 1
     if ((code[at]?.from ?? Number.POSITIVE_INFINITY) <= line.index) return []
-    const [whole, marks = '', heading = ''] = line
-    return { level: marks.length, text: heading.trimEnd(), from: line.index, bodyFrom: line.index + whole.length }
+    const [match, marks = '', heading = ''] = line
+    return {
+      level: marks.length,
+      text: heading.trimEnd(),
+      from: line.index,
+      bodyFrom: line.index + match.length,
+    }
   })
 }
 
-/** The words of a Markdown heading. An underscore within a word belongs to it. */
+/** Plain text of a Markdown heading. Keeps underscores within words. */
 export function cleanSectionHeadingTitle(heading: string): string {
   const words = heading
     .replace(blockMarker, '')
@@ -161,21 +166,21 @@ export function cleanSectionHeadingTitle(heading: string): string {
     .replace(pictures, '$1')
     .replace(links, '$1')
     .replace(/[`*~]|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '')
-  return onOneLine(words)
+  return toTitle(words)
 }
 
 function richTextSectionTitle(heading: RichTextNode | undefined): string {
-  return onOneLine((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
+  return toTitle((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
 }
 
-const onOneLine = (words: string) => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
+const toTitle = (words: string) => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
 
 function collectRichTextText({ type, text, content }: RichTextNode): string {
   if (type === 'hardBreak') return '\n'
   return text ?? (Array.isArray(content) ? content.map(collectRichTextText).join('') : '')
 }
 
-/** null: no rich-text document. */
+/** Returns null if the text isn't a rich-text document. */
 export function parseRichTextTopLevel(text: string): RichTextNode[] | null {
   try {
     const document: unknown = JSON.parse(text)

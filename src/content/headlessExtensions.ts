@@ -17,16 +17,16 @@ import { taskItem } from './schema/taskItem'
 import { highlight, textStyleExtras } from './schema/textStyle'
 import { video } from './schema/video'
 
-/** The schema of every conversion outside a visible editor, built once. Pictures are blocks here. */
+/** Schema for conversions without a visible editor. Images are blocks. */
 export const getTiptapExtensions = once(() => buildExtensions(image))
 export const getHeadlessSchema = once(() => getSchema(getTiptapExtensions()))
-/** The same with pictures inside paragraphs, where the visible editor has them. */
+/** With inline images, as in the visible editor. */
 export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.configure({ inline: true }))))
-/** The same with the look of each block, for documents that come from paper. */
+/** With inline images, indents and line heights, for imported office documents. */
 export const getLayoutSchema = once(() =>
   getSchema([...buildExtensions(image.configure({ inline: true })), blockLayout]),
 )
-/** The same with blocks for pictures again, for pages that only show a note. */
+/** With block images, indents and line heights, for pages that display notes. */
 export const getReadingSchema = once(() => getSchema([...buildExtensions(image), blockLayout]))
 
 function once<T>(make: () => T): () => T {

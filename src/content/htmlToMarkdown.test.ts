@@ -61,15 +61,15 @@ test.each([
   ],
   ['<p>Now!</p><p>Go!<a href="/a">b</a></p><p>Oh!<br><a href="/a">c</a></p>', 'Now!\n\nGo\\![b](/a)\n\nOh!  \n[c](/a)'],
   ['<div>a<p>b</p><section>c <del>d</del></section></div><p> </p><style>e</style>', 'a\n\nb\n\nc ~~d~~'],
-])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
+])('converts %s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
-test('who said what is text in a file, too, and no address of links', () => {
+test('escapes brackets in files that would start a link definition or footnote', () => {
   const html = '<p>[Anna] and [Ben] met</p><p>[Anna]: Hello</p><ul><li>[张三]: 你好</li></ul><p>C:\\[^1]</p>'
   const written = '[Anna] and [Ben] met\n\n\\[Anna]: Hello\n\n- \\[张三]: 你好\n\nC:\\\\\\[^1]'
   expect(htmlToMarkdown(html, { isForFiles: true })).toBe(written)
 })
 
-test('several blanks in a row come back from Markdown', () => {
+test('preserves consecutive blanks in Markdown', () => {
   const content = [{ type: 'text', text: '姓名：    张三' }]
   const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content }] })
   const [line] = markdownToTiptapJSON(markdown).content ?? []

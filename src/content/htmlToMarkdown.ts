@@ -18,49 +18,49 @@ const columnRules: Record<string, string> = { left: ':---', center: ':---:', rig
 
 interface MarkdownForm {
   isForFiles?: boolean
-  /** For files: the blocks that links lead to, which keep their ids. */
+  /** For files: blocks that links point to. Only they keep their ids. */
   linkedBlocks?: ReadonlySet<string>
 }
 
 /**
- * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `isForFiles`: what leaves the system is read by
- * people and other programs, so it has few backslashes, and no ids of blocks that nothing leads to.
+ * Converts HTML to the Markdown of notes; `markdownToHtml` is the reverse. `isForFiles`: for exports, with fewer
+ * backslashes, and without the ids of blocks that no link points to.
  */
 export function htmlToMarkdown(html: string, { isForFiles = false, linkedBlocks }: MarkdownForm = {}): string {
   if (!html.trim()) return ''
   const body = adaptForeignHtml(parseInertHtml(html))
-  for (const video of body.querySelectorAll('video')) keepVideo(video)
+  for (const video of body.querySelectorAll('video')) moveVideoToOwnBlock(video)
   partCode(body)
   markNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
-  dropLayout(body, linkedBlocks)
+  simplifyForFiles(body, linkedBlocks)
   return writeForFiles(() => joinBlocks(writeBlocks(body)))
 }
 
-/** Videos of other pages, which may stand in a line. Ours have lines of their own. */
-function keepVideo(video: HTMLVideoElement): void {
+/** Moves videos of web pages out of paragraphs, since videos are blocks in notes. */
+function moveVideoToOwnBlock(video: HTMLVideoElement): void {
   const src = video.getAttribute('src') ?? video.querySelector('source')?.getAttribute('src')
   if (!src || video.closest('[data-video-platform]')) return
-  const place = parseInertHtml(videoElementHtml({ src, kind: 'file', platform: 'file' }))
+  const player = parseInertHtml(videoElementHtml({ src, kind: 'file', platform: 'file' }))
   const line = video.closest('p, h1, h2, h3, h4, h5, h6') ?? video
-  line.after(...place.childNodes)
+  line.after(...player.childNodes)
   video.remove()
 }
 
-function dropLayout(body: HTMLElement, linkedBlocks?: ReadonlySet<string>): void {
+function simplifyForFiles(body: HTMLElement, linkedBlocks?: ReadonlySet<string>): void {
   for (const element of body.querySelectorAll('[data-block-id]')) {
     if (!linkedBlocks?.has(element.getAttribute('data-block-id') ?? '')) element.removeAttribute('data-block-id')
   }
   for (const table of body.querySelectorAll('table')) alignColumns(table)
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
-    // On its side and without a frame, it would cover the lines beside it.
+    // Without a frame, a rotated image would overlap the neighbouring lines.
     if (parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')
   }
 }
 
 /**
- * The editor aligns the paragraphs of cells, Markdown whole columns. Titles without a side of their own go along with what
- * stands below them; a table with columns of several minds stays HTML.
+ * Moves the alignment from the paragraphs of cells to whole columns, as Markdown requires. Unaligned header cells follow
+ * their column. Tables with different alignments in a column stay HTML.
  */
 function alignColumns({ rows }: HTMLTableElement): void {
   const cells = [...rows].flatMap((row) => [...row.cells])
@@ -69,11 +69,11 @@ function alignColumns({ rows }: HTMLTableElement): void {
     const all = [...rows].flatMap(({ cells }) => cells[column] ?? [])
     const written = all.filter((cell) => cell.textContent?.trim())
     const below = written.filter((cell) => cell.nodeName === 'TD')
-    const sides = new Set((below.length > 0 ? below : written).flatMap(sidesOf))
-    const [side = ''] = sides
-    const isOfOneMind = sides.size === 1 && side in columnRules
+    const alignments = new Set((below.length > 0 ? below : written).flatMap(alignmentsOf))
+    const [alignment = ''] = alignments
+    const isUniform = alignments.size === 1 && alignment in columnRules
     for (const cell of all) {
-      if (isOfOneMind) cell.style.textAlign = side
+      if (isUniform) cell.style.textAlign = alignment
       for (const text of cell.querySelectorAll('p')) {
         if (text.style.textAlign === (cell.style.textAlign || 'left') || !text.textContent?.trim()) {
           text.style.removeProperty('text-align')
@@ -84,7 +84,7 @@ function alignColumns({ rows }: HTMLTableElement): void {
   }
 }
 
-const sidesOf = (cell: HTMLElement) =>
+const alignmentsOf = (cell: HTMLElement) =>
   [...cell.querySelectorAll('p')].filter((text) => text.textContent?.trim()).map(({ style }) => style.textAlign)
 
 interface Block {
@@ -101,33 +101,38 @@ function joinBlocks(blocks: readonly Block[], isInItem = false): string {
   }, '')
 }
 
-/** A paragraph swallows a list that begins with an empty item or another number than 1, a lone tag all that follows. */
+/**
+ * Whether a list can directly follow a paragraph in Markdown. It can't if it starts with an empty item or another number
+ * than 1, or after a line with only an HTML tag.
+ */
 function mayFollowDirectly(paragraph: Block, list: Block): boolean {
   return /^(?:[-*]|1[.)]) \S/.test(list.text) && !/^<[^>]+>$/.test(paragraph.text)
 }
 
-/** `isInItem`: the paragraphs of a list item carry no marker, the item does. */
+/** `isInItem`: the list item has the block marker, not its paragraphs. */
 function writeBlocks(parent: Node, isInItem = false): Block[] {
   const blocks: Block[] = []
-  let run: Node[] = []
-  function endRun(): void {
-    const hasPictures = run.every((node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()))
-    for (const nodes of hasPictures ? run.map((node) => [node]) : [run]) {
+  let inlineNodes: Node[] = []
+  function writeInlineNodes(): void {
+    const hasPictures = inlineNodes.every(
+      (node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()),
+    )
+    for (const nodes of hasPictures ? inlineNodes.map((node) => [node]) : [inlineNodes]) {
       const text = writeInline(nodes)
       if (text) blocks.push({ text, kind: 'text' })
     }
-    run = []
+    inlineNodes = []
   }
   for (const node of parent.childNodes) {
     if (isBlockElement(node)) {
-      endRun()
+      writeInlineNodes()
       blocks.push(...writeBlock(node, isInItem))
     } else if (isElement(node) && [...node.querySelectorAll('*')].some(isBlockElement)) {
-      endRun()
+      writeInlineNodes()
       blocks.push(...writeBlocks(node, isInItem))
-    } else run.push(node)
+    } else inlineNodes.push(node)
   }
-  endRun()
+  writeInlineNodes()
   return blocks
 }
 
@@ -139,7 +144,7 @@ function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
   if (special) {
     const text = special[1](element).trim()
     if (!text || !blockId) return asBlock(text)
-    // A line for other readers stands below a video.
+    // A link line for other programs follows each video.
     const isVideo = element.hasAttribute('data-video-platform')
     return asBlock(
       isVideo ? text.replace(/(?=\n\n|$)/, markerLine) : text + (text.endsWith(']]') ? marker : markerLine),
@@ -161,7 +166,7 @@ function writeBlock(element: HTMLElement, isInItem: boolean): Block[] {
     case 'OL':
       return asBlock(writeList(element), 'list')
     case 'PRE':
-      return asBlock(settingsIn(element) ?? writeCode(element) + markerLine)
+      return asBlock(frontMatterIn(element) ?? writeCode(element) + markerLine)
     case 'BLOCKQUOTE':
       return asBlock(writeQuote(element, marker))
     case 'TABLE':
@@ -223,24 +228,24 @@ const specialBlocks: readonly [attribute: string, write: (element: HTMLElement) 
   ],
 ]
 
-/** Inside an HTML block Markdown is not read, so the text stays HTML. */
+/** Markdown isn't parsed inside an HTML block, so the content stays HTML. */
 function alignedBlock(element: HTMLElement, alignment: string): string {
   const tag = element.nodeName.toLowerCase()
   return `<${tag} style="text-align:${alignment}">${rawHtml(element, true)}</${tag}>`
 }
 
-/** An element as it is, on one line: a blank line would end the HTML. */
+/** HTML on a single line: a blank line would end the HTML block. */
 function rawHtml(element: HTMLElement, omitsTag = false): string {
   const copy = element.cloneNode(true) as HTMLElement
   for (const columns of copy.querySelectorAll('colgroup')) columns.remove()
   if (copy.nodeName === 'TABLE') copy.removeAttribute('style')
-  // Markdown notes hold no fields, and would show their tags.
+  // Markdown notes can't contain form fields, and would display their tags.
   for (const box of copy.querySelectorAll('[data-type="taskItem"] > label')) {
     const isDone = box.parentElement?.dataset.checked === 'true'
     box.nextElementSibling?.querySelector('p')?.prepend(isDone ? '☑ ' : '☐ ')
     box.remove()
   }
-  // Whoever shows Markdown knows formulas by their signs alone.
+  // Markdown viewers recognize formulas only by dollar signs.
   for (const formula of copy.querySelectorAll<HTMLElement>('[data-latex]')) {
     const sign = formula.matches('[data-math-block]') ? '$$' : '$'
     formula.textContent = sign + (formula.dataset.latex ?? '').replace(/\s+/g, ' ') + sign
@@ -251,11 +256,11 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
   return (omitsTag ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
 }
 
-/** The line break that ends code shows nothing. */
+/** Removes the invisible line break at the end of code. */
 const withoutLastBreak = ({ textContent }: Node) => (textContent ?? '').replace(/\n$/, '')
 
-/** They count at the very top alone. */
-function settingsIn(element: HTMLElement): string | undefined {
+/** Front matter is only valid at the start of the text. */
+function frontMatterIn(element: HTMLElement): string | undefined {
   const isFirst = element.parentElement?.nodeName === 'BODY' && !element.previousElementSibling
   const code = element.querySelector('code')
   return isFirst && code && languageOf(code) === frontMatterLanguage
@@ -274,7 +279,7 @@ function writeCode(element: HTMLElement): string {
   return `${fence}${language}\n${text}\n${fence}`
 }
 
-/** One marker to a line: on its last line the quote's own takes the place of a paragraph's. */
+/** A line has only one marker. The marker of the quote replaces that of its last paragraph. */
 function writeQuote(element: HTMLElement, marker: string): string {
   const blocks = writeBlocks(element)
   const last = blocks.at(-1)
@@ -290,19 +295,24 @@ function writeQuote(element: HTMLElement, marker: string): string {
 }
 
 function writeList(list: HTMLElement): string {
-  const isSecond = hasOtherMarks(list)
+  const hasAlternativeMarkers = usesAlternativeMarkers(list)
   const written = Number.parseInt(list.getAttribute('start') ?? '', 10)
   const start = written >= 0 ? written : 1
-  const areAllNamed = [...list.children].every((child) => child.hasAttribute('data-block-id'))
+  const haveAllIds = [...list.children].every((child) => child.hasAttribute('data-block-id'))
   const items: string[] = []
   for (const child of list.children) {
     if (child.nodeName === 'LI') {
       const item = child as HTMLElement
-      const number = areAllNamed ? start : start + items.length
+      const number = haveAllIds ? start : start + items.length
       const isOrdered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
-      items.push(writeItem(item, isOrdered ? `${number}${isSecond ? ')' : '.'}` : isSecond ? '*' : '-'))
+      items.push(
+        writeItem(
+          item,
+          isOrdered ? `${number}${hasAlternativeMarkers ? ')' : '.'}` : hasAlternativeMarkers ? '*' : '-',
+        ),
+      )
     } else {
-      // Some writers put an inner list beside its item.
+      // Some programs write nested lists next to their item instead of inside.
       const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/(?<=^|\n)(?=[^\n])/g, '  ')
       if (inner) items.push(`${items.pop() ?? '-'}\n${inner}`)
     }
@@ -310,13 +320,13 @@ function writeList(list: HTMLElement): string {
   return items.join('\n')
 }
 
-/** Two lists in a row would be read as one, so the second has marks of its own. */
-function hasOtherMarks(list: Element): boolean {
+/** Consecutive lists would be parsed as one, so every second one uses other markers. */
+function usesAlternativeMarkers(list: Element): boolean {
   const previous = list.previousElementSibling
-  return previous?.nodeName === list.nodeName && !hasOtherMarks(previous)
+  return previous?.nodeName === list.nodeName && !usesAlternativeMarkers(previous)
 }
 
-/** The marker ends the item's first line; what else the item holds is indented below it. */
+/** The block marker is at the end of the first line. Further content is indented below it. */
 function writeItem(item: HTMLElement, bullet: string): string {
   const isTask = item.dataset.type === 'taskItem'
   const body = item.querySelector(':scope > label + div') ?? item
@@ -334,7 +344,10 @@ function writeItem(item: HTMLElement, bullet: string): string {
   return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`
 }
 
-/** Merged and many-blocked cells, cells aligned by themselves, and tables with titles elsewhere than in their first row stay HTML. */
+/**
+ * Markdown tables support neither merged cells, cells with several blocks or their own alignment, nor headers outside
+ * the first row.
+ */
 function fitsPipeTable(table: HTMLTableElement): boolean {
   const [titles, ...others] = table.rows
   const rows = hasTitles(table) ? others : [...table.rows]
@@ -365,7 +378,7 @@ function writeTable(table: HTMLTableElement): string {
     return `| ${cells.join(' | ')} |`
   })
   const columns = [...(table.rows[0]?.cells ?? [])].map(({ style }) => columnRules[style.textAlign] ?? '---')
-  // Markdown has no table without titles.
+  // Markdown tables need a header row.
   if (!hasTitles(table)) rows.unshift(`|${'  |'.repeat(columns.length)}`)
   return [rows[0], `| ${columns.join(' | ')} |`, ...rows.slice(1)].join('\n')
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { isAllowedLinkHref } from './linkRule'
 
-test('takes known schemes and places of the site, nothing else', () => {
+test('allows only known schemes and paths of this site', () => {
   for (const href of ['HTTPS://a.b', 'mailto:a@b.c', 'note:x#blk:blk_1', ' /api/attachments/1', '../x', '#top']) {
     expect(isAllowedLinkHref(href)).toBe(true)
   }

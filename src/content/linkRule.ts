@@ -1,40 +1,40 @@
-/** Whether a link may be stored and opened: web, mail, phone and note addresses, and places of this site. */
+/** Whether a link may be stored and opened: web, mail, phone and note URLs, and paths of this site. */
 export function isAllowedLinkHref(href: unknown): href is string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters hide schemes from readers
   if (typeof href !== 'string' || href.length > 2048 || /[\x00-\x1f\x7f]/.test(href)) return false
   return /^(?:(?:https?|mailto|tel|sms|note):|#|\/|\.\.?\/)/i.test(href.trim())
 }
 
-/** Chinese has no blank behind an address. Browsers hand these signs over encoded when they belong to one. */
-const sentenceSigns = '。，、；：！？…（）「」『』《》【】“”'
-const firstSign = new RegExp(`[${sentenceSigns}]`)
-const withinSentence = new RegExp(`((?:https?://|www\\.)[^${sentenceSigns}]+)`, 'i')
+/** Chinese text has no blank after a URL. Browsers encode these characters if they are a part of it. */
+const chinesePunctuation = '。，、；：！？…（）「」『』《》【】“”'
+const firstPunctuation = new RegExp(`[${chinesePunctuation}]`)
+const urlPattern = new RegExp(`((?:https?://|www\\.)[^${chinesePunctuation}]+)`, 'i')
 
-/** Where an address within a sentence ends. */
+/** Returns the end of a URL that is followed by Chinese punctuation. */
 export function endOfAddress(text: string): number {
-  const end = text.search(firstSign)
+  const end = text.search(firstPunctuation)
   return end === -1 ? text.length : end
 }
 
 /**
- * Whether every reader of Markdown makes a link of this bare text. None does so for a server without a dot in its name, such
- * as `localhost`, for names in other scripts, and for names with a password before them.
+ * Whether all Markdown parsers turn this bare URL into a link. They don't for hosts without a dot such as `localhost`,
+ * for international domain names, and for URLs with a password.
  */
 export const isPlainAddress = (text: string) =>
   /^(?:https?:\/\/|www\.)(?:[\w-]+\.)*[A-Za-z\d-]+\.[A-Za-z\d-]+(?::\d+)?(?:[/?#]|$)/.test(text)
 
-/** The signs behind an address that are its own: no other before them makes them the end of an emphasis. */
-export function lastSignsOfAddress(before: string, behind: string): string {
-  const signs = /^[_*]+(?=\s|$)/.exec(behind)?.[0] ?? ''
-  return [...signs].some((sign) => before.includes(sign)) ? '' : signs
+/** Returns trailing `_` and `*` that belong to a URL, or '' if they may close an emphasis. */
+export function lastSignsOfAddress(before: string, textBehind: string): string {
+  const trailing = /^[_*]+(?=\s|$)/.exec(textBehind)?.[0] ?? ''
+  return [...trailing].some((character) => before.includes(character)) ? '' : trailing
 }
 
-/** A sentence without blanks: every other part is an address. */
-export const splitAtAddresses = (text: string): string[] => text.split(withinSentence)
+/** Splits text at its URLs. Every second part is a URL. */
+export const splitAtAddresses = (text: string): string[] => text.split(urlPattern)
 
 /**
- * The `rel` of a link with a target: what it opens could otherwise exchange this page for another, such as a false sign-in.
- * Links to notes stay within.
+ * The `rel` of a link with a target. Without `noopener`, the opened page could replace this one, for example with a
+ * false sign-in page. Note links stay inside the program.
  */
 export function safeLinkRel(href: unknown, rel: unknown): string {
   const kept = String(rel ?? '')

@@ -8,7 +8,7 @@ import { noteLinkHref, noteLinkLabel, noteLinkRel } from './noteLink'
 
 startI18n()
 
-it('a link to a deleted block keeps its text; one without text gets the title of the note', async () => {
+it('keeps the text of links to deleted blocks, but gives links without text the title of the note', async () => {
   const note = { id: '0a1b2c3d-1111-4222-8333-444455556666', title: 'Garden' }
   vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => ({
     note,

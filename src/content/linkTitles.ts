@@ -18,14 +18,13 @@ import {
 import { parseInertHtml } from './richTextHtml'
 
 /*
- * Links that follow their target have no text in Markdown, and in rich text the title that it once had. Paper, pictures and
- * Word show what is written, and get the titles as they are at this moment.
+ * Links with automatic titles have no text in Markdown, and an older title in rich text. Exports contain the current
+ * title instead.
  */
 
 /**
- * The current titles of link targets. Targets that are deleted, hidden from this user or untitled are left out. So are
- * links to a block that its note no longer has, because their stored text says more than the note's title; `isUnnamed`
- * links have no stored text, and get that title.
+ * Returns the current titles of link targets. Omits deleted, inaccessible and untitled notes. If the target block was
+ * deleted, only `isUnnamed` links get the note's title: others have a stored text that says more.
  */
 export async function readLinkTitles(
   links: readonly string[],
@@ -36,16 +35,16 @@ export async function readLinkTitles(
     try {
       const { note, block } = await api.resolveNoteLink(href)
       const title = noteLinkTitle(note, block)
-      const isWhole = block || !parseNoteLink(href)?.blockId
-      if (title && (isWhole || isUnnamed)) titles.set(href, title)
+      const hasTarget = block || !parseNoteLink(href)?.blockId
+      if (title && (hasTarget || isUnnamed)) titles.set(href, title)
     } catch {
-      // The link keeps a general name.
+      // The link keeps its default text.
     }
   })
   return titles
 }
 
-/** A note's plain text, as a model reads it. Its links say what people read there. */
+/** The plain text of a note for AI models, with the current link titles. */
 export async function textWithTitles({
   content,
   contentText,
@@ -56,7 +55,7 @@ export async function textWithTitles({
   const links = findNoteLinkMarkup(isMarkdown ? content : plain)
   const unnamed = links.flatMap(({ href, alias, isEmbed }) => (alias || isEmbed ? [] : [href]))
   const titles = await readLinkTitles(unnamed, { isUnnamed: true })
-  // Footnotes are Markdown within rich text.
+  // Footnotes in rich text contain Markdown.
   if (!isMarkdown) return replaceLinksWithText(plain, ({ href }) => titles.get(href) ?? t('links.defaultLabel'))
   return unnamed.length === 0 ? plain : markdownToPlainText(addLinkTitles(content, ({ href }) => titles.get(href)))
 }
@@ -66,13 +65,12 @@ async function richTextWithTitles(content: string, contentText: string): Promise
   return richTextToPlainText(await withLinkTitles(JSON.parse(content), { forReaders: true })).trim()
 }
 
-/** Whether the stored text may have links that `withLinkTitles` gives a name. */
+/** Whether the text may contain links that don't have a title yet. */
 export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel)
 
 /**
- * Links that have no name yet get their titles; `forReaders` all others that follow theirs, too. Footnotes are Markdown
- * within rich text: a title written into them would be words of their own from then on, so only what leaves `forReaders`
- * has it.
+ * Sets the titles of links without one. With `forReaders`, also updates all automatic titles, including those in
+ * footnotes; only use this for exports, since the titles become fixed text in footnotes.
  */
 export async function withLinkTitles(
   document: RichTextDocument,
@@ -90,11 +88,11 @@ export async function withLinkTitles(
     content?.forEach(collect)
   }
   if (forReaders) collect(document)
-  await giveTitles(links)
+  await updateTitles(links)
   return document
 }
 
-/** The same for HTML that is read, which may lose the addresses of these links later. */
+/** The same for HTML to be exported, where links may be removed later. */
 export async function withLinkTitlesInHtml(html: string): Promise<string> {
   if (!hasAutoTitleLinks(html) && !html.includes('[[note:')) return html
   const body = parseInertHtml(html)
@@ -110,28 +108,28 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
       }),
     )
   }
-  await giveTitles(links)
+  await updateTitles(links)
   return body.innerHTML
 }
 
-/** Links whose title can't be read keep their stored text. */
-async function giveTitles(links: readonly AutoTitleLink[]): Promise<void> {
-  const isNamed = ({ words }: AutoTitleLink) => words !== '' && words !== noteLinkLabel
+/** Links whose title can't be loaded keep their stored text. */
+async function updateTitles(links: readonly AutoTitleLink[]): Promise<void> {
+  const hasTitle = ({ words }: AutoTitleLink) => words !== '' && words !== noteLinkLabel
   const hrefsOf = (some: readonly AutoTitleLink[]) => some.map(({ href }) => href)
   const [titles, names] = await Promise.all([
-    readLinkTitles(hrefsOf(links.filter(isNamed))),
-    readLinkTitles(hrefsOf(links.filter((link) => !isNamed(link))), { isUnnamed: true }),
+    readLinkTitles(hrefsOf(links.filter(hasTitle))),
+    readLinkTitles(hrefsOf(links.filter((link) => !hasTitle(link))), { isUnnamed: true }),
   ])
   for (const link of links) {
-    const title = isNamed(link) ? titles.get(link.href) : (names.get(link.href) ?? t('links.defaultLabel'))
+    const title = hasTitle(link) ? titles.get(link.href) : (names.get(link.href) ?? t('links.defaultLabel'))
     if (title && title !== link.words) link.setWords(title)
   }
 }
 
-/** Footnotes keep their text as Markdown, where a title is written as an alias. */
+/** Footnotes contain Markdown: the title becomes the alias of the link. */
 function linksOfFootnote(content: string, write: (content: string) => void): AutoTitleLink[] {
   let text = content
-  // From the end, so that the places of the others stay.
+  // In reverse order, so that earlier positions stay valid.
   const unnamed = findNoteLinkMarkup(content).filter(({ alias, isEmbed }) => !alias && !isEmbed)
   return unnamed.reverse().map(({ from, to, href, noteId, blockId }) => ({
     href,

@@ -3,24 +3,24 @@ import type { Note } from '@/api/records'
 import { listAutoTitleLinks } from './autoTitleLinks'
 import { findNoteLinkMarkup, hasAutoTitleLinks, noteLinkLabel, parseNoteLink } from './noteLink'
 
-/** Characters, as lists have them. */
-const shown = 100
-/** To read a book's links takes longer than they are worth. */
-const maxRead = 500_000
+/** Length of the excerpt in lists, in characters. */
+const excerptLength = 100
+/** In longer texts, finding the links would take too long. */
+const maxTextLength = 500_000
 
 /**
- * Lists show how a note begins, and a link in rich text is stored with the title that its note had when the link was made,
- * one in Markdown with none. This says which words of the beginning are whose title: a page knows the titles of now that are for its reader.
+ * Note lists display the start of each text, which may contain outdated link titles. Returns these titles with the id of
+ * their note, so that the client can replace them with current ones.
  */
 export function findListedLinks({
   content = '',
   contentText = '',
   contentFormat,
 }: Pick<Note, 'content' | 'contentText' | 'contentFormat'>): ListedLink[] {
-  if (content.length > maxRead) return []
-  const beginning = contentText.slice(0, shown)
+  if (content.length > maxTextLength) return []
+  const beginning = contentText.slice(0, excerptLength)
   if (contentFormat === 'markdown') {
-    // Each stands there by the same words, those of its writer's language.
+    // Links without text have the same label in the excerpt, in the language of their author.
     const label = beginning.includes(noteLinkLabel) ? noteLinkLabel : 'Linked note'
     const count = beginning.split(label).length - 1
     const unnamed = count > 0 ? findNoteLinkMarkup(content).filter(({ alias }) => !alias) : []
@@ -33,6 +33,6 @@ export function findListedLinks({
       return link?.blockId === null && words.trim() && beginning.includes(words) ? [[words, link.noteId]] : []
     })
   } catch {
-    return [] // HTML has such links, too.
+    return [] // HTML also contains such links.
   }
 }

@@ -16,11 +16,11 @@ test.each([
     '<p><a href="x" title="t">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://www.a.b">www.a.b</a> or <a href="mailto:c@d.e">c@d.e</a></p>',
   ],
   [
-    'an address as the name of its link, as other programs write it',
+    'a URL as link text, as other programs write it',
     '[https://a.example/x\\_](https://a.example/x_)',
     '<p><a href="https://a.example/x_">https://a.example/x_</a></p>',
   ],
-  ['brackets that are no link', '[now] read', '<p>[now] read</p>'],
+  ['brackets without a URL', '[now] read', '<p>[now] read</p>'],
   [
     'code',
     '```js x\n<a>\n```\n\n    b',
@@ -34,7 +34,7 @@ test.each([
     '<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p><strong>a</strong></p></li><li data-type="taskItem" data-checked="false"><p>b [x]</p><ul><li><p>c</p></li></ul></li></ul>',
   ],
   [
-    'lists with some boxes',
+    'lists with some check boxes',
     '3. a\n4. [x] **b**\n5. c',
     '<ol start="3"><li><p>a</p></li></ol><ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p><strong>b</strong></p></li></ul><ol start="5"><li><p>c</p></li></ol>',
   ],
@@ -43,8 +43,8 @@ test.each([
     '| a | b | c |\n| - | - | - |\n| 1 |  | `x\\|y` |\n| 2 |',
     '<table><thead><tr><th>a</th><th>b</th><th>c</th></tr></thead><tbody><tr><td>1</td><td></td><td><code>x|y</code></td></tr><tr><td>2</td><td></td><td></td></tr></tbody></table>',
   ],
-  ['comments, which only their writer sees', 'a <!-- b --> c\n\n<!-- d -->\n\ne', '<p>a  c</p><p>e</p>'],
-  ['lists of attributes, which are for programs', '# a\n\n{: id="x"}\n\nb', '<h1>a</h1><p>b</p>'],
+  ['hidden comments', 'a <!-- b --> c\n\n<!-- d -->\n\ne', '<p>a  c</p><p>e</p>'],
+  ['hidden attribute lists', '# a\n\n{: id="x"}\n\nb', '<h1>a</h1><p>b</p>'],
   ['HTML blocks', '<p style="text-align:center">**a**</p>', '<p style="text-align:center">**a**</p>'],
   [
     'formulas',
@@ -52,11 +52,11 @@ test.each([
     '<p>a <span data-math-inline="true" data-latex="x_1">$x_1$</span> 5$ b$c$</p><div data-math-block="true" data-latex="y &quot;&#10;z">$$y &quot;\nz$$</div>',
   ],
   [
-    'prices, which are no formulas',
+    'prices instead of formulas',
     '$5 or US$ 6, $x + A$ b',
     '<p>$5 or US$ 6, <span data-math-inline="true" data-latex="x + A">$x + A$</span> b</p>',
   ],
-  ['a formula that never ends', '$$ a\n\n*b*', '<p>$$ a</p><p><em>b</em></p>'],
+  ['an unclosed formula', '$$ a\n\n*b*', '<p>$$ a</p><p><em>b</em></p>'],
   [
     'footnotes',
     'a[^1]\n[^1]: one $x$\n    two\nb',

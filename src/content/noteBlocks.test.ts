@@ -8,7 +8,7 @@ import {
   richTextToPlainText,
 } from './noteBlocks'
 
-test('rich text gives one line for each text block, and its blocks with their whole text', () => {
+test('returns one line per text block of rich text, and lists its blocks', () => {
   const text = (value: string) => ({ type: 'text', text: value })
   const paragraph = (blockId: string, ...content: { type: string; text?: string }[]) => ({
     type: 'paragraph',
@@ -34,7 +34,7 @@ test('rich text gives one line for each text block, and its blocks with their wh
   ])
 })
 
-test('Markdown gives its marked blocks, with the place where each begins', () => {
+test('lists marked blocks of Markdown with their offset', () => {
   const text =
     'plain\n\none\ntwo **x** ^blk_000001\n\n- a ^blk_000002\n- [ ] b ^blk_000003\n\n```js\n\nx ^blk_nothing\n```\n^blk_000004\n\n## T ^blk_000005'
   const offset = (part: string) => text.indexOf(part)
@@ -47,7 +47,7 @@ test('Markdown gives its marked blocks, with the place where each begins', () =>
   ])
 })
 
-test('every block of a Markdown text can get a marker, which leaves the text as it reads', () => {
+test('adds a marker to any Markdown block without changing its text', () => {
   const text =
     '# T\nunder it\n\n---\n\n- a\n  - b\n\n```js\n\nx\n```\ntwice\n\ntwice\n\n| h |\n|---|\n| c |\n\n$$\nx\n$$\n\nold ^blk_000001\n\n```\nopen'
   const blocks = listLinkableBlocks(text, 'note', 100)
@@ -59,7 +59,7 @@ test('every block of a Markdown text can get a marker, which leaves the text as 
     const { isUnmarked: _, ...found } = block
     expect(listMarkdownBlocks(marked).find(({ blockId }) => blockId === block.blockId)).toEqual(found)
     if (block.isUnmarked) expect(stripBlockMarkers(marked)).toBe(stripBlockMarkers(text))
-    // Choosing it twice writes it once.
+    // Adding the marker again changes nothing.
     expect(addBlockMarker(marked, 'note', block.blockId)).toBe(marked)
   }
   const second = blocks.findLast(({ plainText }) => plainText === 'twice')

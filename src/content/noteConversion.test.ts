@@ -19,46 +19,54 @@ const marker = '^blk_0a1b2c3d-0000-4000-8000-0123456789ab'
 
 describe('cleaning converted Markdown', () => {
   it.each([
-    ['markers go, with the blanks before them', `One ${marker}\n\nTwo ${marker} ${marker}  `, 'One\n\nTwo'],
-    ['a line break of two blanks stays', 'Rose  \nis a rose   ', 'Rose  \nis a rose'],
-    ['in a list, too', '- Rose  \n  is a rose  \n\n  red', '- Rose  \n  is a rose\n\n  red'],
-    ['a sound block with a language stays', `Text ${marker}\n\n\`\`\`js\ncode\n\`\`\``, 'Text\n\n```js\ncode\n```'],
-    ['a closing fence gets its opener back', `A ${marker}\n\ncode\nmore\n\`\`\``, 'A\n\n```\ncode\nmore\n```'],
-    ['nothing is repaired without markers', 'A\n\ncode\n```', 'A\n\ncode\n```'],
-    ['a block that runs to the end stays', `A ${marker}\n\n\`\`\`\ncode`, 'A\n\n```\ncode'],
+    ['removes markers and the blanks before them', `One ${marker}\n\nTwo ${marker} ${marker}  `, 'One\n\nTwo'],
+    ['keeps hard line breaks', 'Rose  \nis a rose   ', 'Rose  \nis a rose'],
+    ['keeps them in lists', '- Rose  \n  is a rose  \n\n  red', '- Rose  \n  is a rose\n\n  red'],
+    [
+      'keeps a valid code block with a language',
+      `Text ${marker}\n\n\`\`\`js\ncode\n\`\`\``,
+      'Text\n\n```js\ncode\n```',
+    ],
+    ['restores a missing opening fence', `A ${marker}\n\ncode\nmore\n\`\`\``, 'A\n\n```\ncode\nmore\n```'],
+    ['repairs nothing without markers', 'A\n\ncode\n```', 'A\n\ncode\n```'],
+    ['keeps an unclosed code block', `A ${marker}\n\n\`\`\`\ncode`, 'A\n\n```\ncode'],
   ])('%s', (_, text, expected) => {
     expect(cleanConvertedMarkdown(text)).toBe(expected)
   })
 
   it.each([
-    ['an export header goes', '---\ntitle: "A"\ncontentFormat: "markdown"\ncreated: 1\n---\n\nText', 'Text'],
-    ['its flattened form too', '* * *\n\ntitle: A contentFormat: markdown created: 1\n\nText', 'Text'],
     [
-      'the head of another program stays',
+      'removes the front matter of exports',
+      '---\ntitle: "A"\ncontentFormat: "markdown"\ncreated: 1\n---\n\nText',
+      'Text',
+    ],
+    ['removes it if it is on a single line', '* * *\n\ntitle: A contentFormat: markdown created: 1\n\nText', 'Text'],
+    [
+      'keeps front matter of other programs',
       '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
       '---\ntitle: A\ncreated: 1\nupdated: 2\ntags: [b]\n---\nText',
     ],
     [
-      'what another program has added to it stays',
+      'keeps keys that another program has added',
       '---\ntitle: A\ncontentFormat: markdown\n标签：红\n---\nText',
       '---\n标签：红\n---\nText',
     ],
-    ['text between two rules stays', '---\nMy words\n---\nText', '---\nMy words\n---\nText'],
-    ['an open header stays', '---\ncontentFormat: markdown', '---\ncontentFormat: markdown'],
+    ['keeps text between two rules', '---\nMy words\n---\nText', '---\nMy words\n---\nText'],
+    ['keeps unclosed front matter', '---\ncontentFormat: markdown', '---\ncontentFormat: markdown'],
   ])('%s', (_, text, expected) => {
     expect(stripExportFrontMatter(text)).toBe(expected)
   })
 })
 
 describe('converting a note', () => {
-  it('turns comments into text, where a page for readers hides them', () => {
+  it('turns comments into text, which pages hide', () => {
     const markdown = 'Seen <!-- ask Bob -->\n\n<!-- later\n\nor never -->'
     const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown')
     expect(rich.contentText).toBe('Seen <!-- ask Bob -->\n<!-- later or never -->')
     expect(markdownToHtml(markdown)).toBe('<p>Seen </p>')
   })
 
-  it('goes to the other format and back', () => {
+  it('converts to the other format and back without changes', () => {
     const markdown = '---\ntags: [a, b]\n---\n\n# Title\n\nA **bold** word\n\n- one\n- two\n\n```yaml\na: b\n```'
     const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json')
     expect(rich.contentFormat).toBe('tiptap-json')
@@ -66,14 +74,14 @@ describe('converting a note', () => {
     expect(buildConvertedNoteContent(rich.content, rich.contentText, 'markdown').content).toBe(markdown)
   })
 
-  it('fails rather than emptying a note that has text', () => {
+  it('throws if a note with text would become empty', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     expect(() => buildConvertedNoteContent('', 'Words that only the plain text holds', 'markdown')).toThrow()
   })
 })
 
 describe('converting a stored note', () => {
-  it('brings back what Markdown leaves out or hides', async () => {
+  it('restores link titles and HTML blocks, which Markdown does not store', async () => {
     const href = 'note:11111111-1111-4111-8111-111111111111'
     vi.spyOn(api, 'getLinkedBlocks').mockResolvedValue({ blockIds: [] })
     const resolve = vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
@@ -94,7 +102,7 @@ describe('converting a stored note', () => {
     )
   })
 
-  it('keeps the ids of blocks that links lead to, on both ways', async () => {
+  it('keeps the ids of linked blocks in both directions', async () => {
     const blocks = [
       '# Title',
       'Some words\nin two lines',
@@ -126,7 +134,7 @@ describe('converting a stored note', () => {
     }
   })
 
-  it('finds ids that only readers have worked out, and names the blocks that can keep none', async () => {
+  it('keeps derived ids of linked blocks, and reports blocks that lose theirs', async () => {
     const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
     const cell = { type: 'tableCell', content: [line('in a cell')] }
     const document: RichTextDocument = {

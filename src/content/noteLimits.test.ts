@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { fitsNote, maxNoteText } from './noteLimits'
 
-it('takes what is short without its pictures, and what was longer before as long as it does not grow', () => {
+it('ignores embedded images, and accepts notes above the limit that do not grow', () => {
   const picture = `![](data:image/png;base64,${'A'.repeat(100)})`
   const words = (count: number) => 'a'.repeat(count)
   const longest = words(maxNoteText - 5)

@@ -10,7 +10,7 @@ import {
 
 const id = '0a1b2c3d-1111-4222-8333-444455556666'
 
-test('targets are read in either case and refused when anything else stands around them', () => {
+test('parses link targets case-insensitively, and rejects additional text', () => {
   expect(parseNoteLink(`NOTE:${id.toUpperCase()}#BLK:blk_Ab-1`)).toEqual({ noteId: id, blockId: 'blk_Ab-1' })
   expect(parseNoteLink(`note:${id}`)).toEqual({ noteId: id, blockId: null })
   for (const bad of [`note:${id}#x`, ` note:${id}`, `note:${id}\n`, `note:${'-'.repeat(36)}`, '']) {
@@ -19,7 +19,7 @@ test('targets are read in either case and refused when anything else stands arou
 })
 
 test.each(['Plan', 'a]b', 'a|b', 'back\\slash', 'ends in \\', 'a\\]b', '<b>"x"</b>', 'two\nlines'])(
-  'the alias %j is read back as it was written',
+  'parses the alias %j unchanged',
   (alias) => {
     const text = `see ${formatNoteLink(id, 'blk_1', alias)} there`
     expect(findNoteLinkMarkup(text)).toMatchObject([{ alias, blockId: 'blk_1', from: 4, to: text.length - 6 }])
@@ -27,7 +27,7 @@ test.each(['Plan', 'a]b', 'a|b', 'back\\slash', 'ends in \\', 'a\\]b', '<b>"x"</
   },
 )
 
-test('wiki forms become elements, in prose only', () => {
+test('converts links and embeds to HTML, except in code', () => {
   const link = `<a href="note:${id}" data-sorna-title-mode="auto" rel="noopener noreferrer nofollow sorna-title-auto">关联笔记</a>`
   const wiki = `[[note:${id}]]`
   const cases: [string, string][] = [
@@ -54,7 +54,7 @@ test('wiki forms become elements, in prose only', () => {
   for (const [markdown, html] of cases) expect(expand(markdown)).toBe(html)
 })
 
-test('the picker opens for the last open brackets of the line', () => {
+test('finds the last unclosed brackets before the cursor', () => {
   expect(findNoteLinkQuery('see ![[abc', 110, 100)).toEqual({ query: 'abc', from: 105, to: 110 })
   expect(findNoteLinkQuery('[[a]] [[b', 9, 0)).toMatchObject({ query: 'b', from: 6 })
   expect(findNoteLinkQuery('[[a]] b', 7, 0)).toBeNull()

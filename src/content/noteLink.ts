@@ -2,31 +2,31 @@ import { type CodeRange, findCodeRanges, outsideCode } from './codeRanges'
 import { escapeHtmlText } from './escapeHtml'
 
 /*
- * A note link names a note, or one block of it: `note:<noteId>` or `note:<noteId>#blk:<blockId>`.
- * Markdown writes it as `[[target]]` or `[[target|alias]]`, an embedded block as `![[target]]`. In a table every bar has a
- * backslash: `[[target\|alias]]`.
+ * Note links point to a note or to one of its blocks: `note:<noteId>` or `note:<noteId>#blk:<blockId>`. Markdown writes
+ * them as `[[target]]` or `[[target|alias]]`, and embedded blocks as `![[target]]`. In tables, the bar is escaped:
+ * `[[target\|alias]]`.
  */
 
 export interface NoteLinkTarget {
   noteId: string
-  /** null: the link names the whole note. */
+  /** null: the link points to the whole note. */
   blockId: string | null
 }
 
-/** `auto` shows the target's current title, `alias` the text that the writer gave. */
+/** `auto` displays the target's current title, `alias` a fixed text. */
 export type NoteLinkTitleMode = 'auto' | 'alias'
 
 export interface NoteLinkQuery {
-  /** What was typed after the `[[`. */
+  /** Text after the `[[`. */
   query: string
   from: number
   to: number
 }
 
-/** What a link without an alias reads until its target's title is known. */
+/** Text of a link whose title isn't known yet. */
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
-/** An exclamation mark with a backslash ends the sentence before the link. */
+/** An escaped exclamation mark is punctuation, no embed. */
 const markup =
   /((?<!(?<!\\)(?:\\\\)*\\)!|)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
@@ -40,7 +40,7 @@ export function noteLinkHref(noteId: string, blockId?: string | null): string {
   return blockId ? `note:${noteId}#blk:${blockId}` : `note:${noteId}`
 }
 
-/** Backslashes of an alias stay as they are: only `\]` is read back as something else. */
+/** Only `]` is escaped in an alias. Backslashes stay unchanged. */
 export function formatNoteLink(noteId: string, blockId: string | null, alias?: string | null): string {
   const href = noteLinkHref(noteId, blockId)
   return alias ? `[[${href}|${alias.replaceAll(']', '\\]')}]]` : `[[${href}]]`
@@ -48,7 +48,7 @@ export function formatNoteLink(noteId: string, blockId: string | null, alias?: s
 
 export const titleModeFor = (alias: string): NoteLinkTitleMode => (alias.trim() ? 'alias' : 'auto')
 
-/** The text of a link in rich text that follows its target's title. */
+/** Text of a link with an automatic title in rich text. */
 export function noteLinkTitle(
   note: { title: string },
   block?: { blockType: string; plainText?: string | null } | null,
@@ -56,23 +56,23 @@ export function noteLinkTitle(
   return block ? `${note.title} > ${block.plainText?.slice(0, maxBlockText) || block.blockType}` : note.title
 }
 
-/** The `rel` of a note link: the only place where rich text keeps the title mode. */
+/** Rich text stores the title mode only in the `rel` of a note link. */
 export const noteLinkRel = (mode: NoteLinkTitleMode) => `noopener noreferrer nofollow sorna-title-${mode}`
 
-/** Whoever writes a link that follows its title says so. All others have words of their own, which belong to their sentence. */
+/** Links without this mode keep their text. */
 export const isAutoTitleRel = (rel: unknown) => /(?:^|\s)sorna-title-auto(?:\s|$)/.test(String(rel ?? ''))
 
-/** Whether a stored rich text may have links that do. */
+/** Whether a stored text may contain links with an automatic title. */
 export const hasAutoTitleLinks = (content: string) => content.includes('sorna-title-auto')
 
-/** What is typed into the picker: `title` or `title|alias`. */
+/** Parses the input of the link picker: `title` or `title|alias`. */
 export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {
   const bar = query.indexOf('|')
   if (bar === -1) return { searchText: query.trim(), alias: '' }
   return { searchText: query.slice(0, bar).trim(), alias: query.slice(bar + 1).trim() }
 }
 
-/** The open `[[` before the caret, if there is one on its line. */
+/** Returns the unclosed `[[` before the cursor in this line. */
 export function findNoteLinkQuery(textBeforeCaret: string, caret: number, lineStart: number): NoteLinkQuery | null {
   const start = textBeforeCaret.lastIndexOf('[[')
   if (start === -1) return null
@@ -84,12 +84,15 @@ interface NoteLinkMarkup extends NoteLinkTarget {
   from: number
   to: number
   href: string
-  /** Empty when the link has none. */
+  /** '' if there is none. */
   alias: string
   isEmbed: boolean
 }
 
-/** Every wiki link and block embed of a Markdown text, code left out. `code`: as `findCodeBesideLinks` has found it. */
+/**
+ * Returns all note links and block embeds outside of code. `code`: result of `findCodeBesideLinks`, if the caller has it
+ * already.
+ */
 export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
   const starts = Array.from(markdown.matchAll(markup), (match) => ({ from: match.index, to: match.index + 2, match }))
@@ -100,7 +103,7 @@ export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]
   }))
 }
 
-/** The code of a Markdown text. The words of a link may hold backticks, which begin none. */
+/** Returns the code ranges of a text. Backticks inside link texts don't start code. */
 export function findCodeBesideLinks(markdown: string): CodeRange[] {
   const hasBoth = markdown.includes('`') && /\[\[note:/i.test(markdown)
   return findCodeRanges(hasBoth ? markdown.replace(markup, (link) => link.replaceAll('`', ' ')) : markdown)

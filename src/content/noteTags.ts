@@ -1,6 +1,6 @@
 import { escapeHtmlText } from './escapeHtml'
 
-/** The tags that notes may hold. In Markdown whatever else stands between angle brackets is text. */
+/** HTML tags that notes can contain. In Markdown, other text in angle brackets is displayed as text. */
 export const noteTags: ReadonlySet<string> = new Set(
   `
   p br h1 h2 h3 h4 h5 h6 blockquote pre code ul ol li hr div span section article details summary figure figcaption
@@ -22,5 +22,5 @@ export function foreignTagsAsText(html: string): string {
   )
 }
 
-/** A video's frame, the one foreign tag that notes hold. An open one would swallow all that follows. */
+/** A video player, the only `iframe` that notes can contain. An unclosed one would hide the rest of the text. */
 const isPlayer = (markup: string) => /^<iframe\s.*\ssrc=|^<iframe\ssrc=/is.test(markup) && markup.endsWith('</iframe>')

@@ -16,14 +16,14 @@ test.each<[string, object]>([
   ['a centred line', { ...line, attrs: { textAlign: 'center' } }],
   ['a cell', table(1)],
   ['a merged cell', table(2)],
-])('a link in %s still counts when the note has become Markdown', (_, block) => {
+])('finds a link in %s after conversion to Markdown', (_, block) => {
   const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [block] })
   expect(listLinkTargets(markdown, 'markdown')).toEqual([{ noteId, blockId: null }])
   expect(listOutgoingLinks(markdown, 'markdown')).toMatchObject([{ noteId, linkText: 'the aim' }])
   expect(listLinkTargets(`\`\`\`\n${markdown}\n\`\`\``, 'markdown')).toEqual([])
 })
 
-test('links in the footnotes of rich text count, too', () => {
+test('finds links in footnotes of rich text', () => {
   const attrs = { identifier: '1', content: `see "[[note:${noteId}|the aim]]"` }
   const content = JSON.stringify({ type: 'doc', content: [{ type: 'footnoteDefinition', attrs }] })
   expect(listLinkTargets(content, 'tiptap-json')).toEqual([{ noteId, blockId: null }])

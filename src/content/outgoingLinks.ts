@@ -5,21 +5,21 @@ import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
 import { findCodeBesideLinks, findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
 
-/* The links that lead from a note to others. */
+/* Lists the links from a note to other notes. */
 
-/** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
+/** Link attributes in rich-text JSON and HTML. Text in the JSON can't match, since its quotation marks are escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
 const linkTag = /\s(?:href|data-sorna-block-embed)=["'](note:[^"'<>]+)["'][^<>]{0,500}>([^<]*)/gi
-/** Footnotes keep their text as Markdown: as a text of JSON, or within a tag. */
+/** Footnotes contain Markdown: in a JSON string or an HTML attribute. */
 const footnoteText = /"content":\s*("(?:[^"\\]|\\.)*")|\sdata-footnote-content="([^"]*)"/g
 const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
-/** More than an index of a whole life's notes has. Every save looks for them, and everybody waits for it. */
+/** Further links are ignored, since this runs on every save. */
 const maxLinks = 10_000
-/** Characters. Behind them, links within code count, too. */
+/** In characters. Beyond this position, links inside code aren't excluded. */
 const maxCodeRead = 2_000_000
 
-/** Each target once. Quick enough for every save: documents are not parsed. */
+/** Returns each target once. Uses regular expressions instead of a parser, since it runs on every save. */
 export function listLinkTargets(text: string, format: ContentFormat | undefined): NoteLinkTarget[] {
   const content = withFirstLinks(text)
   if (!content.includes('note:')) return []
@@ -45,7 +45,7 @@ function footnotesIn(content: string): string[] {
   ).filter((note) => note.includes('note:'))
 }
 
-/** The text up to where its last link that counts may stand. */
+/** Cuts the text after `maxLinks` links. */
 function withFirstLinks(text: string): string {
   const address = /note:/gi
   for (let count = 0; count <= maxLinks; count += 1) if (!address.test(text)) return text
@@ -53,14 +53,14 @@ function withFirstLinks(text: string): string {
 }
 
 interface OutgoingLink extends NoteLinkTarget {
-  /** The block that the link stands in, when that has an id. */
+  /** Id of the block that contains the link. */
   sourceBlockId?: string
   linkText: string
-  /** The plain text around the link. */
+  /** Plain text of the paragraph that contains the link. */
   context: string
 }
 
-/** Every link with the words around it. `linkLabel` stands for those without words of their own. */
+/** Returns all links with their context. `linkLabel` replaces links without text. */
 export function listOutgoingLinks(
   content: string,
   format: ContentFormat | undefined,
@@ -83,7 +83,7 @@ interface MarkdownLink {
   to: number
 }
 
-/** Wiki links, ordinary ones to a note, and those of centred lines and merged cells, which are HTML. */
+/** Finds `[[…]]` links, ordinary Markdown links to notes, and links in HTML blocks. */
 function findMarkdownLinks(markdown: string): MarkdownLink[] {
   const code = findCodeBesideLinks(markdown.slice(0, maxCodeRead))
   const wiki = findNoteLinkMarkup(markdown, code).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
@@ -103,7 +103,7 @@ function findMarkdownLinks(markdown: string): MarkdownLink[] {
 }
 
 function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
-  // One paragraph may hold them all.
+  // Cached, since one paragraph may contain all links.
   let block = { end: 0, context: '', sourceBlockId: undefined as string | undefined }
   return findMarkdownLinks(markdown).flatMap(({ href, text, from, to }) => {
     const target = parseNoteLink(href)
@@ -119,7 +119,7 @@ function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
   })
 }
 
-/** The paragraph, list item or heading that holds a stretch of text. */
+/** Returns the paragraph, list item or heading that contains a range. */
 function blockAround(markdown: string, from: number, to: number): { start: number; end: number } {
   let start = markdown.lastIndexOf('\n', from - 1) + 1
   while (start > 0 && !itemMark.test(markdown.slice(start, from))) {
@@ -164,7 +164,7 @@ function richTextLinks(document: RichTextNode, linkLabel?: string): OutgoingLink
 
     function close(): void {
       if (!open) return
-      // Its own words: nobody but a forger puts a block within a line, and a thousand deep each would have all again.
+      // Without nested blocks: malicious deeply nested documents would repeat their text at each level.
       context ??= richTextToPlainText({ ...node, content: node.content?.filter((child) => !child.content) })
       add(open.href, open.text, context)
       open = undefined
@@ -172,7 +172,7 @@ function richTextLinks(document: RichTextNode, linkLabel?: string): OutgoingLink
 
     for (const child of node.content ?? []) {
       const href = child.marks?.find(({ type }) => type === 'link')?.attrs?.href
-      // Half of a link may be bold.
+      // A link consists of several nodes if only a part of it is bold.
       if (open && href === open.href) open.text += child.text ?? ''
       else {
         close()

@@ -1,22 +1,25 @@
 import { findCodeRanges } from './codeRanges'
 
-/* Footnotes of a passage that comes into a note: both may number theirs from 1. */
+/* Renumbers the footnotes of text that is inserted into a note, since both may start at 1. */
 
 export interface FootnoteUse {
   defined: Set<string>
   referred: Set<string>
 }
 
-/** New numbers for those of the passage that would take over one of the note. Notes for references that lack theirs keep them. */
+/**
+ * Returns new numbers for footnotes of the passage that conflict with the note. Definitions that a reference in the note
+ * is waiting for keep theirs.
+ */
 export function findClashes(passage: FootnoteUse, note: FootnoteUse): Map<string, string> {
   const taken = new Set([passage, note].flatMap(({ defined, referred }) => [...defined, ...referred]))
-  const clashing = [...passage.defined].filter(
+  const conflicting = [...passage.defined].filter(
     (identifier) => note.defined.has(identifier) || (note.referred.has(identifier) && passage.referred.has(identifier)),
   )
-  return new Map(clashing.map((identifier) => [identifier, nextNumber(taken)]))
+  return new Map(conflicting.map((identifier) => [identifier, nextNumber(taken)]))
 }
 
-/** The first that is free, and taken from now on. */
+/** Returns the first free number, and adds it to `taken`. */
 export function nextNumber(taken: Set<string>): string {
   let number = 1
   while (taken.has(String(number))) number += 1
@@ -26,14 +29,14 @@ export function nextNumber(taken: Set<string>): string {
 
 const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 
-/** A Markdown passage whose footnotes are numbered on from those of the note. */
+/** Renumbers the footnotes of a Markdown passage for insertion into a note. */
 export function numberPassage(passage: string, readNote: () => string): string {
   const own = readUse(passage)
   if (own.defined.size === 0) return passage
   return renameInMarkdown(passage, findClashes(own, readUse(readNote())))
 }
 
-/** The same text with other numbers for its footnotes. */
+/** Replaces footnote identifiers. */
 export function renameInMarkdown(text: string, names: ReadonlyMap<string, string>): string {
   return replaceFootnotes(text, (identifier) => {
     const name = names.get(identifier) ?? names.get(identifier.toLowerCase())
@@ -41,7 +44,7 @@ export function renameInMarkdown(text: string, names: ReadonlyMap<string, string
   })
 }
 
-/** What a footnote says, with the numbers that readers see of those that it refers to. */
+/** Replaces references inside a footnote with their displayed numbers. */
 export function showNumbers(content: string, numberOf: (identifier: string) => number | undefined): string {
   return replaceFootnotes(content, (identifier) => {
     const number = numberOf(identifier)

@@ -2,8 +2,8 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
 import { formatNoteLink, noteLinkHref, noteLinkLabel, noteLinkRel } from './noteLink'
 
 /*
- * For tests: notes by chance, as people write them, with signs among their words that mean something in Markdown, HTML or
- * formulas. The same seed gives the same note. `seenIn` says what a reader sees of one, to compare it with what came back.
+ * Test data: random notes with typical text, and with characters that have a meaning in Markdown, HTML or formulas. The
+ * same seed returns the same note. `seenIn` describes what is visible, to compare a note after a conversion.
  */
 
 const wordList = [
@@ -12,7 +12,7 @@ const wordList = [
   'варенье сахар ёлка «да» в.т.ч. №5',
 ].map((words) => words.split(' '))
 
-const signs = [
+const specialCharacters = [
   '* ** *** _ __ __init__.py 2*3*4 a*b* *c _d_ snake_ ~ ~~ ~~x~~ == === a==b ==c== ` `` `x` ``` #x # ## 1. 2) - + > --- ***',
   '$ $5 $x$ $$ $$y$$ US$ a^2 ^ \\ \\\\ \\* C:\\dir\\ \\( \\[ { } {x} {:.x} | || a|b ! !! ![ [ ] [] [x] [ ] [1] [a][b] [a](b) [[ ]] [[x]]',
   '< > <- -> <b> </div> <br> <a> <title> <T> a<b <!-- --> <?php & &amp; &lt; &copy; &nbsp; &#42; AT&T @ a@b.org @me :smile: [^1] [^x] :',
@@ -44,10 +44,10 @@ const codes = [
 ]
 const colours = ['#ef4444', '#3b82f6']
 
-/** A whole number from 0 up to below `sides`. */
-type Roll = (sides: number) => number
+/** Returns an integer from 0 to `sides` - 1. */
+type Random = (sides: number) => number
 
-function dice(seed: number): Roll {
+function createRandom(seed: number): Random {
   let state = Math.imul(seed + 1, 2654435761)
   return (sides) => {
     state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
@@ -55,100 +55,100 @@ function dice(seed: number): Roll {
   }
 }
 
-function createHand(seed: number) {
-  const roll = dice(seed)
-  const one = <T>(list: readonly T[]) => list[roll(list.length)] as T
-  const many = <T>(most: number, make: () => T) => Array.from({ length: 1 + roll(most) }, make)
-  /** Every so many times. */
-  const rarely = (sides: number) => roll(sides) === 0
-  const word = () => (rarely(3) ? one(signs) : one(one(wordList)))
-  /** Mostly with blanks between its words. */
-  const words = (most: number) => many(most, word).reduce((text, next) => text + (rarely(5) ? '' : ' ') + next)
-  const plain = (most: number) => many(most, () => one(one(wordList))).join(' ')
-  return { roll, one, many, rarely, words, plain }
+function createGenerator(seed: number) {
+  const random = createRandom(seed)
+  const pick = <T>(list: readonly T[]) => list[random(list.length)] as T
+  const repeat = <T>(most: number, make: () => T) => Array.from({ length: 1 + random(most) }, make)
+  /** True in one of `sides` cases. */
+  const oneIn = (sides: number) => random(sides) === 0
+  const word = () => (oneIn(3) ? pick(specialCharacters) : pick(pick(wordList)))
+  /** Usually separated by blanks. */
+  const words = (most: number) => repeat(most, word).reduce((text, next) => text + (oneIn(5) ? '' : ' ') + next)
+  const plain = (most: number) => repeat(most, () => pick(pick(wordList))).join(' ')
+  return { random, pick, repeat, oneIn, words, plain }
 }
 
-type Hand = ReturnType<typeof createHand>
+type Generator = ReturnType<typeof createGenerator>
 
-/** A note as the editor saves it: pictures stand in lines, and items and cells begin with a paragraph. */
+/** A document as the editor stores it: images are inline, and items and cells start with a paragraph. */
 export function randomRichText(seed: number): RichTextDocument {
-  const hand = createHand(seed)
+  const generator = createGenerator(seed)
   const footnotes: string[] = []
-  const content = hand.many(6, () => block(hand, footnotes, 0))
+  const content = generator.repeat(6, () => block(generator, footnotes, 0))
   const notes = footnotes.map((identifier) => ({
     type: 'footnoteDefinition',
-    attrs: { identifier, content: hand.plain(4) },
+    attrs: { identifier, content: generator.plain(4) },
   }))
   return { type: 'doc', content: [...content, ...notes] }
 }
 
-function block(hand: Hand, footnotes: string[], depth: number): RichTextNode {
-  const { roll, one, many, rarely } = hand
-  const side = () => ({ textAlign: rarely(5) ? one(['center', 'right', 'justify']) : null })
-  const paragraph = (): RichTextNode => ({ type: 'paragraph', attrs: side(), content: line(hand, footnotes) })
+function block(generator: Generator, footnotes: string[], depth: number): RichTextNode {
+  const { random, pick, repeat, oneIn } = generator
+  const side = () => ({ textAlign: oneIn(5) ? pick(['center', 'right', 'justify']) : null })
+  const paragraph = (): RichTextNode => ({ type: 'paragraph', attrs: side(), content: line(generator, footnotes) })
 
   function item(type: string, attrs?: Record<string, unknown>): RichTextNode {
-    const others = rarely(4) ? many(2, () => block(hand, footnotes, depth + 1)) : []
+    const others = oneIn(4) ? repeat(2, () => block(generator, footnotes, depth + 1)) : []
     return { type, ...(attrs && { attrs }), content: [paragraph(), ...others] }
   }
 
-  switch (roll(depth > 1 ? 4 : 12)) {
+  switch (random(depth > 1 ? 4 : 12)) {
     case 4:
-      return { type: 'heading', attrs: { level: 1 + roll(6), ...side() }, content: line(hand, footnotes) }
+      return { type: 'heading', attrs: { level: 1 + random(6), ...side() }, content: line(generator, footnotes) }
     case 5:
-      return { type: 'bulletList', content: many(3, () => item('listItem')) }
+      return { type: 'bulletList', content: repeat(3, () => item('listItem')) }
     case 6:
-      return { type: 'orderedList', attrs: { start: one([1, 1, 3]) }, content: many(3, () => item('listItem')) }
+      return { type: 'orderedList', attrs: { start: pick([1, 1, 3]) }, content: repeat(3, () => item('listItem')) }
     case 7:
-      return { type: 'taskList', content: many(3, () => item('taskItem', { checked: rarely(2) })) }
+      return { type: 'taskList', content: repeat(3, () => item('taskItem', { checked: oneIn(2) })) }
     case 8:
-      return { type: 'blockquote', content: many(2, () => block(hand, footnotes, depth + 1)) }
+      return { type: 'blockquote', content: repeat(2, () => block(generator, footnotes, depth + 1)) }
     case 9: {
-      const text = one(codes)
+      const text = pick(codes)
       const content = text ? [{ type: 'text', text }] : undefined
-      return { type: 'codeBlock', attrs: { language: one([null, 'js']) }, ...(content && { content }) }
+      return { type: 'codeBlock', attrs: { language: pick([null, 'js']) }, ...(content && { content }) }
     }
     case 10: {
-      const columns = 1 + roll(3)
+      const columns = 1 + random(3)
       const row = (type: string): RichTextNode => ({
         type: 'tableRow',
         content: Array.from({ length: columns }, () => ({ type, content: [paragraph()] })),
       })
-      return { type: 'table', content: [row('tableHeader'), ...many(2, () => row('tableCell'))] }
+      return { type: 'table', content: [row('tableHeader'), ...repeat(2, () => row('tableCell'))] }
     }
     case 11:
-      return rarely(2) ? { type: 'horizontalRule' } : { type: 'mathBlock', attrs: { latex: one(formulas) } }
+      return oneIn(2) ? { type: 'horizontalRule' } : { type: 'mathBlock', attrs: { latex: pick(formulas) } }
     default:
       return paragraph()
   }
 }
 
-function line(hand: Hand, footnotes: string[]): RichTextNode[] {
-  const { roll, one, many, rarely, words, plain } = hand
+function line(generator: Generator, footnotes: string[]): RichTextNode[] {
+  const { random, pick, repeat, oneIn, words, plain } = generator
 
   function marks(): RichTextMark[] {
-    return many(2, (): RichTextMark => {
-      const type = one(['bold', 'italic', 'strike', 'underline', 'code', 'highlight', 'textStyle'])
-      if (type === 'textStyle') return { type, attrs: { color: one(colours), fontSize: null } }
-      return type === 'highlight' ? { type, attrs: { color: one([null, '#fef9c3']) } } : { type }
+    return repeat(2, (): RichTextMark => {
+      const type = pick(['bold', 'italic', 'strike', 'underline', 'code', 'highlight', 'textStyle'])
+      if (type === 'textStyle') return { type, attrs: { color: pick(colours), fontSize: null } }
+      return type === 'highlight' ? { type, attrs: { color: pick([null, '#fef9c3']) } } : { type }
     }).filter(({ type }, index, all) => all.findIndex((mark) => mark.type === type) === index)
   }
 
   function link(): RichTextNode {
-    const isNote = rarely(2)
-    const isTitle = isNote && rarely(2)
-    const href = isNote ? noteLinkHref(one(noteIds), one([null, 'blk_0a1b2c3d'])) : one(addresses)
+    const isNote = oneIn(2)
+    const isTitle = isNote && oneIn(2)
+    const href = isNote ? noteLinkHref(pick(noteIds), pick([null, 'blk_0a1b2c3d'])) : pick(addresses)
     const rel = isNote ? noteLinkRel(isTitle ? 'auto' : 'alias') : 'noopener noreferrer nofollow'
     const text = isTitle ? noteLinkLabel : words(3)
     return {
       type: 'text',
       text,
-      marks: [...(rarely(5) ? [{ type: 'bold' }] : []), { type: 'link', attrs: { href, rel, target: '_blank' } }],
+      marks: [...(oneIn(5) ? [{ type: 'bold' }] : []), { type: 'link', attrs: { href, rel, target: '_blank' } }],
     }
   }
 
   function part(): RichTextNode {
-    switch (roll(14)) {
+    switch (random(14)) {
       case 0:
       case 1:
       case 2:
@@ -157,9 +157,9 @@ function line(hand: Hand, footnotes: string[]): RichTextNode[] {
       case 4:
         return link()
       case 5:
-        return { type: 'mathInline', attrs: { latex: one(formulas) } }
+        return { type: 'mathInline', attrs: { latex: pick(formulas) } }
       case 6:
-        return { type: 'image', attrs: { src: one(addresses.slice(0, 2)), alt: words(2), width: one([null, 180]) } }
+        return { type: 'image', attrs: { src: pick(addresses.slice(0, 2)), alt: words(2), width: pick([null, 180]) } }
       case 7:
         return { type: 'hardBreak' }
       case 8: {
@@ -172,30 +172,30 @@ function line(hand: Hand, footnotes: string[]): RichTextNode[] {
     }
   }
 
-  const parts = many(5, part).flatMap((part) =>
-    rarely(3) && part.text !== noteLinkLabel ? [part] : [part, { type: 'text', text: ' ' }],
+  const parts = repeat(5, part).flatMap((part) =>
+    oneIn(3) && part.text !== noteLinkLabel ? [part] : [part, { type: 'text', text: ' ' }],
   )
-  // As people write down who said what.
-  const start = rarely(8) ? `[${one(['1', 'a', '张三'])}]: ${plain(1)}` : plain(2)
-  return [{ type: 'text', text: start }, { type: 'text', text: one(['', ' ', ' ']) }, ...parts].filter(
+  // The start looks like a link definition, as in "[1]: Anna".
+  const start = oneIn(8) ? `[${pick(['1', 'a', '张三'])}]: ${plain(1)}` : plain(2)
+  return [{ type: 'text', text: start }, { type: 'text', text: pick(['', ' ', ' ']) }, ...parts].filter(
     ({ text }) => text !== '',
   )
 }
 
-/** A note as people type it: most signs are meant, some are not. */
+/** A note as users type it, with intended and accidental markup. */
 export function randomMarkdown(seed: number): string {
-  const hand = createHand(seed)
-  const { roll, one, many, rarely, words, plain } = hand
+  const generator = createGenerator(seed)
+  const { random, pick, repeat, oneIn, words, plain } = generator
   const footnotes: string[] = []
 
   function inline(): string {
-    switch (roll(13)) {
+    switch (random(13)) {
       case 0:
         return `**${plain(3)}**`
       case 1:
         return `*${plain(3)}*`
       case 2:
-        return one([
+        return pick([
           `~~${plain(2)}~~`,
           `==${plain(2)}==`,
           `<u>${plain(2)}</u>`,
@@ -204,11 +204,11 @@ export function randomMarkdown(seed: number): string {
       case 3:
         return `\`${plain(2)}\``
       case 4:
-        return `[${plain(2)}](<${one(addresses)}>)`
+        return `[${plain(2)}](<${pick(addresses)}>)`
       case 5:
-        return formatNoteLink(one(noteIds), one([null, 'blk_0a1b2c3d']), one([null, plain(2), 'a [b] c']))
+        return formatNoteLink(pick(noteIds), pick([null, 'blk_0a1b2c3d']), pick([null, plain(2), 'a [b] c']))
       case 6:
-        return `$${one(formulas)}$`
+        return `$${pick(formulas)}$`
       case 7:
         return `![${plain(2)}](${addresses[1]})`
       case 8:
@@ -219,49 +219,49 @@ export function randomMarkdown(seed: number): string {
     }
   }
 
-  const text = () => `${plain(1)} ${many(4, inline).join(' ')}`
+  const text = () => `${plain(1)} ${repeat(4, inline).join(' ')}`
   const indented = (block: string, indent: string) => block.replace(/\n(?=.)/g, `\n${indent}`)
 
   function paragraphs(depth: number): string {
-    switch (roll(depth > 1 ? 4 : 11)) {
+    switch (random(depth > 1 ? 4 : 11)) {
       case 4:
-        return `${'#'.repeat(1 + roll(6))} ${text()}`
+        return `${'#'.repeat(1 + random(6))} ${text()}`
       case 5:
-        return many(3, () => `- ${text()}${rarely(4) ? `\n\n  ${indented(paragraphs(depth + 1), '  ')}` : ''}`).join(
+        return repeat(3, () => `- ${text()}${oneIn(4) ? `\n\n  ${indented(paragraphs(depth + 1), '  ')}` : ''}`).join(
           '\n',
         )
       case 6:
-        return many(3, text)
+        return repeat(3, text)
           .map((line, index) => `${index + 1}. ${line}`)
           .join('\n')
       case 7:
-        return many(3, () => `- [${one(['x', ' '])}] ${text()}`).join('\n')
+        return repeat(3, () => `- [${pick(['x', ' '])}] ${text()}`).join('\n')
       case 8:
-        return many(2, () => paragraphs(depth + 1))
+        return repeat(2, () => paragraphs(depth + 1))
           .join('\n\n')
           .replace(/^/gm, '> ')
       case 9:
-        return `~~~~js\n${one(codes)}\n~~~~`
+        return `~~~~js\n${pick(codes)}\n~~~~`
       case 10:
-        return ['| a | b |', '| --- | :-: |', ...many(2, () => `| ${plain(2)} | **${plain(1)}** |`)].join('\n')
+        return ['| a | b |', '| --- | :-: |', ...repeat(2, () => `| ${plain(2)} | **${plain(1)}** |`)].join('\n')
       default:
-        return many(2, text).join(one(['\n', '  \n']))
+        return repeat(2, text).join(pick(['\n', '  \n']))
     }
   }
 
-  const blocks = many(6, () => paragraphs(0))
+  const blocks = repeat(6, () => paragraphs(0))
   return [...blocks, ...footnotes].join('\n\n')
 }
 
 /**
- * What a person sees of a note, block by block: words with their looks, links, pictures, formulas, ticks. Not seen: whether
- * a blank is bold, a bare address is a link already, or a line ends with a break.
+ * Describes what is visible, block by block: text with formatting, links, images, formulas, check boxes. Ignores
+ * formatted blanks, links that equal their text, and line breaks at the end of a line.
  */
 export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
   const { type, attrs = {}, content = [] } = node
   const lines: string[] = []
   let line = ''
-  let looks = ''
+  let formatting = ''
 
   function show(text: string, marks: readonly RichTextMark[] = []): void {
     const next = marks
@@ -271,9 +271,9 @@ export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
       .join(', ')
     for (const part of text.split(/(\s+)/)) {
       const isBlank = !part.trim()
-      if (!isBlank && next !== looks) {
+      if (!isBlank && next !== formatting) {
         line += `{${next}}`
-        looks = next
+        formatting = next
       }
       line += isBlank && part ? ' ' : part
     }
@@ -283,7 +283,7 @@ export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
     const text = line.replace(/(?:\s|⏎|\{\})+$/, '').replace(/\s+/g, ' ')
     if (text.trim()) lines.push(text.trim())
     line = ''
-    looks = ''
+    formatting = ''
   }
 
   for (const child of content) {
@@ -304,7 +304,7 @@ export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
   }
   endLine()
   const traits = ['level', 'checked', 'start', 'language', 'latex', 'identifier', 'content', 'src', 'href', 'textAlign']
-  // A column's titles stand as what is below them.
+  // Header cells have the alignment of their column.
   const textAlign = parent?.type === 'tableHeader' ? null : (attrs.textAlign ?? parent?.attrs?.align)
   const seen: Record<string, unknown> = { ...attrs, textAlign }
   const own = traits.flatMap((name) => (seen[name] || seen[name] === false ? [`${seen[name]}`] : []))

@@ -2,7 +2,7 @@ import type { PhrasingContent, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { endOfAddress, lastSignsOfAddress, splitAtAddresses } from './linkRule'
 
-/** The common readers take a bare address for one of the old web, and a Chinese sentence behind it along. */
+/** Remark plugin that corrects bare URLs: links to `www.…` use https, and end before Chinese punctuation. */
 export function remarkAddresses() {
   return (tree: Root, file: { toString(): string }): void => {
     const source = String(file)
@@ -12,25 +12,25 @@ export function remarkAddresses() {
       if (!isBare || label?.type !== 'text' || !link.url.endsWith(label.value) || !parent || index === undefined) return
       const text = label.value
       if (endOfAddress(text) < text.length) {
-        const parts = splitAtAddresses(text).map(asAddress)
+        const parts = splitAtAddresses(text).map(toTextOrLink)
         parent.children.splice(index, 1, ...parts)
         return index + parts.length
       }
       const next = parent.children[index + 1]
       const before = source.slice(parent.position?.start.offset, link.position?.start.offset)
-      const signs = next?.type === 'text' ? lastSignsOfAddress(before, next.value) : ''
-      if (signs && next?.type === 'text') {
-        next.value = next.value.slice(signs.length)
-        link.url += signs
-        label.value += signs
+      const trailing = next?.type === 'text' ? lastSignsOfAddress(before, next.value) : ''
+      if (trailing && next?.type === 'text') {
+        next.value = next.value.slice(trailing.length)
+        link.url += trailing
+        label.value += trailing
       }
       if (link.url.startsWith('http://www.') && label.value === link.url.slice(7)) link.url = `https://${label.value}`
     })
   }
 }
 
-/** Every other part is one. */
-function asAddress(value: string, index: number): PhrasingContent {
+/** Every second part is a URL. */
+function toTextOrLink(value: string, index: number): PhrasingContent {
   const text = { type: 'text', value } as const
   if (index % 2 === 0) return text
   return { type: 'link', url: value.replace(/^(?=www\.)/i, 'https://'), children: [text] }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { retryDynamicImport } from './retryDynamicImport'
 
-it('code that could not be fetched is no fault of the text: it is fetched once the line is back', async () => {
+it('retries failed module loads when the connection is back, but throws other errors', async () => {
   const work = vi
     .fn()
     .mockRejectedValueOnce(new TypeError('Failed to fetch dynamically imported module: /assets/x.js'))

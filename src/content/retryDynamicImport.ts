@@ -1,7 +1,7 @@
 import { retryDelay } from '@/lib/retryBackoff'
 /**
- * For work whose code comes with its first use. Without a line that is no fault of what was to be done: `onMissing` is called, and
- * it is tried again until the code is there.
+ * Runs `work`, which loads its code on first use. If that fails, for example without a connection, calls `onMissing` and
+ * retries until it succeeds. Other errors are thrown.
  */
 export async function retryDynamicImport<T>(work: () => Promise<T>, onMissing: () => void): Promise<T> {
   for (let failures = 0; ; failures += 1) {
@@ -11,16 +11,16 @@ export async function retryDynamicImport<T>(work: () => Promise<T>, onMissing: (
       if (!isDynamicImportError(error)) throw error
     }
     onMissing()
-    await lineOrTime(retryDelay(failures))
+    await onlineOrTimeout(retryDelay(failures))
   }
 }
 
-/** As Chromium, Firefox and Safari say it, and what loads the style sheets. */
+/** Recognizes the messages of Chromium, Firefox, Safari and the style sheet loader. */
 export const isDynamicImportError = (error: unknown): boolean =>
   error instanceof Error &&
   /dynamically imported module|importing a module script failed|unable to preload/i.test(error.message)
 
-function lineOrTime(delay: number): Promise<void> {
+function onlineOrTimeout(delay: number): Promise<void> {
   return new Promise((resolve) => {
     function end(): void {
       clearTimeout(timer)

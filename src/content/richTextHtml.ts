@@ -4,25 +4,25 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { withHexColors } from './schema/textStyle'
 
-/** By their schema: an import converts thousands of notes. */
+/** Cache by schema, since an import converts thousands of notes. */
 const blockTags = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
 
 /**
- * Parsed as a document of its own, where no script runs and nothing loads: on the server, thousands of paragraphs would
- * take minutes to become the content of an element.
+ * Parses HTML in a separate document, in which no scripts run and nothing is loaded. `innerHTML` would take minutes for
+ * long texts on the server.
  */
 export function parseInertHtml(html: string): HTMLElement {
   return new DOMParser().parseFromString(`<!doctype html><body>${html}`, 'text/html').body
 }
 
-/** A place in a document of its own, where no script runs and nothing loads. */
+/** Creates an element in a separate document, in which no scripts run and nothing is loaded. */
 function inertElement(): HTMLElement {
   inertDocument ??= document.implementation.createHTMLDocument()
   return inertDocument.createElement('div')
 }
 
-/** Throws when the document doesn't fit the schema at all. */
+/** Throws if the document doesn't match the schema. */
 export function richTextToHtml(
   richText: RichTextDocument | RichTextNode,
   schema: Schema = getHeadlessSchema(),
@@ -37,7 +37,7 @@ export function richTextToHtml(
   return container.innerHTML
 }
 
-/** Readers of HTML and Markdown show one blank in place of many, unless these may not break a line. */
+/** Replaces consecutive blanks with non-breaking ones, since HTML and Markdown display only one otherwise. */
 function keepBlanks(parent: ChildNode): void {
   for (const child of parent.childNodes) {
     if (child.nodeType === 3 && child.nodeValue?.includes('  ')) {
@@ -47,8 +47,8 @@ function keepBlanks(parent: ChildNode): void {
 }
 
 /**
- * Marks that the schema lacks go, and text without letters; of nodes that it lacks the content stays: better than losing
- * the note.
+ * Removes marks that the schema lacks, and empty text. Unknown nodes are replaced with their content, so that no text is
+ * lost.
  */
 export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   const known = { ...node }
@@ -64,8 +64,8 @@ export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode
 }
 
 /**
- * Pictures stand in paragraphs, as in the visible editor: there they keep their links. `preserveWhitespace`: for HTML that
- * has no blanks but those that somebody has typed.
+ * By default, images are inline as in the visible editor, so that they keep their links. `preserveWhitespace`: keeps all
+ * white space, for HTML without indentation.
  */
 export function htmlToRichText(
   html: string,
@@ -73,29 +73,29 @@ export function htmlToRichText(
   { preserveWhitespace = false } = {},
 ): RichTextDocument {
   const body = parseInertHtml(html || '<p></p>')
-  closeVideos(body)
+  unwrapVideoContent(body)
   adaptForeignHtml(body)
-  dropBoxSigns(body)
-  keepLinksOfCode(body)
-  openListItems(body, schema)
+  removeCheckBoxSymbols(body)
+  moveLinksOutOfCode(body)
+  addFirstParagraphs(body, schema)
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace }).toJSON()
 }
 
-/** A video that nobody closed holds all that follows it. */
-function closeVideos(body: HTMLElement): void {
+/** An unclosed video element contains everything after it. */
+function unwrapVideoContent(body: HTMLElement): void {
   for (const video of body.querySelectorAll('video[src]')) video.after(...video.childNodes)
 }
 
-/** Markdown has them in place of the boxes of tasks that it holds as tags. */
-function dropBoxSigns(body: HTMLElement): void {
+/** Removes the symbols that `htmlToMarkdown` writes for check boxes in HTML. */
+function removeCheckBoxSymbols(body: HTMLElement): void {
   for (const line of body.querySelectorAll('li[data-type="taskItem"] > div:first-child > p:first-child')) {
     const { firstChild } = line
     if (firstChild?.nodeType === 3) firstChild.textContent = (firstChild.textContent ?? '').replace(/^[☐☑] /, '')
   }
 }
 
-/** A block of code holds text alone, so its links follow it. */
-function keepLinksOfCode(body: HTMLElement): void {
+/** Code blocks only contain text. Their links are added in a paragraph below. */
+function moveLinksOutOfCode(body: HTMLElement): void {
   for (const code of body.querySelectorAll('pre')) {
     const links = [...code.querySelectorAll('a[href]')]
     if (links.length === 0) continue
@@ -105,8 +105,8 @@ function keepLinksOfCode(body: HTMLElement): void {
   }
 }
 
-/** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
-function openListItems(body: HTMLElement, schema: Schema): void {
+/** List items must start with a paragraph. The parser would move other content out of the list. */
+function addFirstParagraphs(body: HTMLElement, schema: Schema): void {
   const notFirstInItem = blockTags.get(schema) ?? tagsOfBlocks(schema)
   blockTags.set(schema, notFirstInItem)
   for (const item of body.querySelectorAll('li')) {
@@ -118,7 +118,7 @@ function openListItems(body: HTMLElement, schema: Schema): void {
   }
 }
 
-/** How the blocks of a schema are written, except for paragraphs. */
+/** Selector for all block elements of the schema except paragraphs. */
 function tagsOfBlocks({ nodes }: Schema): string {
   return Object.values(nodes)
     .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')

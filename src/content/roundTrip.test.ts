@@ -24,7 +24,7 @@ const text = (value: string, ...marks: (string | RichTextMark)[]): RichTextNode 
 })
 
 const paragraph = (...content: RichTextNode[]) => node('paragraph', { blockId: blockId() }, ...content)
-/** Paragraphs of items and cells have no marker in Markdown. */
+/** Paragraphs in items and cells have no block marker in Markdown. */
 const inner = (...content: RichTextNode[]) => node('paragraph', {}, ...content)
 const item = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]) =>
   node(type, { blockId: blockId(), ...attrs }, ...content)
@@ -36,7 +36,7 @@ const link = (href: string, rel = 'noopener noreferrer nofollow', title: string 
 
 const cell = (type: string, ...content: RichTextNode[]) => node(type, {}, inner(...content))
 
-/** As the schema writes it, with every default filled in. */
+/** Adds all default attributes, as the schema does. */
 function complete(document: RichTextDocument): unknown {
   const result = getInlineImageSchema().nodeFromJSON(document)
   result.check()
@@ -138,12 +138,12 @@ const everything: RichTextDocument = {
   ],
 }
 
-test('the note below has one of each kind, so that Markdown has to bring all of them back', () => {
+test('covers every node type', () => {
   const typesOf = ({ type, content = [] }: RichTextNode): string[] => [type, ...content.flatMap(typesOf)]
   expect([...new Set(typesOf(everything))]).toEqual(expect.arrayContaining(Object.keys(nodeKinds)))
 })
 
-test('a note with every kind of content comes back from Markdown as it was, three times', () => {
+test('preserves all content in Markdown, in three conversions', () => {
   const original = complete(everything)
   let document = everything
   const texts = new Set<string>()
@@ -178,7 +178,7 @@ test.each([
   'see https://a.b/c_d_e, or www.x.y/a_b',
   'ask a@b.org--or not',
   '\u3000\u3000段落',
-])('the text %j stays text', (value) => {
+])('keeps %j as plain text', (value) => {
   const plain = { type: 'doc' as const, content: [inner(text(value, 'bold'), text(value), text(value, 'italic'))] }
   const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
   expect(block?.type).toBe('paragraph')
@@ -188,7 +188,7 @@ test.each([
 test.each([
   ['https://a.b/c', 'highlight'],
   ['C:\\ ', 'bold'],
-])('%j stays whole where its mark (%s) ends', (value, mark) => {
+])('preserves %j at the end of a mark (%s)', (value, mark) => {
   const [block] =
     markdownToTiptapJSON(tiptapJsonToMarkdown({ type: 'doc', content: [inner(text(value, mark), text('x'))] }))
       .content ?? []
@@ -216,7 +216,7 @@ test.each([
   ['|a|b|\n|:-:|-:|\n|1|2|3|', '| a | b |  |\n| :---: | ---: | --- |\n| 1 | 2 | 3 |'],
   ['<pre>see <a href="/x">this</a></pre>', '```\nsee this\n```\n\n[this](/x)'],
   ['a <video src="/v"> b', expect.stringMatching(/^a\n\n<div data-video-platform[\s\S]*\n\nb$/)],
-])('%j keeps its words and links in rich text, and changes no more', (markdown, expected) => {
+])('converts %j to rich text without loss, and is stable afterwards', (markdown, expected) => {
   const schema = getInlineImageSchema()
   const first = tiptapJsonToMarkdown(markdownToTiptapJSON(markdown, schema))
   expect(first).toEqual(expected)
@@ -231,7 +231,7 @@ test.each([
   'http://localhost:3000/a_b_',
   'https://例子.中国/',
   'https://me:word@a.example/',
-])('a link to %s keeps it', (href) => {
+])('preserves links to %s', (href) => {
   for (const label of ['there', href]) {
     const plain = { type: 'doc' as const, content: [inner(text(label, link(href)))] }
     const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
@@ -239,7 +239,7 @@ test.each([
   }
 })
 
-test('two pieces of code stay two, wherever the blanks between them stand', () => {
+test('separates consecutive code spans', () => {
   const line = inner(text('Run '), text('ls ', 'code'), text(' '), text('cd', 'code'))
   expect(tiptapJsonToMarkdown({ type: 'doc', content: [line] })).toBe('Run `ls` `cd`')
 })
@@ -247,15 +247,15 @@ test('two pieces of code stay two, wherever the blanks between them stand', () =
 test.each([
   ['a number in a title', '![1.50](/a "007") [a](https://a.b "1.50")'],
   ['a highlight around code', 'a ==`b`== c'],
-  ['bold words of a link to a note', `see [one **two**](note:${noteId})`],
-  ['an exclamation mark before a link to a note', `Now\\![[note:${noteId}|the plan]] holds.`],
-  ['backticks in the names of links to notes', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],
-  ['a formula from one cell into the next', '| \\$5 | and \\$7 | $x$ |\n| --- | --- | --- |\n| 1 | 2 | 3 |'],
-])('%s comes back', (_, markdown) => {
+  ['bold text in a note link', `see [one **two**](note:${noteId})`],
+  ['an exclamation mark before a note link', `Now\\![[note:${noteId}|the plan]] holds.`],
+  ['backticks in the text of note links', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],
+  ['dollar signs in several cells', '| \\$5 | and \\$7 | $x$ |\n| --- | --- | --- |\n| 1 | 2 | 3 |'],
+])('preserves %s', (_, markdown) => {
   expect(tiptapJsonToMarkdown(markdownToTiptapJSON(markdown, getInlineImageSchema()))).toBe(markdown)
 })
 
-test('what is marked as code and is no text keeps its source', () => {
+test('converts objects with a code mark without losing them', () => {
   const content = [
     text('a', 'code'),
     { type: 'hardBreak', marks: [{ type: 'code' }] },
@@ -266,7 +266,7 @@ test('what is marked as code and is no text keeps its source', () => {
   expect(htmlToMarkdown(richTextToHtml(document.toJSON(), getInlineImageSchema()))).toBe('`a`  \n$x^2$![p](/p.png)')
 })
 
-test('stored text of any format reads as Markdown, and a failure gives the fallback', () => {
+test('converts stored text of any format, and returns the fallback on failure', () => {
   expect(normalizeToMarkdown(' as *it* is\n')).toBe(' as *it* is\n')
   expect(normalizeToMarkdown('<h2>A</h2><script>x</script><p>b <i>c</i></p>')).toBe('## A\n\nb *c*')
   expect(normalizeToMarkdown('{"type":"doc","content":5}', 'text')).toBe('text')

@@ -10,7 +10,7 @@ const kept = [
   '<div data-math-block="true" data-latex="a:b"></div>',
 ]
 
-test.each(kept)('the editor keeps %s', (html) => expect(sanitizeEditorHtml(html)).toBe(html))
+test.each(kept)('keeps %s in the editor', (html) => expect(sanitizeEditorHtml(html)).toBe(html))
 
 test.each([
   ['<a href="javascript:x">x</a>', '<a>x</a>'],
@@ -25,7 +25,7 @@ test.each([
     '<a href="https://a.b" target="main" rel="nofollow noopener noreferrer">x</a>',
   ],
   ['<form><button>x</button></form><style>p{}</style>', 'x'],
-])('%s becomes %s', (html, clean) => {
+])('sanitizes %s to %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)
   if (!clean.includes('href')) expect(sanitizeDisplayHtml(html)).toBe(clean)
 })
@@ -37,17 +37,17 @@ test.each([
     '<a href="https://a.b" target="_blank" rel="noopener noreferrer">x</a>',
   ],
   ['<a href="note:x">x</a>', '<a href="note:x">x</a>'],
-])('where %s is only shown, it never takes the place of the page', (html, shown) => {
+])('opens links of displayed notes in a new tab: %s', (html, shown) => {
   expect(sanitizeDisplayHtml(html)).toBe(shown)
 })
 
-test('drawings keep their shapes and lose their scripts', () => {
+test('removes scripts from SVG', () => {
   const svg =
     '<svg viewBox="0 0 1 1"><text x="1">a</text><script>x</script><foreignObject><p>y</p></foreignObject></svg>'
   expect(sanitizeSvg(svg)).toBe('<svg viewBox="0 0 1 1"><text x="1">a</text></svg>')
 })
 
-test('a drawing is a picture like any other', () => {
+test('allows SVG in image elements', () => {
   const html = '<img src="data:image/svg+xml,x" alt="x">'
   expect(sanitizeDisplayHtml(html)).toBe(html)
   expect(sanitizeSharedHtml(html).querySelector('img')?.outerHTML).toBe(html)

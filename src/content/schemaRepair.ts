@@ -4,15 +4,15 @@ import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
 declare global {
   interface Window {
-    /** For the developer tools: the last document that needed repair, and what became of it. */
+    /** For debugging: the last document that needed repair, and the result. */
     __lastDirtyDoc?: unknown
     __lastRepairedDoc?: unknown
   }
 }
 
 /**
- * Takes a document that the schema rejects through HTML, which drops what doesn't fit.
- * A document that can't be saved that way comes back empty: whoever stores the result has to refuse that.
+ * Converts an invalid document to HTML and back, which drops everything that the schema rejects. Returns an empty
+ * document if that fails: callers must not store it.
  */
 export function tiptapSchemaRepair(document: RichTextDocument | null | undefined): RichTextDocument {
   if (!document || typeof document !== 'object') return EMPTY_RICH_TEXT_DOC

@@ -20,7 +20,7 @@ it.each<[string, string, [id: string, start: number, end: number][]]>([
     ],
   ],
   [
-    'headings of two levels, and not the first block',
+    'headings of levels 1 and 2',
     document(block('blk_a', 1), block(null), block('blk_b', 3), block('blk_c', 2)),
     [
       ['section-blk_a', 0, 3],
@@ -28,21 +28,21 @@ it.each<[string, string, [id: string, start: number, end: number][]]>([
     ],
   ],
   [
-    'ids that stand there twice, or hold odd signs',
+    'duplicate ids, and ids with special characters',
     document(block('a/ü'), block('a/ü', 1)),
     [
       ['section-a__', 0, 1],
       ['section-a__-1', 1, 2],
     ],
   ],
-  ['nothing', document(), [['section-0', 0, 0]]],
-])('cuts a note at %s', (_, content, expected) => {
+  ['an empty document', document(), [['section-0', 0, 0]]],
+])('splits a note: %s', (_, content, expected) => {
   const sections = buildSubdocumentSections('n', content) ?? []
   expect(sections.map(({ id, startBlock, endBlock }) => [id, startBlock, endBlock])).toEqual(expected)
   expect(assembleWindowedDocument(sections.map(({ content }) => content))).toBe(content)
 })
 
-it('leaves alone what is no document', () => {
+it('returns null for invalid documents', () => {
   expect(buildSubdocumentSections('n', '# Title')).toBeNull()
   expect(assembleWindowedDocument([document(), '{"type":"doc","content":[}]}'])).toBeNull()
 })

@@ -2,14 +2,14 @@ import type { SubdocumentManifest } from '@/api/routes/notes'
 import type { RichTextNode } from './formats'
 
 /*
- * A very long rich-text note is edited in sections, each a document of its own. Client and server cut it in the same
- * places, and name the sections alike.
+ * Very long rich-text notes are edited in sections, each with a document of its own. Client and server split them at the
+ * same blocks, and derive the same ids.
  */
 
 type SectionPlace = SubdocumentManifest['sections'][number]
 
 export interface NoteSection extends SectionPlace {
-  /** A document with the section's blocks, as it is stored. */
+  /** Rich-text JSON of the section's blocks. */
   content: string
 }
 
@@ -37,13 +37,13 @@ export function buildSubdocumentSections(noteId: string, content: string): NoteS
   const known = new Set<string>()
   return starts.map((startBlock, index) => {
     const endBlock = starts[index + 1] ?? blocks.length
-    const own = blocks.slice(startBlock, endBlock)
-    const blockId = own.map(({ attrs }) => attrs?.blockId).find((id) => typeof id === 'string')
+    const sectionBlocks = blocks.slice(startBlock, endBlock)
+    const blockId = sectionBlocks.map(({ attrs }) => attrs?.blockId).find((id) => typeof id === 'string')
     const name = `section-${guidPart(blockId) || index}`
     const id = known.has(name) ? `${name}-${index}` : name
     known.add(id)
     const guid = `sorna-subdoc-${guidPart(noteId)}-${id}`
-    return { id, guid, startBlock, endBlock, content: JSON.stringify({ type: 'doc', content: own }) }
+    return { id, guid, startBlock, endBlock, content: JSON.stringify({ type: 'doc', content: sectionBlocks }) }
   })
 }
 
@@ -60,9 +60,9 @@ function readBlocks(content: string): RichTextNode[] | null {
 
 /** The whole note from the texts of its sections; null when one of them is no document. */
 export function assembleWindowedDocument(contents: readonly string[]): string | null {
-  const isWhole = contents.every((text) => text.startsWith(opening) && text.endsWith(end) && isSectionContent(text))
+  const areAllValid = contents.every((text) => text.startsWith(opening) && text.endsWith(end) && isSectionContent(text))
   const blocks = contents.map((text) => text.slice(opening.length, -end.length)).filter(Boolean)
-  return isWhole ? opening + blocks.join() + end : null
+  return areAllValid ? opening + blocks.join() + end : null
 }
 
 const isSectionContent = (content: string) => readBlocks(content) !== null

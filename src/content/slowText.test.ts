@@ -10,23 +10,23 @@ const listMarkdownHeadings = (text: string) => listHeadings(text, 'markdown')
 const note = 'note:0a1b2c3d-1111-4222-8333-444455556666'
 
 /**
- * One note must not keep the server from everybody else. A search that starts again at each mark takes minutes here.
- * Only the work counts: other tests may keep the machine busy.
+ * A single note must not block the server. Quadratic searches would take minutes for these texts. Measures CPU time,
+ * since other tests run in parallel.
  */
 test.each([
   ['blanks', ' '],
   ['blank lines', ' \n'],
   ['brackets', '[['],
-  ['brackets within each other', '[', ']'],
+  ['nested brackets', '[', ']'],
   ['pictures', '![!['],
-  ['links without an end', '[a]('],
-  ['note links without an end', `[[${note}|`],
-  ['comments without an end', '<!-- '],
-  ['emphasis without an end', 'a* '],
+  ['unclosed links', '[a]('],
+  ['unclosed note links', `[[${note}|`],
+  ['unclosed comments', '<!-- '],
+  ['unclosed emphasis', 'a* '],
   ['code spans', '` '],
-  ['quotes within each other', '> '],
-  ['parentheses behind an address', ')'],
-])('a million characters of %s are read at once', (_, unit, end = '') => {
+  ['nested quotes', '> '],
+  ['parentheses after a URL', ')'],
+])('parses a million characters of %s quickly', (_, unit, end = '') => {
   const repeated = unit.repeat(1_000_000 / unit.length) + end.repeat(1_000_000)
   const text = `# A https://a.b/c${repeated}b ^blk_000001`
   for (const read of [
@@ -42,9 +42,10 @@ test.each([
   }
 })
 
-/** The server could not store what was written beside it. */
-test('a picture of 15 MB in the text leaves the words around it, also in a process that holds many patterns', () => {
-  // From some thousands of them on, the engine marks each character that a pattern has passed, and has no room for so many.
+/** Otherwise, the server couldn't store the note. */
+test('removes an embedded image of 15 MB without a stack overflow', () => {
+  // Forces the mode that the regular expression engine uses once a process has many patterns. It needs stack space for each
+  // character then.
   setFlagsFromString('--no-regexp-optimization')
   try {
     const picture = `![view](data:image/png;base64,${'AAAA'.repeat(5_000_000)}==)`

@@ -1,38 +1,38 @@
 /*
- * Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters; where there are none,
- * signs say it: 10^0.5, 2^k, 2^(2³). A footnote's number behind a year stands in brackets. Word processors write a style in
- * place of the tags, or more tags within them.
+ * Notes don't support superscripts and subscripts. Replaces them with Unicode characters, so that 10² doesn't become
+ * 102, or with notation such as 10^0.5, 2^k and 2^(2³). Numbers of footnotes get brackets. Word processors use styles
+ * instead of `sup` and `sub`, or nest further tags inside.
  */
 
-const own = {
+const unicodeCharacters = {
   sup: ['0123456789+-=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'],
   sub: ['0123456789+-=()naehijklmoprstuvx', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙₐₑₕᵢⱼₖₗₘₒₚᵣₛₜᵤᵥₓ'],
 } as const
 const blocks = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|pre|section|table|t[dhr]|ul)$/
-const silent = /^(?:annotation|script|style|template|title)$/
+const hiddenTags = /^(?:annotation|script|style|template|title)$/
 
-/** What a power or an index may be made of. */
+/** Characters of exponents and indices. */
 const isCalculated = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞%′″⌊⌋⌈⌉∪∩{}]+$/u
-/** As in 2nd, nth, 1er, Mme and Cie. */
-const endings =
+/** Ordinal and other endings, as in 2nd, nth, 1er, Mme and Cie. */
+const wordEndings =
   /^(?:st|nd|rd|th|[eè]re?|i?[eè]me|i?ers?|mes?|mlles?|lles?|ie|nde?|os|as|to|ta|te|le|de|bis|ter|tm|sm|mc)$/i
 
 type Side = 'sup' | 'sub'
 
-/** Something of a page, and its place in the page's text. */
+/** An element with its range in the page's text. */
 interface Place<T extends Element = Element> {
   element: T
   from: number
   to: number
 }
 
-interface Raised extends Place<HTMLElement> {
+interface Script extends Place<HTMLElement> {
   side: Side
-  /** What is raised or lowered once more. */
-  inner: Raised[]
+  /** Nested superscripts and subscripts. */
+  inner: Script[]
 }
 
-/** Changes the body, and gives it back. */
+/** Changes and returns `body`. */
 export function convertSuperscripts(body: HTMLElement): HTMLElement {
   const { text, raised } = readPage(body)
   for (const one of raised) {
@@ -45,24 +45,24 @@ export function convertSuperscripts(body: HTMLElement): HTMLElement {
 }
 
 interface PageText {
-  /** Line feeds stand where blocks begin and end, and nowhere else. */
+  /** Contains line breaks only at the start and end of blocks. */
   text: string
-  raised: Raised[]
+  raised: Script[]
   asked: Place[]
 }
 
-/** The text of a page. `asked`: elements whose places somebody else wants to know. */
+/** Returns the text of a page with the ranges of its superscripts and subscripts, and of the elements in `asked`. */
 export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Set()): PageText {
   const page: PageText = { text: '', raised: [], asked: [] }
 
-  function walk(node: Node, raised: Raised[]): void {
+  function walk(node: Node, raised: Script[]): void {
     if (node.nodeType === 3) page.text += node.nodeValue?.replace(/\s/g, ' ') ?? ''
-    if (node.nodeType !== 1 || silent.test((node as Element).localName)) return
+    if (node.nodeType !== 1 || hiddenTags.test((node as Element).localName)) return
     const element = node as HTMLElement
     const from = page.text.length
     const isAsked = asked.has(element)
     const side = isAsked ? undefined : sideOf(element)
-    const inner: Raised[] = []
+    const inner: Script[] = []
     const isBlock = blocks.test(element.localName)
     if (isBlock) page.text += '\n'
     if (element.localName === 'img') page.text += element.getAttribute('alt') ?? ''
@@ -79,10 +79,10 @@ export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Se
   return page
 }
 
-const isAll = ({ element }: Raised, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
+const isAll = ({ element }: Script, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
 
-/** Rather than words, which may hold something raised, too. */
-function isTerm({ from, to }: Raised, page: string): boolean {
+/** Whether this is an exponent or index that contains others, not ordinary text. */
+function isTerm({ from, to }: Script, page: string): boolean {
   return (
     /[\p{L}\p{N})\]]$/u.test(page.slice(Math.max(0, from - 2), from)) &&
     !/\p{L}{3}|\p{L} \p{L}/u.test(page.slice(from, to))
@@ -95,48 +95,48 @@ function sideOf(element: HTMLElement): Side | undefined {
   return element.querySelector('img, p, div, [data-footnote-ref], [data-latex]') ? undefined : (side as Side)
 }
 
-/** The link that a raised text is, and nothing else: a footnote's mark. */
+/** Returns the link if the superscript contains nothing else, as references to footnotes do. */
 function linkOf(element: HTMLElement): HTMLElement | null {
   const link = element.querySelector('a') ?? element.closest('a')
   return link?.textContent?.trim() === element.textContent?.trim() ? link : null
 }
 
-/** undefined: it reads well as it is, as in 2nd. */
-export function formatSuperscript(raised: Raised, page: string): string | undefined {
+/** Returns undefined if the text is readable without a change, as in 2nd. */
+export function formatSuperscript(raised: Script, page: string): string | undefined {
   const { element, side, from, to, inner } = raised
   const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
-  const isBehindText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
-  /** Such as x, but for the n of nos. */
-  const isBehindVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
+  const followsText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
+  /** A single letter other than n, as in "nth". */
+  const followsVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
   if (inner.length > 0) return termFor(raised, page)
-  if (/^[\d+\-=()n]+$/.test(text)) return withOwnSigns(text, side)
+  if (/^[\d+\-=()n]+$/.test(text)) return toUnicode(text, side)
   const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
-  if (!isBehindText || isPrice || !isCalculated.test(text)) return undefined
-  const isBehindWord = /\p{L}{2}$/u.test(before)
+  if (!followsText || isPrice || !isCalculated.test(text)) return undefined
+  const followsWord = /\p{L}{2}$/u.test(before)
   if (
     /\p{L}{2}/u.test(text) &&
-    (side === 'sub' || isBehindWord || (isEnding(text) && !(isBehindVariable && text !== 'th')))
+    (side === 'sub' || followsWord || (isEnding(text) && !(followsVariable && text !== 'th')))
   )
     return undefined
-  const touches = /[\p{L}\p{N}]/u.test(page.charAt(to))
+  const isFollowedByText = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
-    if (side === 'sub') return isBehindWord ? undefined : withOwnSigns(text, side)
+    if (side === 'sub') return followsWord ? undefined : toUnicode(text, side)
     const after = page.slice(to, to + 3)
     if (text === 'o' && /^\s?[CF]\b/.test(after)) return '°'
-    if ((touches && isBehindWord) || isEndingLetter(text, before.at(-1) ?? '', after)) return undefined
-    return touches ? `^(${text})` : `^${text}`
+    if ((isFollowedByText && followsWord) || isEndingLetter(text, before.at(-1) ?? '', after)) return undefined
+    return isFollowedByText ? `^(${text})` : `^${text}`
   }
-  if (side === 'sup' && isBehindWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return withOwnSigns(text, side)
-  // PM2.5 and CO2e are written like that.
-  if (side === 'sub' && !/[+\-*/=]/.test(text) && !(touches && /\d[.,]\d/.test(text))) return undefined
-  const isPlain = /^(?:[\d.]+|.)$/u.test(text) && !touches
-  const sign = side === 'sup' ? '^' : '_'
-  return isPlain || /^\(.*\)$/.test(text) ? sign + text : `${sign}(${text})`
+  if (side === 'sup' && followsWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return toUnicode(text, side)
+  // Chemical and physical names such as PM2.5 and CO2e stay unchanged.
+  if (side === 'sub' && !/[+\-*/=]/.test(text) && !(isFollowedByText && /\d[.,]\d/.test(text))) return undefined
+  const isPlain = /^(?:[\d.]+|.)$/u.test(text) && !isFollowedByText
+  const symbol = side === 'sup' ? '^' : '_'
+  return isPlain || /^\(.*\)$/.test(text) ? symbol + text : `${symbol}(${text})`
 }
 
-/** As in 2e, 1a, nº, Dr and McAdam, unless a formula goes on behind it. */
+/** Letters as in 2e, 1a, nº, Dr and McAdam, unless a formula continues after them. */
 function isEndingLetter(letter: string, before: string, after: string): boolean {
   if (/^\s?[=+*/×·<>≤≥]/.test(after)) return false
   if (before === 'n') return /[eo]/.test(letter)
@@ -144,11 +144,11 @@ function isEndingLetter(letter: string, before: string, after: string): boolean 
   return /[\dA-Z]/.test(before) && /[aeor]/.test(letter)
 }
 
-/** Of a word or a number, or words of their own, rather than factors such as in e^(kt). */
-const isEnding = (text: string) => endings.test(text) || /\p{L}{4}|\p{L}{2}.* |^\p{Lu}{2,}$/u.test(text)
+/** Whether the text is an ending or a phrase, not a product as in e^(kt). */
+const isEnding = (text: string) => wordEndings.test(text) || /\p{L}{4}|\p{L}{2}.* |^\p{Lu}{2,}$/u.test(text)
 
-/** Within a formula, and so never an ending: the power of a power, or the index of one. */
-function termFor({ side, from, to, inner }: Raised, page: string): string {
+/** Formats a superscript that contains others, such as the exponent of an exponent. */
+function termFor({ side, from, to, inner }: Script, page: string): string {
   let text = ''
   let position = from
   for (const one of inner) {
@@ -156,22 +156,22 @@ function termFor({ side, from, to, inner }: Raised, page: string): string {
     position = one.to
   }
   text = (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
-  if ([...text].every((sign) => own[side][0].includes(sign))) return withOwnSigns(text, side)
-  const sign = side === 'sup' ? '^' : '_'
-  return /^.$/u.test(text) ? sign + text : `${sign}(${text})`
+  if ([...text].every((symbol) => unicodeCharacters[side][0].includes(symbol))) return toUnicode(text, side)
+  const symbol = side === 'sup' ? '^' : '_'
+  return /^.$/u.test(text) ? symbol + text : `${symbol}(${text})`
 }
 
-/** The same for what Markdown has as tags. */
+/** The same for `sup` and `sub` tags in Markdown. */
 export function formatSuperscriptTag(text: string, side: string): string {
-  if (/^[\d+\-−–=()n]+$/.test(text)) return withOwnSigns(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
-  // The power of a power.
+  if (/^[\d+\-−–=()n]+$/.test(text)) return toUnicode(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
+  // An exponent of an exponent.
   if (/[⁰¹²³⁴-⁹₀-₉]/.test(text)) return `${side === 'sub' ? '_' : '^'}(${text})`
   if (side !== 'sup') return text
   if (/^[-\d.,/]+$|^[½-¾]$/.test(text)) return `^${text}`
   return /[\d√|!½-¾]/.test(text) && isCalculated.test(text) && !isEnding(text) ? `^(${text})` : text
 }
 
-function withOwnSigns(text: string, side: Side): string {
-  const [plain, signs] = own[side]
-  return [...text].map((sign) => signs.charAt(plain.indexOf(sign)) || sign).join('')
+function toUnicode(text: string, side: Side): string {
+  const [plain, replacements] = unicodeCharacters[side]
+  return [...text].map((symbol) => replacements.charAt(plain.indexOf(symbol)) || symbol).join('')
 }

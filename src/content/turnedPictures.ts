@@ -1,8 +1,8 @@
 import { imageTransformCss, normalizeImageRotation, parseImageFlipX, parseImageRotation } from './schema/image'
 
-/** What a picture brings for its layout. Sizes are those of the untransformed picture, in pixels. */
+/** Sizes are those of the image before rotation, in pixels. */
 interface PictureShape {
-  /** The width that the writer gave it. */
+  /** The width that the user has set. */
   width: number | null
   naturalWidth: number
   naturalHeight: number
@@ -11,9 +11,8 @@ interface PictureShape {
 }
 
 /**
- * A turned picture takes the room of its turned outline, and shrinks with the text's width like an upright one. The
- * browser works that out by itself: nothing here measures the page, so hundreds of pictures cost nothing. `aside`: what
- * the frame has on its sides.
+ * Lays out a rotated image so that it takes the space of its rotated outline, and shrinks with the text width. Uses only
+ * CSS, since measuring would be slow for hundreds of images. `aside`: horizontal padding and border of the frame.
  */
 export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: PictureShape, aside = '0px'): void {
   const { width, naturalWidth, naturalHeight, flipX } = shape
@@ -27,7 +26,7 @@ export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: Pic
     picture.style.transform = transform
     return
   }
-  // Its height is now its width. A wide picture may not grow taller than it could have been wide.
+  // Width and height are swapped. Limits the height of wide images to the text width.
   const wanted = `${(width || naturalWidth) / aspect}px`
   frame.style.width = `min(${wanted}, (100% - ${aside}) / ${Math.max(1, aspect)})`
   frame.style.aspectRatio = String(1 / aspect)
@@ -38,14 +37,14 @@ export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: Pic
 
 const isSideways = (picture: Element) => parseImageRotation(picture) % 180 !== 0
 
-/** Pictures that lie on their side in a text, and have no frame yet. */
+/** Images rotated by 90° or 270° that have no frame yet. */
 export function findSidewaysPictures(text: ParentNode): HTMLImageElement[] {
   return [...text.querySelectorAll<HTMLImageElement>('img[data-image-rotation], img[style*="rotate"]')].filter(
     (picture) => isSideways(picture) && !picture.closest('.turned-picture'),
   )
 }
 
-/** Puts a frame around a picture of a text that is only read, or it would cover the lines beside it. */
+/** Adds a frame to an image on pages that display a text. It would overlap the neighbouring lines otherwise. */
 export function frameSidewaysPicture(picture: HTMLImageElement, size: { width: number; height: number }): void {
   const frame = picture.ownerDocument.createElement('span')
   frame.className = 'turned-picture'
@@ -63,7 +62,7 @@ export function frameSidewaysPicture(picture: HTMLImageElement, size: { width: n
   })
 }
 
-/** The same on a page that is shown, as soon as each picture is there. */
+/** Adds frames on the current page, as soon as each image has loaded. */
 export function frameSidewaysPictures(text: ParentNode): void {
   for (const picture of findSidewaysPictures(text)) {
     function frame(): void {

@@ -3,38 +3,38 @@ import { escapeHtmlText } from './escapeHtml'
 import { isDynamicImportError, retryDynamicImport } from './retryDynamicImport'
 
 export interface RenderedLatex {
-  /** Empty when there is nothing to show. */
+  /** Empty if there is nothing to display. */
   html: string
   error: string
 }
 
 type Typesetter = typeof import('katex')['default']
 
-/** Longer ones take the page from its reader, so it shows them as they are written. Paper has them all. */
-const maxOnPage = 5000
-/** How many milliseconds formulas may take before the page has its turn. */
-const maxSpent = 30
+/** In characters. Longer formulas would block the page, so their source is displayed. Exports render them all. */
+const maxPageLength = 5000
+/** Rendering time in ms after which the page can respond to the user. */
+const maxRenderingTime = 30
 let typesetter: Promise<Typesetter> | null = null
-let spent = 0
+let renderingTime = 0
 let pause: Promise<void> | null = null
 
 /**
- * For somebody who reads on the screen. Without a line, the library may not be there yet: then `showSource` is called, and the
- * formula comes once the line is back.
+ * Renders a formula on a page. If the library can't be loaded, calls `showSource`; the promise stays pending until it
+ * can.
  */
 export async function renderLatexOnPage(
   source: string,
   settings: { displayMode: boolean },
   showSource: () => void,
 ): Promise<RenderedLatex> {
-  if (source.length <= maxOnPage) return retryDynamicImport(() => typeset(source, settings), showSource)
+  if (source.length <= maxPageLength) return retryDynamicImport(() => typeset(source, settings), showSource)
   return { html: `<span>${escapeHtmlText(source)}</span>`, error: '' }
 }
 
 export const renderLatex = (source: string, settings: { displayMode: boolean }): Promise<RenderedLatex> =>
   typeset(source, settings).catch((error) => ({ html: '', error: messageOf(error, 'KaTeX') }))
 
-/** Fails only where the library can't be had. */
+/** Only rejects if the library can't be loaded. */
 async function typeset(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
   const latex = source.trim()
   if (!latex) return { html: '', error: '' }
@@ -50,7 +50,7 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
       output: 'html',
       trust: false,
     })
-    countTime(performance.now() - start)
+    pauseIfBusy(performance.now() - start)
     return { html, error: '' }
   } catch (error) {
     if (isDynamicImportError(error)) throw error
@@ -59,20 +59,20 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
   }
 }
 
-/** A text may hold thousands of formulas, all asked for at once. */
-function countTime(milliseconds: number): void {
-  spent += milliseconds
-  if (spent < maxSpent || pause) return
+/** Pauses after each `maxSpent` ms: a text may contain thousands of formulas. */
+function pauseIfBusy(milliseconds: number): void {
+  renderingTime += milliseconds
+  if (renderingTime < maxRenderingTime || pause) return
   pause = new Promise((resolve) => {
     setTimeout(() => {
-      spent = 0
+      renderingTime = 0
       pause = null
       resolve()
     })
   })
 }
 
-/** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
+/** Loads the library and its styles on first use. A failed load is repeated on the next call. */
 function loadMathTypesetter(): Promise<Typesetter> {
   typesetter ??= load().catch((error: unknown) => {
     typesetter = null

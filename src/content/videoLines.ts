@@ -1,9 +1,9 @@
-/** A video of a Markdown note has a line to itself: `@[video](address "name")`. */
+/** A video in a Markdown note, alone on its line: `@[video](address "name")`. */
 export interface VideoLine {
   from: number
   /** Exclusive. */
   to: number
-  /** What is played. */
+  /** URL for the video element. */
   src: string
   originalUrl: string
   name: string
@@ -12,7 +12,7 @@ export interface VideoLine {
 const videoLine = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
 const videoExtensions = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])
 
-/** Those in code, too. */
+/** Also returns matches inside code. */
 export function findVideoLines(text: string): VideoLine[] {
   if (!text.includes('@[video](')) return []
   return [...text.matchAll(videoLine)].flatMap((match) => {
@@ -25,7 +25,7 @@ export function findVideoLines(text: string): VideoLine[] {
   })
 }
 
-/** The address under which the server shows a file in place of offering it as a download. */
+/** Adds the parameter with which the server displays a file instead of downloading it. */
 export function toInlineAttachmentUrl(url: string): string {
   if (!url.startsWith('/api/attachments/')) return url
   const end = url.includes('#') ? url.indexOf('#') : url.length

@@ -10,20 +10,20 @@ const positions: ReadonlyMap<string, readonly unknown[]> = new Map([
   ['move', ['before']],
 ])
 
-/** The code says what is wrong; the client saves the whole note then. */
+/** `message` is an error code. The client saves the full note in this case. */
 export class RichTextPatchError extends Error {}
 
-/** Carries out operations that came from outside: all of them, or it throws. */
+/** Applies operations from a client: all of them, or it throws. */
 export function applyRichTextPatch(content: string, operations: readonly unknown[]): RichTextDocument {
   const document = parseDocument(content)
-  const brought = new Set<unknown>()
-  for (const sent of operations) {
-    const operation = checkOperation(sent)
-    if (!applyBlockOperation(document, operation)) throw new RichTextPatchError(failureOf(operation))
-    if (operation.type === 'create') brought.add(operation.blockId)
-    if ('node' in operation) collectIds(operation.node, brought)
+  const newIds = new Set<unknown>()
+  for (const received of operations) {
+    const operation = checkOperation(received)
+    if (!applyBlockOperation(document, operation)) throw new RichTextPatchError(errorCodeOf(operation))
+    if (operation.type === 'create') newIds.add(operation.blockId)
+    if ('node' in operation) collectIds(operation.node, newIds)
   }
-  if (holdsTwice(document, brought)) throw new RichTextPatchError('BLOCK_ID_CONFLICT')
+  if (hasDuplicates(document, newIds)) throw new RichTextPatchError('BLOCK_ID_CONFLICT')
   if (document.content?.length === 0) document.content.push({ type: 'paragraph' })
   return toCanonicalForm(document)
 }
@@ -33,14 +33,14 @@ function parseDocument(content: string): RichTextDocument {
     const document = JSON.parse(content)
     if (document.type === 'doc' && Array.isArray(document.content)) return document
   } catch {
-    // Said below.
+    // Throws below.
   }
   throw new RichTextPatchError('INVALID_TIPTAP_DOCUMENT')
 }
 
-/** The operation with nothing in it that isn't allowed there. */
-function checkOperation(sent: unknown): BlockPatchOperation {
-  const operation = (sent ?? {}) as BlockPatchOperation & Record<string, unknown>
+/** Validates an operation, and removes everything that isn't allowed in it. */
+function checkOperation(received: unknown): BlockPatchOperation {
+  const operation = (received ?? {}) as BlockPatchOperation & Record<string, unknown>
   const { type, scope, blockId, targetBlockId, position, node, text } = operation as Record<string, unknown>
   const kind = scope === undefined ? String(type) : `${type} ${scope}`
   if (!isBlockId(blockId)) throw new RichTextPatchError('INVALID_BLOCK_ID')
@@ -68,7 +68,7 @@ function cleanItem(node: unknown, blockId: string): RichTextNode | null {
   return item.attrs && blockIdOf(item) === blockId ? simpleListItem(item) : null
 }
 
-function failureOf({ type, scope }: BlockPatchOperation): string {
+function errorCodeOf({ type, scope }: BlockPatchOperation): string {
   if (scope !== 'listItem') return 'BLOCK_NOT_FOUND'
   return type === 'move' ? 'LIST_MOVE_INVALID' : 'LIST_STRUCTURE_INVALID'
 }
@@ -79,16 +79,16 @@ function collectIds(node: RichTextNode, ids: Set<unknown>): void {
   for (const child of node.content ?? []) collectIds(child, ids)
 }
 
-/** Links and later patches must find the block that came, not another of its name. */
-function holdsTwice(document: RichTextDocument, ids: ReadonlySet<unknown>): boolean {
+/** Whether one of these ids occurs more than once: links and later patches would find the wrong block. */
+function hasDuplicates(document: RichTextDocument, ids: ReadonlySet<unknown>): boolean {
   const seen = new Set<unknown>()
-  function isTwice(node: RichTextNode): boolean {
+  function isDuplicate(node: RichTextNode): boolean {
     const id = blockIdOf(node)
     if (ids.has(id)) {
       if (seen.has(id)) return true
       seen.add(id)
     }
-    return node.content?.some(isTwice) ?? false
+    return node.content?.some(isDuplicate) ?? false
   }
-  return ids.size > 0 && isTwice(document)
+  return ids.size > 0 && isDuplicate(document)
 }

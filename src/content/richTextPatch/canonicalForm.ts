@@ -2,13 +2,13 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '../formats'
 import { nodeKinds } from '../nodeKinds'
 
 /*
- * The same block can be written down in more than one way. What is stored after a patch must be, to the letter, what the
- * editor would have stored: by their text, drafts and queue tell their own words from somebody else's.
+ * Canonical JSON of rich-text nodes: every attribute with its default, keys in a fixed order. Drafts and the send queue
+ * compare strings, so a patch must produce exactly what the editor serializes.
  */
 
 type Attributes = Record<string, unknown>
 
-/** All attributes that the editor writes, in its order, each with its default. */
+/** All attributes that the editor serializes, in its order, with their defaults. */
 export const editorAttributes: Record<string, Attributes> = {
   ...Object.fromEntries(
     Object.entries(nodeKinds).flatMap(([name, { attributes }]) => (attributes ? [[name, attributes]] : [])),
@@ -24,7 +24,7 @@ const attributeNames = Object.fromEntries(
   Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
 )
 
-/** Attributes that the editor writes and that no patch carries. */
+/** Attributes that the editor serializes, but patches can't contain. */
 const unsentAttributes: Record<string, string> = {
   heading: 'indent',
   listItem: 'lineHeight',
@@ -34,11 +34,11 @@ const unsentAttributes: Record<string, string> = {
   link: 'title',
 }
 
-/** A node with everything in it, as the editor writes it; the same node if it is. */
+/** Returns the same object if it is canonical already. */
 export function toCanonicalForm<T extends RichTextNode | RichTextDocument>(node: T): T {
   const attrs = withAllAttributes(node.type, node.attrs)
-  const content = mapKept(node.content, toCanonicalForm)
-  const marks = mapKept(node.marks, markInEditorForm)
+  const content = mapUnlessSame(node.content, toCanonicalForm)
+  const marks = mapUnlessSame(node.marks, toCanonicalMark)
   const isSame = attrs === node.attrs && content === node.content && marks === node.marks
   if (isSame && isInOrder(node)) return node
   const { type, attrs: _, content: __, marks: ___, text, ...rest } = node
@@ -62,8 +62,8 @@ function isInOrder(node: RichTextNode): boolean {
   return true
 }
 
-/** An empty list is left out, and one in which nothing changes stays the same. */
-function mapKept<T>(entries: T[] | undefined, change: (entry: T) => T): T[] | undefined {
+/** Returns undefined for empty lists, and the same list if nothing changes. */
+function mapUnlessSame<T>(entries: T[] | undefined, change: (entry: T) => T): T[] | undefined {
   if (!entries?.length) return undefined
   let changed: T[] | undefined
   for (let at = 0; at < entries.length; at += 1) {
@@ -76,7 +76,7 @@ function mapKept<T>(entries: T[] | undefined, change: (entry: T) => T): T[] | un
   return changed ?? entries
 }
 
-function markInEditorForm(mark: RichTextMark): RichTextMark {
+function toCanonicalMark(mark: RichTextMark): RichTextMark {
   const attrs = withAllAttributes(mark.type, mark.attrs)
   if (attrs === mark.attrs) return mark
   return attrs ? { type: mark.type, attrs } : { type: mark.type }
@@ -94,7 +94,7 @@ function withAllAttributes(type: string, attrs: Attributes | null | undefined): 
   return written
 }
 
-/** A node without the attributes that no patch carries, as far as they say nothing. */
+/** Removes attributes that patches can't contain, if they have their default value. */
 export function inPatchForm(node: RichTextNode): RichTextNode {
   const { content, marks } = node
   return {
@@ -104,10 +104,10 @@ export function inPatchForm(node: RichTextNode): RichTextNode {
   }
 }
 
-function withoutUnsent<T extends RichTextNode | RichTextMark>(thing: T): T {
-  const { type, attrs } = thing
+function withoutUnsent<T extends RichTextNode | RichTextMark>(nodeOrMark: T): T {
+  const { type, attrs } = nodeOrMark
   const name = Object.hasOwn(unsentAttributes, type) ? (unsentAttributes[type] as string) : null
-  if (name === null || !attrs || attrs[name] !== editorAttributes[type]?.[name]) return thing
+  if (name === null || !attrs || attrs[name] !== editorAttributes[type]?.[name]) return nodeOrMark
   const { [name]: _, ...sent } = attrs
-  return { ...thing, attrs: sent }
+  return { ...nodeOrMark, attrs: sent }
 }

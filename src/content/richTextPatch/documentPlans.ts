@@ -6,8 +6,8 @@ import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
 /*
- * Ways to describe how one document became another by what happened to its blocks. Each gives a plan or null. Whether a
- * plan leads to the new document is tried afterwards, for all of them.
+ * Strategies that describe the difference between two documents as operations on blocks. Each returns a plan or null.
+ * The caller verifies that the plan leads to the new document.
  */
 
 export interface BlockPatchPlan {
@@ -21,15 +21,15 @@ export interface BlockPatchPlan {
     | 'list-batch'
     | 'list-lift'
     | 'list-hierarchy'
-  /** Each block that the operations touch, once, as they come. */
+  /** All blocks that the operations change, without duplicates. */
   affectedBlockIds: string[]
 }
 
-/** The stretch in which two documents differ, each a document of its own. */
+/** The range in which two documents differ, as two documents. */
 export interface DocumentChange {
   old: RichTextDocument
   next: RichTextDocument
-  /** The blocks next to it, the same in both. */
+  /** The unchanged blocks around the range. */
   before?: RichTextNode
   after?: RichTextNode
 }
@@ -50,13 +50,13 @@ function touchedBlocks(operation: BlockPatchOperation): string[] {
   return [blockId, operation.targetBlockId, ...(paragraph ? [String(blockIdOf(paragraph))] : [])]
 }
 
-/** What a patch would carry of a block; null when it may not. */
+/** Returns the block as a patch would contain it, or null if patches can't. */
 export function patchNodeOf(node: RichTextNode): RichTextNode | null {
   const blockId = blockIdOf(node)
   return isBlockId(blockId) ? sanitizePatchNode(inPatchForm(node), blockId) : null
 }
 
-/** No block at all, or one empty paragraph that never got an id. */
+/** Whether the document contains no blocks, or only an empty paragraph without an id. */
 export function isEmptyDocument({ content = [] }: RichTextDocument): boolean {
   const [first, ...more] = content
   if (!first) return true
@@ -67,7 +67,7 @@ export function isEmptyDocument({ content = [] }: RichTextDocument): boolean {
 
 const isDefault = (value: unknown) => [undefined, null, '', 0, false].includes(value as null)
 
-/** The text of a block that holds nothing but plain text. */
+/** Returns null if the block contains formatting or objects. */
 function plainTextOf({ content = [] }: RichTextNode): string | null {
   const isPlain = content.every(({ type, marks }) => type === 'text' && !marks?.length)
   return isPlain ? content.map(({ text }) => text).join('') : null
@@ -88,7 +88,7 @@ export function planEmptyDocument({ old, next, before, after }: DocumentChange):
 
 interface Block {
   id: string
-  /** Sanitised. */
+  /** Sanitized. */
   node: RichTextNode
   text: string | null
 }
@@ -106,7 +106,7 @@ function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> |
 
 const deletion = (blockId: string) => ({ type: 'delete', blockId }) as const
 
-/** Top-level blocks were changed, removed, added or moved. */
+/** Finds changed, removed, added and moved top-level blocks. */
 export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan | null {
   const old = collectBlocks(change.old)
   const next = collectBlocks(change.next)
@@ -120,7 +120,7 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   })
   const kept = [...old.keys()].filter((id) => next.has(id))
   const deletions = [...old.keys()].filter((id) => !next.has(id)).map(deletion)
-  // New blocks come last in the note: whatever follows the stretch is what they have to pass.
+  // The server appends new blocks at the end of the note, so they have to move before the block after the range.
   const following = change.after && blockIdOf(change.after)
   const end = isBlockId(following) ? [following] : []
   const moves = orderMoves([...kept, ...end, ...added.map(({ id }) => id)], [...next.keys(), ...end])
@@ -128,16 +128,16 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
 }
 
 function changeOf(before: Block, { id: blockId, node, text }: Block): BlockPatchOperation {
-  const isTextAlone =
+  const isOnlyText =
     before.text !== null &&
     text !== null &&
     before.text !== text &&
     before.node.type === node.type &&
     isSameJson(before.node.attrs, node.attrs)
-  return isTextAlone ? { type: 'update', blockId, text } : { type: 'replace', blockId, node }
+  return isOnlyText ? { type: 'update', blockId, text } : { type: 'replace', blockId, node }
 }
 
-/** Only blocks as the server makes them: a text, and everything else at its default. */
+/** The server can only create blocks with a text and default attributes. */
 function creationOf({ id: blockId, node, text }: Block): BlockPatchOperation | null {
   const { type: blockType, attrs } = node
   const { blockId: _, level = 2, ...others } = attrs ?? {}
@@ -157,7 +157,7 @@ function orderMoves(order: string[], wanted: string[]): BlockPatchOperation[] {
   return moves
 }
 
-/** Words changed in plain text, wherever it stands. */
+/** Finds changed plain text at any depth. */
 export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | null {
   const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
   const before = readTextBlocks(old, read)
@@ -175,8 +175,8 @@ interface FoundBlock<T> {
 }
 
 /**
- * A document without what its text blocks hold, and beside it what they held, by id. null when a block can't be read, or
- * stands in a table.
+ * Separates the text blocks of a document, by id, from its structure. Returns null if one can't be read or is part of a
+ * table.
  */
 function readTextBlocks<T>(
   document: RichTextDocument,
@@ -198,7 +198,7 @@ function readTextBlocks<T>(
   return isReadable ? { skeleton, blocks } : null
 }
 
-/** Text blocks changed in whatever way, each in its place. */
+/** Finds changed text blocks at any depth, if the structure is the same. */
 export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
   function read(block: RichTextNode) {
     return {

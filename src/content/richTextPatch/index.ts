@@ -33,31 +33,33 @@ const listStrategies = [planListStructure, planListBatch, planListLift, planList
 let lastWritten: { text: string; document: RichTextDocument } | null = null
 
 /**
- * The operations that make the writer's document of the server's, both given as they are stored. null: there are none,
- * and the note has to be saved whole.
+ * Returns the operations that turn `stored` into `written`, both as stored JSON. Returns null if there is no such patch:
+ * the full note has to be saved.
  */
 export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
   if (!stored || !written || stored === written) return null
-  // Most often the server has what was written last time.
+  // The server usually has the last version that was written here.
   const old = lastWritten?.text === stored ? lastWritten.document : parseDocument(stored)
   const next = parseDocument(written)
   lastWritten = next && { text: written, document: next }
   if (!old || !next) return null
   const change = findChange(old, next)
-  const around = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }
-  if (isEmptyDocument(around.next) && !change.before && !change.after) around.next.content = []
-  const isRight = (plan: BlockPatchPlan | null): plan is BlockPatchPlan =>
-    plan !== null && isExactPatch(around.old, plan.operations, around.next) && !touchesOthers(plan, old, change)
+  const changeWithContext = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }
+  if (isEmptyDocument(changeWithContext.next) && !change.before && !change.after) changeWithContext.next.content = []
+  const isValidPlan = (plan: BlockPatchPlan | null): plan is BlockPatchPlan =>
+    plan !== null &&
+    isExactPatch(changeWithContext.old, plan.operations, changeWithContext.next) &&
+    !hasDuplicateIds(plan, old, change)
   const hasTable = stored.includes('"table"') || written.includes('"table"')
-  if (!hasTable || (hasSoundIds(old) && hasSoundIds(next))) {
+  if (!hasTable || (hasValidIds(old) && hasValidIds(next))) {
     for (const strategy of documentStrategies) {
       const plan = strategy(change)
-      if (isRight(plan)) return plan
+      if (isValidPlan(plan)) return plan
     }
   }
   for (const strategy of listStrategies) {
-    const plan = strategy(around.old, around.next)
-    if (isRight(plan)) return plan
+    const plan = strategy(changeWithContext.old, changeWithContext.next)
+    if (isValidPlan(plan)) return plan
   }
   return null
 }
@@ -72,30 +74,30 @@ function parseDocument(text: string): RichTextDocument | null {
 }
 
 interface FoundChange extends DocumentChange {
-  /** Where it begins and ends in the old document. */
+  /** Block range in the old document. */
   from: number
   to: number
 }
 
-/** Long notes change in one place: all that follows looks only there. */
+/** Limits all further steps to the changed range, since long notes usually change in one place. */
 function findChange({ content: old = [] }: RichTextDocument, { content: next = [] }: RichTextDocument): FoundChange {
-  const least = Math.min(old.length, next.length)
+  const shorter = Math.min(old.length, next.length)
   let from = 0
-  while (from < least && isSameBlock(old[from], next[from])) from += 1
+  while (from < shorter && isSameBlock(old[from], next[from])) from += 1
   let same = 0
-  while (same < least - from && isSameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
+  while (same < shorter - from && isSameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
   const part = (blocks: readonly RichTextNode[]) =>
     toCanonicalForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same
   return { old: part(old), next: part(next), before: next[from - 1], after: next[next.length - same], from, to }
 }
 
-/** Notes that came from elsewhere may leave out what the editor writes down. */
+/** Imported notes may lack attributes that the editor adds. */
 function isSameBlock(one: RichTextNode | undefined, other: RichTextNode | undefined): boolean {
   return isSameJson(one, other) || (!!one && !!other && isSameJson(toCanonicalForm(one), toCanonicalForm(other)))
 }
 
-/** Where every block kept its place, only those with a change in them are left. */
+/** If all blocks kept their position, removes unchanged ones. */
 function withoutSameBlocks({ old, next }: DocumentChange): DocumentChange {
   const [before, after] = differingParts(old, next)
   return { old: before, next: after }
@@ -118,19 +120,19 @@ function withNeighbours({ before, after }: DocumentChange, { content = [] }: Ric
   return { type: 'doc', content: [...(before ? [before] : []), ...content, ...(after ? [after] : [])] }
 }
 
-function hasSoundIds(document: RichTextDocument): boolean {
+function hasValidIds(document: RichTextDocument): boolean {
   const seen = new Set<unknown>()
-  function isSound(node: RichTextNode): boolean {
+  function isValid(node: RichTextNode): boolean {
     const id = blockIdOf(node) ?? null
     if (id !== null && (!isBlockId(id) || seen.has(id))) return false
     seen.add(id)
-    return node.content?.every(isSound) ?? true
+    return node.content?.every(isValid) ?? true
   }
-  return isSound(document)
+  return isValid(document)
 }
 
-/** The same id elsewhere in the note, and the server would change that block instead. */
-function touchesOthers(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
+/** Whether the plan's ids also occur elsewhere in the note: the server might change the wrong block. */
+function hasDuplicateIds(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
   const ids = new Set<unknown>(plan.affectedBlockIds)
   const holdsOne = (node: RichTextNode): boolean => ids.has(blockIdOf(node)) || (node.content?.some(holdsOne) ?? false)
   return content.some((block, index) => (index < from - 1 || index > to) && holdsOne(block))

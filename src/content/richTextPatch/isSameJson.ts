@@ -1,4 +1,4 @@
-/** Whether two parsed values would be written out as the same JSON text: the order of their keys counts. */
+/** Whether both values have the same JSON. The order of keys matters. */
 export function isSameJson(one: unknown, other: unknown): boolean {
   if (one === other) return true
   if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false

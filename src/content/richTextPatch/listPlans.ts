@@ -14,16 +14,16 @@ import {
 import { isBlockId } from './sanitizePatchNode'
 import { copyForOperations, isExactPatch } from './tryOperations'
 
-/* Items were added, removed, edited, moved, or taken out of their list. */
+/* Strategies for list items that were added, removed, edited, moved or lifted out of their list. */
 
 interface Item {
   id: string
   node: RichTextNode
   list: RichTextNode
   depth: number
-  /** Its place among all items of the document. */
+  /** Index among all items of the document. */
   order: number
-  /** The item around its list. */
+  /** Id of the item that contains this item's list. */
   parent: string | null
   previous: string | null
   next: string | null
@@ -33,7 +33,7 @@ const maxItems = 5000
 const maxMovedItems = 16
 const itemTypes = new Set(['listItem', 'taskItem'])
 
-/** One item was added or removed. */
+/** Finds a single added or removed item. */
 export function planListStructure(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
   const models = readBoth(old, next)
   if (!models) return null
@@ -43,8 +43,8 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
   if (added.length + removed.length !== 1) return null
   const changed = [...added, ...removed].map(({ node }) => simpleListItem(node))
   const newIds = missingFrom(after.ids, before.ids)
-  const goneIds = missingFrom(before.ids, after.ids)
-  if (!belongTo([...newIds, ...goneIds], changed)) return null
+  const removedIds = missingFrom(before.ids, after.ids)
+  if (!areIdsOf([...newIds, ...removedIds], changed)) return null
   const [item] = added
   const candidates: BlockPatchOperation[] = item
     ? [
@@ -64,8 +64,8 @@ function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[]
   return [...keys].filter((key) => !known.has(key))
 }
 
-/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
-function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
+/** Whether `ids` are exactly the ids of these simple items and their paragraphs. */
+function areIdsOf(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
   const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
   return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
 }
@@ -73,18 +73,18 @@ function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[
 interface ListModel {
   ids: Set<string>
   items: Map<string, Item>
-  /** Inner ones first. */
+  /** Nested lists first. */
   lists: RichTextNode[]
 }
 
-/** A document pair with few enough items to look at each of them. */
+/** Returns null if one document has too many items. */
 function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
   const before = readLists(old)
   const after = readLists(next)
   return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
 }
 
-/** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
+/** Returns null if ids are missing or duplicated, or a list contains other nodes than its items. */
 function readLists(document: RichTextDocument): ListModel | null {
   const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
   function walk(node: RichTextNode, depth: number, parent: string | null): boolean {
@@ -116,18 +116,18 @@ function creation(node: RichTextNode, targetBlockId: string, position: 'before' 
   return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
 }
 
-/** Several items were added, removed or edited at once. */
+/** Finds several added, removed or edited items. */
 export function planListBatch(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
-  const typeAlone = (node: RichTextNode) => mapLists(node, ({ type }) => [{ type }])
-  const models = isSameJson(typeAlone(old), typeAlone(next)) ? readBoth(old, next) : null
+  const withoutListContent = (node: RichTextNode) => mapLists(node, ({ type }) => [{ type }])
+  const models = isSameJson(withoutListContent(old), withoutListContent(next)) ? readBoth(old, next) : null
   if (!models) return null
   const [before, after] = models
   const added = missingFrom(after.items.keys(), before.items).map((id) => after.items.get(id) as Item)
   const removed = missingFrom(before.items.keys(), after.items).map((id) => before.items.get(id) as Item)
   const newNodes = added.map(({ node }) => simpleListItem(node))
-  const goneNodes = removed.map(({ node }) => simpleListItem(node))
-  if (!belongTo(missingFrom(after.ids, before.ids), newNodes)) return null
-  if (!belongTo(missingFrom(before.ids, after.ids), goneNodes)) return null
+  const removedNodes = removed.map(({ node }) => simpleListItem(node))
+  if (!areIdsOf(missingFrom(after.ids, before.ids), newNodes)) return null
+  if (!areIdsOf(missingFrom(before.ids, after.ids), removedNodes)) return null
   const batch = createBatch(old)
   const isDone =
     [...before.items.values()].every((item) => editItem(batch, item, after.items.get(item.id))) &&
@@ -137,7 +137,7 @@ export function planListBatch(old: RichTextDocument, next: RichTextDocument): Bl
   return isDone && batch.operations.length >= 2 ? createPlan('list-batch', batch.operations) : null
 }
 
-/** The document with every list changed by `change`, or left out where that gives nothing. */
+/** Replaces every list with the result of `change`. */
 function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNode[]): RichTextNode {
   if (!node.content) return node
   const content = node.content.flatMap((child) => (isList(child) ? change(child) : [mapLists(child, change)]))
@@ -146,7 +146,7 @@ function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNo
 
 type Batch = ReturnType<typeof createBatch>
 
-/** Operations that are carried out as they are found. */
+/** Applies each operation immediately, so that later ones build on its result. */
 function createBatch(old: RichTextDocument) {
   const operations: BlockPatchOperation[] = []
   const document = copyForOperations(old)
@@ -158,7 +158,7 @@ function createBatch(old: RichTextDocument) {
       lists = null
       return operations.length <= 100 && applyBlockOperation(document, operation)
     },
-    /** The list that holds an item by now. */
+    /** The list that currently contains the item. */
     listOf(itemId: string): RichTextNode | undefined {
       lists ??= listsByItem(document)
       return lists.get(itemId)
@@ -174,7 +174,7 @@ function listsByItem(node: RichTextNode, lists = new Map<unknown, RichTextNode>(
   return lists
 }
 
-/** Only the paragraph of an item may have changed. */
+/** Only the paragraph of an item may differ. */
 function editItem(batch: Batch, old: Item, next: Item | undefined): boolean {
   if (!next) return true
   if (old.node.type !== next.node.type || old.list.type !== next.list.type) return false
@@ -193,29 +193,29 @@ function onlyParagraph({ content = [] }: RichTextNode): RichTextNode | null {
   return paragraph && more.length === 0 ? paragraph : null
 }
 
-/** An item finds its place once one of its neighbours has it. */
+/** An item can be added once one of its neighbours exists. */
 function addItems(batch: Batch, added: readonly Item[], nodes: readonly RichTextNode[]): boolean {
-  let waiting = added.map((item, index) => ({ item, node: nodes[index] as RichTextNode }))
-  while (waiting.length > 0) {
-    const left = waiting.filter(({ item: { previous, next }, node }) => {
+  let pending = added.map((item, index) => ({ item, node: nodes[index] as RichTextNode }))
+  while (pending.length > 0) {
+    const remaining = pending.filter(({ item: { previous, next }, node }) => {
       if (previous && batch.listOf(previous)) return !batch.add(creation(node, previous, 'after'))
       if (next && batch.listOf(next)) return !batch.add(creation(node, next, 'before'))
       return true
     })
-    if (left.length === waiting.length || batch.operations.length > 100) return false
-    waiting = left
+    if (remaining.length === pending.length || batch.operations.length > 100) return false
+    pending = remaining
   }
   return true
 }
 
 function orderItems(batch: Batch, list: RichTextNode): boolean {
-  const wanted = (list.content ?? []).map(blockIdOf) as string[]
-  if (wanted.length < 2) return true
-  const known = wanted.find((id) => batch.listOf(id))
+  const expected = (list.content ?? []).map(blockIdOf) as string[]
+  if (expected.length < 2) return true
+  const known = expected.find((id) => batch.listOf(id))
   if (!known) return false
   const order = () => (batch.listOf(known)?.content ?? []).map(blockIdOf) as string[]
   let current = order()
-  return wanted.every((blockId, index) => {
+  return expected.every((blockId, index) => {
     const targetBlockId = current[index] ?? current.at(-1)
     if (!targetBlockId || targetBlockId === blockId) return true
     const position = current[index] ? 'before' : 'after'
@@ -225,7 +225,7 @@ function orderItems(batch: Batch, list: RichTextNode): boolean {
   })
 }
 
-/** An item at the end of a list became a paragraph of the note. */
+/** Finds an item at the end of a list that became a paragraph. */
 export function planListLift(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
   const before = readLists(old)
   const after = readLists(next)
@@ -240,7 +240,7 @@ export function planListLift(old: RichTextDocument, next: RichTextDocument): Blo
   return found ? createPlan('list-lift', [found]) : null
 }
 
-/** One item was indented, outdented or moved. */
+/** Finds a single item that was indented, outdented or moved. */
 export function planListHierarchy(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
   const models = isSameJson(withoutLists(old), withoutLists(next)) ? readBoth(old, next) : null
   if (!models) return null
@@ -288,7 +288,7 @@ function movesOf({ item, now }: MovedItem): ListItemMove[] {
   })
 }
 
-/** Of several moves with the same outcome, the one that says best what the writer did. */
+/** Sort key for moves with the same result: the one closest to the user's action comes first. */
 function rankOf({ item, now }: MovedItem, { blockId, targetBlockId, position }: ListItemMove): string {
   const isElsewhere = item.depth !== now.depth || item.parent !== now.parent
   const kind = position === 'inside' ? 0 : isElsewhere ? 1 : 2

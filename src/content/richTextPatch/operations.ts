@@ -3,8 +3,8 @@ import { inPatchForm, toCanonicalForm } from './canonicalForm'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
 /*
- * What a patch of a rich-text note is made of, and what each operation does to a document. Client and server share this:
- * a plan is tried here before it is sent, and carried out here when it has arrived.
+ * The operations of a rich-text patch, and their effect on a document. Shared by client and server: the client verifies
+ * a patch before sending it, the server applies it.
  */
 
 export interface ListItemCreate {
@@ -45,7 +45,7 @@ interface BlockReplace {
   node: RichTextNode
 }
 
-/** Applied in order, each to what the ones before it left. */
+/** Applied in order. */
 export type BlockPatchOperation =
   | { type: 'update'; scope?: undefined; blockId: string; text: string }
   | BlockReplace
@@ -72,7 +72,7 @@ export const itemTypeOf = (list: RichTextNode) => itemTypes[list.type]
 
 export const blockIdOf = ({ attrs }: RichTextNode) => attrs?.blockId
 
-// Each tells whether it could be applied.
+// All of these functions return whether the operation could be applied.
 
 export function applyBlockOperation(document: RichTextDocument, operation: BlockPatchOperation): boolean {
   if (operation.scope === 'listItem') {
@@ -99,22 +99,22 @@ function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<
 
 const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
 
-/** Where a node stands; `around` holds all that encloses it, the document first. */
+/** A node with its ancestors, starting with the document. */
 interface Place {
   node: RichTextNode
-  around: RichTextNode[]
+  ancestors: RichTextNode[]
 }
 
-/** The first node that `isWanted`, in document order. */
+/** Returns the first matching node in document order. */
 function find(
   parent: RichTextNode,
-  isWanted: (node: RichTextNode) => boolean,
-  around: readonly RichTextNode[] = [],
+  matches: (node: RichTextNode) => boolean,
+  ancestors: readonly RichTextNode[] = [],
 ): Place | null {
   for (const node of parent.content ?? []) {
-    if (isWanted(node)) return { node, around: [...around, parent] }
+    if (matches(node)) return { node, ancestors: [...ancestors, parent] }
     if (!node.content || isTextBlock(node)) continue
-    const place = find(node, isWanted, [...around, parent])
+    const place = find(node, matches, [...ancestors, parent])
     if (place) return place
   }
   return null
@@ -122,7 +122,7 @@ function find(
 
 const siblingsOf = (place: Place) => parentOf(place).content as RichTextNode[]
 
-const parentOf = ({ around }: Place) => around.at(-1) as RichTextNode
+const parentOf = ({ ancestors }: Place) => ancestors.at(-1) as RichTextNode
 
 const withText = (text: string) => text !== '' && { content: [{ type: 'text', text }] }
 
@@ -160,10 +160,10 @@ function insert(node: RichTextNode, position: 'before' | 'after', target: RichTe
   siblings.splice(siblings.indexOf(target) + (position === 'after' ? 1 : 0), 0, node)
 }
 
-/** Deeper down, only a block of the same kind fits for certain. */
+/** Nested blocks can only be replaced by the same type, since others may violate the schema. */
 function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
   const place = findBlock(document, blockId)
-  if (!place || (place.around.length > 1 && place.node.type !== node.type)) return false
+  if (!place || (place.ancestors.length > 1 && place.node.type !== node.type)) return false
   const siblings = siblingsOf(place)
   siblings[siblings.indexOf(place.node)] = toCanonicalForm(node)
   return true
@@ -184,15 +184,15 @@ function findItem(document: RichTextDocument, blockId: string): Place | null {
 function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
   const place = findItem(document, blockId)
   if (!place || !simpleListItem(place.node)) return false
-  takeOut(place)
+  removeItem(place)
   return document.content?.length !== 0
 }
 
-/** An item leaves its list, and takes the list along when it was the only one. */
-function takeOut(place: Place, takesEmptyList = true): void {
+/** Removes an item, and the list if it is empty then. */
+function removeItem(place: Place, removesEmptyList = true): void {
   const list = parentOf(place)
   remove(place.node, list)
-  if (takesEmptyList && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
+  if (removesEmptyList && list.content?.length === 0) remove(list, place.ancestors.at(-2) as RichTextNode)
 }
 
 function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
@@ -203,14 +203,14 @@ function applyListItemMove(document: RichTextDocument, operation: ListItemMove):
   if (position === 'inside') return indent(item, target)
   if (position === 'after' && depthOf(item) === depthOf(target) + 1) return outdent(item, target)
   if (depthOf(item) !== depthOf(target)) return false
-  takeOut(item, parentOf(item) !== parentOf(target))
+  removeItem(item, parentOf(item) !== parentOf(target))
   insert(item.node, position, target.node, parentOf(target))
   return true
 }
 
-const depthOf = ({ around }: Place) => around.filter(isList).length
+const depthOf = ({ ancestors }: Place) => ancestors.filter(isList).length
 
-/** The item becomes the last one below its neighbour. */
+/** The item becomes the last child of the previous one. */
 function indent(item: Place, target: Place): boolean {
   const list = parentOf(item)
   const siblings = siblingsOf(item)
@@ -226,10 +226,10 @@ function indent(item: Place, target: Place): boolean {
   return true
 }
 
-/** The item leaves the one that encloses it, and follows it. */
+/** The item moves out of its parent item, and follows it. */
 function outdent(item: Place, target: Place): boolean {
   if (!target.node.content?.includes(parentOf(item))) return false
-  takeOut(item)
+  removeItem(item)
   insert(item.node, 'after', target.node, parentOf(target))
   return true
 }
@@ -237,15 +237,15 @@ function outdent(item: Place, target: Place): boolean {
 function applyListItemLift(document: RichTextDocument, { blockId, position }: ListItemLift): boolean {
   const item = findItem(document, blockId)
   const [paragraph, ...more] = item?.node.content ?? []
-  if (item?.around.length !== 2 || more.length > 0) return false
+  if (item?.ancestors.length !== 2 || more.length > 0) return false
   if (paragraph?.type !== 'paragraph' || !isBlockId(blockIdOf(paragraph))) return false
   const list = parentOf(item)
   insert(paragraph, position, list, document)
-  takeOut(item)
+  removeItem(item)
   return true
 }
 
-/** An item of one paragraph that a patch may carry, as the patch carries it. */
+/** Returns an item with a single paragraph as patches contain it, or null for other items. */
 export function simpleListItem(node: RichTextNode): RichTextNode | null {
   const { type, attrs = {}, content = [], ...more } = inPatchForm(node)
   const { blockId, checked, ...others } = attrs

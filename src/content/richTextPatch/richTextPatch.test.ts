@@ -22,7 +22,7 @@ const doc = (...content: object[]) => JSON.stringify({ type: 'doc', content })
 const plan = (old: string, next: string) => {
   const found = computeBlockPatch(old, next)
   if (!found) return null
-  // What was left out at its default comes back written out: the text is another, the document the same.
+  // Attributes with default values are added: the JSON differs, but the document is the same.
   expect(computeBlockPatch(JSON.stringify(applyRichTextPatch(old, found.operations)), next)).toBeNull()
   return `${found.kind}: ${found.operations.map(({ type, blockId }) => `${type} ${blockId.slice(9)}`).join(', ')}`
 }
@@ -32,7 +32,7 @@ describe('planning a patch', () => {
   const [a, b, c] = six as [object, object, object]
 
   it.each([
-    ['blocks that change places', doc(a, b, c), doc(a, c, b), 'top-level-structural: move c'],
+    ['swapped blocks', doc(a, b, c), doc(a, c, b), 'top-level-structural: move c'],
     ['a new first block', doc(a, b), doc(c, a, b), 'top-level-structural: create c, move c'],
     ['an emptied note', doc(a, b), doc({ type: 'paragraph' }), 'empty-document: delete a, delete b'],
     ['an emptied note whose paragraph has an id', doc(a), doc(p('n', '')), 'top-level-structural: delete a, create n'],
@@ -56,13 +56,13 @@ describe('planning a patch', () => {
       doc(list(item('a'), item('b'))),
       'list-hierarchy: move ib',
     ],
-    ['the only item of the note gone', doc(list(item('a'))), doc(), null],
-    ['the only item of a list gone', doc(a, list(item('x')), b), doc(a, b), 'list-structure: delete ix'],
-    ['a block whose id stands elsewhere, too', doc(a, b, c, p('c', 'x')), doc(a, b, c, p('c', 'y')), null],
-    ['text that is no document', '# Title', '# Titles', null],
+    ['the only item of the note removed', doc(list(item('a'))), doc(), null],
+    ['the only item of a list removed', doc(a, list(item('x')), b), doc(a, b), 'list-structure: delete ix'],
+    ['a block with a duplicate id', doc(a, b, c, p('c', 'x')), doc(a, b, c, p('c', 'y')), null],
+    ['invalid JSON', '# Title', '# Titles', null],
   ])('%s', (_, old, next, expected) => expect(plan(old, next)).toBe(expected))
 
-  it('gives up beyond 100 operations', () => {
+  it('returns no patch for more than 100 operations', () => {
     const many = (words: string) => doc(...Array.from({ length: 101 }, (_, index) => p(`n${index}`, words)))
     expect(plan(many('one'), many('two'))).toBeNull()
   })
@@ -77,8 +77,8 @@ describe('what a patch may carry', () => {
     attrs: { blockId: id('a') },
     content: [{ type: 'tableRow', content: cells }],
   })
-  /** How many letters of two bytes the largest block holds. */
-  const room = Math.floor((256_000 - JSON.stringify(p('a', '.')).length + 1) / 2)
+  /** Number of two-byte characters in the largest allowed block. */
+  const maxCharacters = Math.floor((256_000 - JSON.stringify(p('a', '.')).length + 1) / 2)
   const video = { src: '//x.org/v', originalUrl: './v', platform: 'x', attachmentId: '', size: 0 }
   const film = (kind: string, mimeType: string) => ({
     type: 'video',
@@ -94,21 +94,21 @@ describe('what a patch may carry', () => {
     ['bold code', false, { ...p('a'), type: 'codeBlock', content: [text('x', { type: 'bold' })] }],
     ['a link to a block', true, link(`note:x#blk:${id('a')}`)],
     ['a link that runs a script', false, link(' JavaScript:alert(1)')],
-    ['a turned picture', true, image({ rotation: '90', width: '200' })],
-    ['a picture turned by half a right angle', false, image({ rotation: 45 })],
-    ['a drawing that may hold scripts', false, image({ src: 'data:image/svg+xml;base64,AAAA' })],
-    ['a film', true, film('file', 'video/mp4')],
-    ['a film that is none', false, film('file', 'text/html')],
-    ['a frame', true, film('iframe', '')],
+    ['a rotated image', true, image({ rotation: '90', width: '200' })],
+    ['an image rotated by 45°', false, image({ rotation: 45 })],
+    ['an SVG image', false, image({ src: 'data:image/svg+xml;base64,AAAA' })],
+    ['a video file', true, film('file', 'video/mp4')],
+    ['a video file with another type', false, film('file', 'text/html')],
+    ['a video player', true, film('iframe', '')],
     ['a table', true, table(cell(p('b')), cell(p('c')))],
-    ['a table with an id twice', false, table(cell(p('b')), cell(p('b')))],
+    ['a table with a duplicate id', false, table(cell(p('b')), cell(p('b')))],
     ['a table with a list', false, table(cell(list(item('b'))))],
     ['a footnote', false, { ...p('a'), content: [{ type: 'footnoteReference' }] }],
-    ['a block as long as can be', true, p('a', 'ä'.repeat(room))],
-    ['a longer one', false, p('a', 'ä'.repeat(room + 1))],
+    ['a block of the maximum size', true, p('a', 'ä'.repeat(maxCharacters))],
+    ['a larger block', false, p('a', 'ä'.repeat(maxCharacters + 1))],
   ])('%s: %s', (_, isAllowed, node) => expect(sanitizePatchNode(node, id('a')) !== null).toBe(isAllowed))
 
-  it('gives back a copy in a form of its own', () => {
+  it('returns a normalized copy', () => {
     const given = image({ src: ' /a.png ', rotation: '90', width: '200' })
     const clean = sanitizePatchNode(given, id('a')) as RichTextNode
     expect(clean.content?.[0]).toEqual({ type: 'image', attrs: { src: '/a.png', width: '200', rotation: 90 } })

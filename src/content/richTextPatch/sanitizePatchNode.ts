@@ -2,8 +2,8 @@ import { isRecord } from '@/lib/isRecord'
 import type { RichTextMark, RichTextNode } from '../formats'
 
 /*
- * What a patch may carry: a closed set of blocks, inline nodes, marks and attributes, each within its limits. Nothing is
- * repaired. A note with a block that doesn't pass is saved whole.
+ * Allowlist for rich-text patches: blocks, inline nodes, marks and attributes, each with its limits. Invalid nodes are
+ * rejected, not repaired; the client saves the full note then.
  */
 
 type Rule = (value: unknown) => boolean
@@ -28,7 +28,7 @@ export function isBlockId(value: unknown): value is string {
 
 // ---- rules for single values ----
 
-function maybe(rule: Rule): Rule {
+function optional(rule: Rule): Rule {
   return (value) => value === undefined || value === null || rule(value)
 }
 
@@ -46,8 +46,8 @@ function matching(pattern: RegExp): Rule {
   return (value) => typeof value === 'string' && pattern.test(value)
 }
 
-const alignment = maybe(oneOf('left', 'center', 'right'))
-const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
+const alignment = optional(oneOf('left', 'center', 'right'))
+const color = optional(matching(/^#[0-9a-f]{3,8}$/i))
 
 const fontSize: Rule = (value) => {
   const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
@@ -55,7 +55,7 @@ const fontSize: Rule = (value) => {
   return (value as string).length <= 12 && Number(size) >= least && Number(size) <= most
 }
 
-const address: Rule = (value) =>
+const linkUrl: Rule = (value) =>
   line(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
 
 function line(most: number): Rule {
@@ -70,20 +70,20 @@ function hasControls(text: string, isLineBreakAllowed = false): boolean {
   return false
 }
 
-const pictureAddress: Rule = (value) => {
+const imageUrl: Rule = (value) => {
   if (typeof value !== 'string' || value.length > 240_000 || hasControls(value, true)) return false
   const pattern = /^(?:https?:|\.{0,2}\/|data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\r\n]+$)/i
   return pattern.test(value.trim())
 }
 
-const pictureLength: Rule = (value) =>
+const imageSize: Rule = (value) =>
   matching(/^\d+$/)(value) ? integer(1, 10_000)(Number(value)) : integer(1, 10_000)(value)
 
 function integer(from: number, to: number): Rule {
   return (value) => Number.isInteger(value) && (value as number) >= from && (value as number) <= to
 }
 
-const videoAddress: Rule = (value) =>
+const videoUrl: Rule = (value) =>
   line(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())
 
 // ---- attributes ----
@@ -91,32 +91,32 @@ const videoAddress: Rule = (value) =>
 const textBlocks: Record<string, Rules> = {
   paragraph: {
     blockId: isBlockId,
-    textAlign: maybe(oneOf('left', 'center', 'right', 'justify')),
-    lineHeight: maybe(lineHeight),
-    indent: maybe(integer(0, 8)),
+    textAlign: optional(oneOf('left', 'center', 'right', 'justify')),
+    lineHeight: optional(lineHeight),
+    indent: optional(integer(0, 8)),
   },
   heading: {
     blockId: isBlockId,
     level: integer(1, 6),
-    textAlign: maybe(oneOf('left', 'center', 'right', 'justify')),
-    lineHeight: maybe(lineHeight),
+    textAlign: optional(oneOf('left', 'center', 'right', 'justify')),
+    lineHeight: optional(lineHeight),
   },
   codeBlock: {
     blockId: isBlockId,
-    language: maybe(matching(/^[\w+.#-]{0,64}$/)),
-    indent: maybe(integer(0, 8)),
+    language: optional(matching(/^[\w+.#-]{0,64}$/)),
+    indent: optional(integer(0, 8)),
   },
 }
 
 const otherBlocks: Record<string, Rules> = {
   video: {
     blockId: isBlockId,
-    src: videoAddress,
-    originalUrl: videoAddress,
+    src: videoUrl,
+    originalUrl: videoUrl,
     kind: oneOf('file', 'iframe'),
     platform: matching(/^[\w-]{1,32}$/),
     attachmentId: matching(/^(?:[\w-]{6,128})?$/),
-    filename: maybe(line(512)),
+    filename: optional(line(512)),
     mimeType: (value) => typeof value === 'string' && value.length <= 128,
     size: integer(0, 2_147_483_648),
   },
@@ -128,11 +128,11 @@ const otherBlocks: Record<string, Rules> = {
 }
 
 const pictureRules: Rules = {
-  src: pictureAddress,
-  alt: maybe(line(512)),
-  title: maybe(line(512)),
-  width: maybe(pictureLength),
-  height: maybe(pictureLength),
+  src: imageUrl,
+  alt: optional(line(512)),
+  title: optional(line(512)),
+  width: optional(imageSize),
+  height: optional(imageSize),
   rotation: (value) => value === undefined || oneOf(0, 90, 180, 270)(Number(value)),
   flipX: (value) => value === undefined || typeof value === 'boolean',
 }
@@ -144,25 +144,25 @@ const marks: Record<string, Rules> = {
   strike: {},
   code: {},
   link: {
-    href: address,
-    target: maybe(oneOf('_blank', '_self', '_parent', '_top')),
-    rel: maybe(matching(/^[\w\s-]{0,256}$/)),
-    class: maybe(matching(/^[\w\s-]{0,128}$/)),
+    href: linkUrl,
+    target: optional(oneOf('_blank', '_self', '_parent', '_top')),
+    rel: optional(matching(/^[\w\s-]{0,256}$/)),
+    class: optional(matching(/^[\w\s-]{0,128}$/)),
   },
   highlight: { color: color },
-  textStyle: { color: color, fontSize: maybe(fontSize) },
+  textStyle: { color: color, fontSize: optional(fontSize) },
 }
 
 const tableRules: Rules = {
   blockId: isBlockId,
-  tableAligns: maybe((value) => Array.isArray(value) && value.length <= 128 && value.every(alignment)),
+  tableAligns: optional((value) => Array.isArray(value) && value.length <= 128 && value.every(alignment)),
   colgroup: (value) => value === undefined || isPlainValue(value, 0),
 }
 
 const cellRules: Rules = {
   colspan: integer(1, 200),
   rowspan: integer(1, 500),
-  colwidth: maybe((value) => Array.isArray(value) && value.every(integer(1, 10_000))),
+  colwidth: optional((value) => Array.isArray(value) && value.every(integer(1, 10_000))),
   align: alignment,
 }
 
@@ -199,7 +199,7 @@ function rulesOf(table: Readonly<Record<string, Rules>>, type: unknown): Readonl
 
 // ---- nodes ----
 
-/** A fresh copy of a block that a patch may carry; null for every other. */
+/** Returns a sanitized copy, or null if a patch must not contain the block. */
 export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode | null {
   if (!isRecord(node) || !isRecord(node.attrs) || node.attrs.blockId !== blockId) return null
   const clean = node.type === 'table' ? cleanTable(node) : (cleanTextBlock(node) ?? cleanOtherBlock(node))
@@ -218,7 +218,7 @@ function cleanTextBlock(node: Attributes): RichTextNode | null {
   return { type: node.type as string, attrs: { ...node.attrs }, ...(content.length > 0 && { content }) }
 }
 
-/** null as soon as one of them doesn't pass. */
+/** Returns null if one of the nodes is invalid. */
 function cleanAll<T>(nodes: unknown, most: number, clean: (node: Attributes) => T | null): T[] | null {
   if (!Array.isArray(nodes) || nodes.length > most) return null
   const passed: T[] = []
@@ -298,7 +298,7 @@ function cleanTable(node: Attributes): RichTextNode | null {
 function cleanRow(row: Attributes, ids: Set<unknown>): RichTextNode | null {
   const attrs = row.attrs ?? {}
   if (row.type !== 'tableRow' || !hasOnly(row, 'type', 'attrs', 'content')) return null
-  if (!passes(attrs, { height: maybe(integer(1, 5000)) })) return null
+  if (!passes(attrs, { height: optional(integer(1, 5000)) })) return null
   const content = cleanAll(row.content, 200, (cell) => cleanCell(cell, ids))
   return content?.length ? { type: 'tableRow', attrs: { ...attrs }, content } : null
 }

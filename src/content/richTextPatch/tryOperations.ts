@@ -2,12 +2,12 @@ import type { RichTextDocument, RichTextNode } from '../formats'
 import { isSameJson } from './isSameJson'
 import { applyBlockOperation, type BlockPatchOperation, isTextBlock } from './operations'
 
-/** Operations rearrange blocks, but never change what one text block holds: those can be shared. */
+/** Copies all nodes that operations may change. Text blocks are shared, since operations only replace them. */
 export function copyForOperations<T extends RichTextNode>(node: T): T {
   return node.content && !isTextBlock(node) ? { ...node, content: node.content.map(copyForOperations) } : node
 }
 
-/** Whether the operations make exactly the new document of the old one, which stays as it is. */
+/** Whether the operations turn `old` into exactly `next`. Doesn't change `old`. */
 export function isExactPatch(
   old: RichTextDocument,
   operations: readonly BlockPatchOperation[],
