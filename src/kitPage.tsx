@@ -61,7 +61,7 @@ import { Textarea } from '@/ui/Textarea'
 import { TooltipProvider } from '@/ui/Tooltip'
 import '@/ui/styles.css'
 
-/* Everything the kit has on one page, for whoever draws a screen: `npm run dev`, then /kit.html. Never built or shipped. */
+/* Shows all components of the kit: `npm run dev`, then /kit.html. Not part of the build. */
 
 startI18n()
 const root = document.getElementById('root')

@@ -9,5 +9,5 @@ import { recoverFromDisk } from '@/offline'
 await loadTexts()
 for (const step of startupSteps) step()
 for (const install of installers) install()
-// What the browser lost when it died is back before anybody looks for it.
+// Restores local storage that the browser lost in a crash, before anything reads it.
 void recoverFromDisk().then(renderRoot)

@@ -1,6 +1,6 @@
 import type { Environment } from 'vitest/runtime'
 
-/** Modules are read as for a browser. The page itself comes anew for each file: `testSetup.ts`. */
+/** Resolves modules as for a browser. `testSetup.ts` creates a new page for each file. */
 export default {
   name: 'page',
   viteEnvironment: 'client',

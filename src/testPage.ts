@@ -2,14 +2,13 @@ import 'fake-indexeddb/auto'
 import { builtinEnvironments } from 'vitest/runtime'
 
 /*
- * Loading packages takes far longer than most tests, so many files share one process. Each has a page of its own all the
- * same: what the one before has left in the global scope, on its window, in timers and channels is gone, and the modules of
- * the application start anew (`testSetup.ts`).
+ * Test files share a process, since loading packages takes longer than most tests. Each still gets its own page: globals, timers
+ * and channels of the previous file are removed, and the application's modules are loaded again (`testSetup.ts`).
  */
 
 type Scope = Record<string | symbol, unknown>
 
-/** Opens a page in the global scope. Gives what ends it. */
+/** Creates a page in the global scope. Returns the function that removes it. */
 export async function openTestPage(): Promise<() => void> {
   const before = new Map(Reflect.ownKeys(globalThis).map((key) => [key, describe(key)]))
   const endTimers = followTimers()
@@ -28,7 +27,7 @@ const describe = (key: string | symbol) => Object.getOwnPropertyDescriptor(globa
 
 function restore(key: string | symbol, before: PropertyDescriptor | undefined): void {
   const now = describe(key)
-  // The test runner keeps its own things there, too.
+  // The test runner has its own globals.
   if (!now?.configurable || String(key).includes('vitest')) return
   if (!before) delete (globalThis as unknown as Scope)[key]
   else if (now.value !== before.value || now.get !== before.get) Object.defineProperty(globalThis, key, before)

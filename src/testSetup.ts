@@ -2,16 +2,16 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterAll, afterEach, vi } from 'vitest'
 import { openTestPage } from './testPage'
 
-/** What a busy machine brings late has still come. */
+/** Milliseconds. Long, for busy machines. */
 const patience = 15_000
 
 const closePage = await openTestPage()
-// Only now: what follows looks at the page while it loads.
+// Imported after the page exists, since these modules read it while they load.
 const { cleanup, configure, getQueriesForElement, queries, screen } = await import('@testing-library/react')
 const { userEvent } = await import('@testing-library/user-event')
 configure({ asyncUtilTimeout: patience })
 
-// These stay in the process, and would go on with the first page that they have seen.
+// These packages stay loaded, and would otherwise keep using the first page.
 Object.assign(screen, getQueriesForElement(document.body, queries))
 const { setup, ...hands } = userEvent
 for (const [name, act] of Object.entries(hands) as [string, (...given: unknown[]) => unknown][]) {
@@ -22,7 +22,7 @@ for (const [name, act] of Object.entries(hands) as [string, (...given: unknown[]
   }
   Object.assign(userEvent, { [name]: actHere })
 }
-// These two pass no options on.
+// These two functions don't pass on options.
 Object.assign(userEvent, {
   clear: (field: Element) => setup({ document }).clear(field),
   tab: (options?: { shift?: boolean }) => setup({ document }).tab(options),
@@ -32,7 +32,7 @@ const { waitFor, waitUntil } = vi
 vi.waitFor = (look, options = patience) => waitFor(look, options)
 vi.waitUntil = (look, options = patience) => waitUntil(look, options)
 
-// As on a page that has stood for a moment.
+// Preloads what the application loads shortly after its start.
 await import('@/allTexts')
 const { loadOverlays } = await import('@/ui/useOverlays')
 await loadOverlays()
@@ -49,7 +49,7 @@ afterAll(async () => {
   vi.unstubAllGlobals()
   await vi.dynamicImportSettled()
   cleanup()
-  // What is under way comes to its end: focus that goes back, databases that answer in steps.
+  // Lets pending work finish, such as focus changes and database requests.
   await new Promise((resolve) => setTimeout(resolve, 20))
   Object.assign(userEvent, hands)
   Object.assign(vi, { waitFor, waitUntil })

@@ -15,7 +15,7 @@ import { loadOverlays } from '@/ui/useOverlays'
 import { AuthGate } from './AuthGate'
 import { isClientShell } from './signIn'
 
-/** Guests need no account, so their pages stand before the gate. */
+/** Pages for guests are outside of the sign-in gate. */
 const SharedNoteRoute = lazyComponent(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
 const NotebookShareJoinPage = lazyComponent(
   async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage,
@@ -50,11 +50,11 @@ export function App() {
   )
 }
 
-/** Early: whoever loses the server right after the start goes on opening menus and answering questions. */
+/** Preloads menus and dialogs right after the start, so that they work even if the server goes away. */
 function useOverlaysAhead(): void {
   useEffect(() => {
     const load = () => {
-      // Asked for again by whatever opens.
+      // If this fails, they load when they are opened.
       Promise.all([loadOverlays(), DialogView.load()]).catch(() => {})
     }
     return whenIdle(load, 500)
@@ -87,7 +87,7 @@ async function isWebUiEnabled(): Promise<boolean> {
     const settings = await api.getSiteSettingsPublic()
     return settings.web_ui_enabled !== 'false'
   } catch {
-    return true // a server that can't say so has not switched it off
+    return true // unreachable: not switched off
   }
 }
 

@@ -16,7 +16,7 @@ import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
 
-/** Whoever is signed in doesn't wait for it. */
+/** Lazy, since signed-in users don't need it. */
 const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
 
 const QuickLoginUnlockScreen = lazyComponent(
@@ -29,11 +29,11 @@ const QuickLoginEnrollPrompt = lazyComponent(
   { isExtra: true },
 )
 
-/** Shows the workspace to whoever is signed in, and the login page to everybody else. */
+/** Shows the application to signed-in users, and the login page to all others. */
 export function AuthGate() {
   const [{ isSignedIn, user }, show] = useState<SignInState>({ isSignedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
-  // Only the Android app keeps a session behind the phone's lock. A refusal of the one in use ends that one, too.
+  // Only the Android app has quick login. Not offered after the current session was refused, which ends it, too.
   const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))
 

@@ -10,7 +10,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { App } from './App'
 
-/** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
+/** Components beside the application, in this order. Mounted as long as the page exists, even before sign-in. */
 const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
 const fadingDelay = 220
 
@@ -31,7 +31,7 @@ export function renderRoot(): void {
   )
 }
 
-/** What is left when the layout itself can't be drawn: words that were typed lie on this device, and come back with it. */
+/** Shown if the whole layout fails. Unsent text is stored on the device, and is restored after a reload. */
 function ApplicationFailed() {
   const { t } = useTranslation()
   return (
@@ -48,7 +48,7 @@ function ApplicationFailed() {
 
 declare global {
   interface Window {
-    /** The host page's timer: it offers a reload when the application is long in coming. */
+    /** The host page's watchdog, which offers a reload if loading takes too long. */
     __SORNA_BOOT_TIMER__?: number
   }
 }
@@ -63,7 +63,7 @@ function BootSplashRemover() {
   return null
 }
 
-/** Screen readers, hyphenation and the choice of Chinese glyphs go by the page's language. */
+/** Sets the page's `lang`, which screen readers, hyphenation and font selection depend on. */
 function PageLanguage() {
   const { i18n } = useTranslation()
   useEffect(() => {

@@ -17,7 +17,7 @@ import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
 import '@/shell/shortcuts/texts'
 
-/** Every command that has keys now, and which. Phones have none. */
+/** Lists all commands that have a shortcut. */
 export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')

@@ -4,13 +4,13 @@ import { decodeTokenPayload } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 
 /*
- * The signed-in user as the server last described them, so that the application opens at once and without the server.
- * Signing out removes these records together with the token.
+ * Caches the signed-in user, so that the application opens at once, even offline. Signing out deletes the record together with
+ * the token.
  */
 
 const keyPrefix = 'sorna-auth-user:'
 
-/** Names the server that a record belongs to. The desktop shell's own server may change its port. */
+/** Identifies the server of a record. The desktop shell's own server has a fixed key, since its port may change. */
 export function authCacheServerKey(serverUrl: string): string {
   const address = serverUrl || (location.origin.startsWith('http') ? location.origin : '')
   if (getDesktopBridge()?.isDesktop && isLoopbackServerUrl(address)) return 'local-desktop'
@@ -28,11 +28,11 @@ export function cacheAuthUser(serverKey: string, token: string, user: User): voi
     const record: CachedUser = { token, user, cachedAt: Date.now() }
     localStorage.setItem(keyPrefix + serverKey, JSON.stringify(record))
   } catch {
-    // The next start asks the server first, then.
+    // Storage is full: the next start waits for the server.
   }
 }
 
-/** The cached user when it is the token's, else what the token itself tells. */
+/** The cached user if it belongs to the token, otherwise the user in the token itself. */
 export function readCachedAuthUser(serverKey: string, token: string): User | null {
   const fromToken = decodeTokenUser(token)
   try {
@@ -40,7 +40,7 @@ export function readCachedAuthUser(serverKey: string, token: string): User | nul
     const user = record?.user
     if (user?.id && (record?.token === token || user.id === fromToken?.id)) return user
   } catch {
-    // An unreadable record is as good as none.
+    // Unreadable records are ignored.
   }
   return fromToken
 }

@@ -25,7 +25,7 @@ async function openPage(token?: string): Promise<void> {
   await settled()
 }
 
-/** Another tab writes; this one hears of it. */
+/** Simulates a change from another tab. */
 async function elsewhere(key: string, newValue: string | null): Promise<void> {
   const oldValue = localStorage.getItem(key)
   if (newValue === null) localStorage.removeItem(key)
@@ -65,7 +65,7 @@ it.each([
   expect(localStorage.getItem('sorna-token') !== null).toBe(keepsToken)
 })
 
-it('drops a refusal of a token that has been replaced since', async () => {
+it('ignores the refusal of a token that was replaced meanwhile', async () => {
   let refuse = (_: Response) => {}
   server.mockImplementation(() => new Promise((resolve) => (refuse = resolve)))
   await openPage(tokenOf('u1', 'old'))
@@ -98,7 +98,7 @@ it('follows other tabs', async () => {
   window.removeEventListener('sorna:token-changed', tokenChanged)
 })
 
-it('shows the sign-in page also where the page can’t be loaded anew', async () => {
+it('shows the sign-in page even if the page can’t be reloaded', async () => {
   answer(200, user('u1'))
   await openPage(tokenOf('u1'))
   localStorage.removeItem('sorna-token')
@@ -106,7 +106,7 @@ it('shows the sign-in page also where the page can’t be loaded anew', async ()
   expect(state).toEqual({ isSignedIn: false, user: null })
 })
 
-it('starts the page over for another user', async () => {
+it('reloads the page for another user', async () => {
   answer(200, user('u1'))
   await openPage(tokenOf('u1'))
   await elsewhere('sorna-token', null)
@@ -117,7 +117,7 @@ it('starts the page over for another user', async () => {
   expect(page.reload).toHaveBeenCalledTimes(1)
 })
 
-it('signs out at the server that it then forgets', async () => {
+it('signs out before it forgets the server', async () => {
   localStorage.setItem('sorna-server-url', 'https://notes.example')
   answer(200, user('u1'))
   await openPage(tokenOf('u1'))
@@ -135,7 +135,7 @@ it('trusts a cached user only for the same token or person', () => {
   expect(readCachedAuthUser(key, tokenOf('u2'))).toMatchObject({ id: 'u2', displayName: 'u2' })
 })
 
-it('goes on only to a path of this site', () => {
+it('redirects only within this site', () => {
   const cases: [string, string | null][] = [
     ['/notebook-share/t1?x=1', '/notebook-share/t1?x=1'],
     ['//elsewhere', null],

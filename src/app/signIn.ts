@@ -10,14 +10,14 @@ import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
 
-/** Not yet known: null. */
+/** null: not known yet. */
 export interface SignInState {
   isSignedIn: boolean | null
   user: User | null
 }
 
 export interface SignIn {
-  /** After a login screen has stored the token. */
+  /** Call after the login page has stored the token. */
   accept(token: string, user: User): void
   /** Signs out and forgets the server. */
   disconnect(): void
@@ -30,10 +30,10 @@ interface Page {
 }
 
 const verifyTimeout = 8000
-/** Whose data this page has held. Nobody else gets to see it: for another user the page starts over. */
+/** The user whose data this page has loaded. For another user, the page reloads. */
 let servedUserId: string | null = null
 
-/** Finds out who is signed in, and follows every change made here, by the server or in another tab. */
+/** Determines the signed-in user, and follows changes from this page, the server and other tabs. */
 export function followSignIn(show: (state: SignInState) => void, page: Page = location): SignIn {
   let isActive = true
   let usedToken: string | null = null
@@ -65,7 +65,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
     const cached = readCachedAuthUser(serverKey, token)
     if (cached) enter(token, cached)
     const answer = await askServer(token)
-    // The token may have been replaced or removed meanwhile, and says nothing about its successor.
+    // The response doesn't apply if the token was replaced meanwhile.
     if (!isActive || getAuthToken() !== token) return
     if (typeof answer === 'object') {
       cacheAuthUser(serverKey, token, answer)
@@ -105,11 +105,11 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       else if (newValue) void verify()
       else if (oldValue) leaveWithOthers()
     } else if (key === 'sorna-logout-broadcast' && newValue) {
-      // Somebody may have signed in anew since; that token is not ours to remove.
+      // Removes only this page's token, since another tab may have signed in again.
       if (getAuthToken() === usedToken) localStorage.removeItem(tokenKey)
       if (!getAuthToken()) leaveWithOthers()
     } else if (key === 'sorna-auth-changed' && newValue) {
-      // A changed password has ended some sessions, a changed name none. The server knows about ours.
+      // A new password ends some sessions: asks the server whether this one is still valid.
       if (usedToken && getAuthToken() === usedToken) void verify()
     } else if (key === 'sorna-server-url' && usedToken) page.reload()
   }
@@ -130,7 +130,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       if (target) page.replace(buildAppPathUrl(target))
     },
     disconnect() {
-      // First, so that the sign-out reaches the server that is about to be forgotten.
+      // Before the address is cleared, so that the sign-out reaches the server.
       void broadcastLogout('disconnect_server')
       clearServerUrl()
       leave()
@@ -143,7 +143,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   }
 }
 
-/** The page belongs to a client that people bring along, not to the server it was loaded from. */
+/** The page runs in a shell or was opened from a file, so the user has to choose a server. */
 export function isClientMode(): boolean {
   return ['file:', 'capacitor:'].includes(location.protocol) || isClientShell() || getServerUrl() !== ''
 }
@@ -167,7 +167,7 @@ function asLocalAuth(answer: unknown): { token: string; user: User } | null {
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
     const { ok, status, body } = await askWhoIsSignedIn(getBaseUrl(), { token, timeout: verifyTimeout })
-    // A hotel's sign-in page answers everything, and says nothing of the session.
+    // No JSON: the response comes from a captive portal or proxy.
     if (!body) return 'away'
     if (ok) return body.id ? (body as User) : 'failed'
     if (isSessionOver({ status, code: body.code })) return 'refused'

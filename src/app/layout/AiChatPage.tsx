@@ -4,7 +4,7 @@ import { useOpenNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useAppActions } from '@/shell/store'
 
-/** The chat with the notes, and the way to those that it names. */
+/** The AI chat. Opens the notes that it refers to. */
 export function AiChatPage() {
   const app = useAppActions()
   const openNote = useOpenNote()

@@ -11,7 +11,7 @@ import './texts'
 const gap = 10
 const edge = 8
 
-/** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
+/** Replaces the system's selection menu, which some web views lack. Hidden while an editor shows its own. */
 export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
   const hasOtherMenu = useObservableValue(openSelectionMenus) > 0
@@ -82,11 +82,11 @@ export function AndroidSelectionToolbar() {
 interface EditorSelection {
   editor: MountedEditor
   text: string
-  /** Of its last line. */
+  /** The last line of the selection. */
   rect: DOMRect
 }
 
-/** What is selected in a note's text, once the selection has come to rest; and the way to look again. */
+/** The selected text of a note once the selection stops changing, and the function that reads it again. */
 function useEditorSelection() {
   const [selected, setSelected] = useState<EditorSelection | null>(null)
   const [follow] = useState(() => {
@@ -117,7 +117,7 @@ function useEditorSelection() {
   return [selected, follow] as const
 }
 
-/** null: nothing but space, not within one note that can be written, or something lies over the note by now. */
+/** null if only white space is selected, or not within one editable note, or a dialog covers it. */
 function readEditorSelection(): EditorSelection | null {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
@@ -143,7 +143,7 @@ function visibleArea(): Area {
   return { top: seen.offsetTop, left: seen.offsetLeft, width: seen.width, height: seen.height }
 }
 
-/** Above the selection, or below it where there is no room; never outside of what can be seen. */
+/** Above the selection, or below it if there is no space. Always within the visible area. */
 export function placeSelectionToolbar(
   { width, height }: { width: number; height: number },
   selection: DOMRect,

@@ -33,7 +33,7 @@ interface ColumnResizerProps {
   title?: string
 }
 
-/** The edge after a column: drag it, move it with the arrow keys, or double-click for the usual width. */
+/** Resizes a column by dragging or with the arrow keys. A double click restores the default width. */
 function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerProps) {
   const { t } = useTranslation()
   const start = useRef({ x: 0, width: 0 })

@@ -3,7 +3,7 @@ import { useAppActions } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { useShownSpace } from '@/workspace/workspaces'
 
-/** On phones, names the space in the heads of pages, and leads to the drawer, where one switches. */
+/** Shows the current space in page headers on phones. Opens the drawer, where the user can switch. */
 export function CurrentSpaceButton() {
   const { t } = useTranslation()
   const { icon, name, hasOthers } = useShownSpace()
@@ -13,7 +13,7 @@ export function CurrentSpaceButton() {
     <button
       type="button"
       aria-label={`${t('workspaceSwitcher.title')}: ${name}`}
-      // As large as the title above it, for fingers.
+      // The touch area includes the title above.
       onClick={() => setMobileSidebar(true)}
       className="flex max-w-full items-center gap-1 text-tertiary text-xs after:absolute after:inset-0"
     >

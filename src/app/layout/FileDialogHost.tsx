@@ -25,7 +25,7 @@ const WordImportProgressDialog = lazyComponent(
   nothing,
 )
 
-/** Where an editor's questions about files open. */
+/** Renders the file dialogs that editors request. */
 export function FileDialogHost() {
   const openNote = useOpenNote()
   const [request, setRequest] = useState<FileRequest | null>(null)

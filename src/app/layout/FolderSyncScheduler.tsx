@@ -4,7 +4,7 @@ import { getDesktopFolderSync } from '@/platform/desktopBridge'
 const firstDelay = 30_000
 const retryDelay = 60_000
 
-/** In the desktop shell, folders that are due are synchronised while somebody is signed in. Nobody else loads its code. */
+/** Runs automatic folder sync in the desktop shell. Its code is only loaded there. */
 export function FolderSyncScheduler() {
   useEffect(() => {
     if (!getDesktopFolderSync()) return

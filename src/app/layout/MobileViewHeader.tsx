@@ -4,7 +4,7 @@ import { useSiteConfig } from '@/shell/site'
 import { useAppValue } from '@/shell/store'
 import { RAIL_ITEMS } from '../rail/railItems'
 
-/** On phones, the head of a page that can't show its own, and the way out of it. */
+/** The header on phones for pages that can't show their own, with a way back. */
 export function MobileViewHeader() {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()

@@ -7,10 +7,7 @@ import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { RAIL_ITEMS } from '../rail/railItems'
 import { MobileViewHeader } from './MobileViewHeader'
 
-/**
- * The page of a module, or the news that the workspace's owner has switched it off. Whoever was writing there finds it
- * as it was when the module is back.
- */
+/** The page of a module. If the workspace has it switched off, it stays mounted behind a message, so that no input is lost. */
 export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType }) {
   const { t } = useTranslation()
   const { feature, isOfNotes } = RAIL_ITEMS.find((item) => item.mode === mode) ?? {}

@@ -10,7 +10,7 @@ import { columns } from './screens'
 
 const maxDistance = 8
 
-/** On phones, rail and sidebar come in from the left. */
+/** The drawer with rail and sidebar on phones. */
 export function PhoneDrawer() {
   const isOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
   const [isDrawn, setDrawn] = useState(isOpen)
@@ -65,7 +65,7 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
   )
 }
 
-/** A tap closes; a press that began elsewhere, or that moved on, does not. */
+/** Closes on a tap, but not on a drag, or on a press that began elsewhere. */
 export function useBackdropPress(close: () => void) {
   const start = useRef<{ x: number; y: number } | null>(null)
   return {

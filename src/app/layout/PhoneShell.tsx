@@ -6,7 +6,7 @@ import { isPageViewMode, useAppActions, useAppValue } from '@/shell/store'
 import { AndroidSelectionToolbar } from './AndroidSelectionToolbar'
 import { useAndroidBackButton } from './useAndroidBackButton'
 
-/** What joins the page to the phone app around it. Nobody else loads it. */
+/** Integration with the phone app. Only loaded there. */
 export function PhoneShell() {
   const { setViewMode, setMobileView } = useAppActions()
   const { mobileView, isPage } = useAppValue((state) => ({

@@ -7,13 +7,13 @@ import { lazyDialog } from '@/ui/lazyComponent'
 export const CommandPalette = lazyDialog(async () => (await import('../palette/CommandPalette')).CommandPalette)
 const ShortcutHelpDialog = lazyDialog(async () => (await import('../ShortcutHelpDialog')).ShortcutHelpDialog)
 
-/** What keys and menus open from anywhere; each takes the place of the other. */
+/** The command palette and the shortcut help. Only one is open at a time. */
 export function ShortcutDialogs() {
   const [open, setOpen] = useState<'palette' | 'help' | null>(null)
   useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))
   useShortcutKeys('shortcut-help', () => announce('sorna:open-shortcut-help'))
   useLayoutEffect(() => {
-    /** At once: what somebody types right after the keys belongs to the palette. */
+    /** Renders synchronously, so that letters typed right after the shortcut go into the palette. */
     const show = (dialog: 'palette' | 'help') => flushSync(() => setOpen(dialog))
     const stops = [
       on('sorna:open-command-palette', () => show('palette')),

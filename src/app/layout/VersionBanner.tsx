@@ -16,7 +16,7 @@ import './texts'
 const checkEvery = 5 * 60_000
 const dismissedKey = 'sorna-update-dismissed-version'
 
-/** Says when the server runs a newer version than this page. */
+/** Offers a reload if the server has a newer version than this page. */
 export function VersionBanner() {
   const server = useServerVersion()
   const [dismissed, setDismissed] = useState(readDismissedUpdateVersion)
@@ -77,7 +77,7 @@ function NewerVersion({ version, onRefresh, onLater }: NewerVersionProps) {
   )
 }
 
-/** There is no way around it: whatever this app sent could do harm. */
+/** Blocks an app that the server no longer supports. Can't be closed, since its requests could damage data. */
 function TooOld({ needed }: { needed: string }) {
   const { t } = useTranslation()
   const address = useLatestRelease().lastFound?.htmlUrl
@@ -115,12 +115,12 @@ function TooOld({ needed }: { needed: string }) {
   )
 }
 
-/** The last answer. One that doesn't come changes nothing. */
+/** The last known version of the server. */
 function useServerVersion(): ServerVersionInfo | null {
   const [server, setServer] = useState<ServerVersionInfo | null>(null)
   useEffect(() => {
     const check = () => {
-      api.getVersion().then(setServer, () => {}) // asked again soon
+      api.getVersion().then(setServer, () => {}) // repeated soon
     }
     const checkOnReturn = () => {
       if (document.visibilityState === 'visible') check()
@@ -138,7 +138,7 @@ function useServerVersion(): ServerVersionInfo | null {
 }
 
 function readPageVersion(): PageVersion {
-  // The last one, as the server reads the page, too.
+  // The last module script is the main one, as in `readBuildId` on the server.
   const script = [...document.querySelectorAll<HTMLScriptElement>('script[type="module"][src]')].at(-1)
   return {
     version: APP_VERSION,
@@ -154,7 +154,7 @@ function rememberDismissedUpdateVersion(key: string): void {
     try {
       open().setItem(dismissedKey, key)
     } catch {
-      // Then it is offered again after the next start.
+      // Storage is blocked: it is offered again after the next start.
     }
   }
 }

@@ -3,7 +3,7 @@ import { type ComponentType, useEffect, useState } from 'react'
 const firstDelay = 3000
 const retryDelay = 60_000
 
-/** Nobody waits for it at the start. It has to be there before the server changes, since then its file is gone. */
+/** Loads the banner shortly after the start: once the server was updated, its file no longer exists. */
 export function VersionWatch() {
   const [Banner, setBanner] = useState<ComponentType | null>(null)
   useEffect(() => {

@@ -36,7 +36,7 @@ const fallbackNotes = {
   'right-split': 'workspaceLayout.splitFallback',
 } as const
 
-/** Chooses the columns. Its button stands in the sidebar's header, and on the rail while the sidebar is folded. */
+/** The menu for the column layout. In the sidebar's header, or on the rail if the sidebar is collapsed. */
 export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }) {
   const { t } = useTranslation()
   const { setEditorFullscreen, toggleNoteListCollapsed } = useAppActions()
@@ -98,7 +98,7 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
   )
 }
 
-/** The columns in small, the one for writing tinted. */
+/** A small picture of the columns, with the editor highlighted. */
 function ColumnStrip({ count }: { count: number }) {
   return (
     <span aria-hidden className="flex h-6 w-9 shrink-0 gap-0.5">

@@ -4,7 +4,7 @@ import { onDesktopFileOpen } from '@/platform/desktopBridge'
 const waiting: SornaEvents['sorna:open-file'][] = []
 let isAnswered = false
 
-/** From the first moment on, since opening a file may have started the program. */
+/** Call at the start of the page, since opening a file may have started the program. */
 export function bufferOpenedFiles(): void {
   onDesktopFileOpen((file) => {
     if (isAnswered) announce('sorna:open-file', file)
@@ -12,7 +12,7 @@ export function bufferOpenedFiles(): void {
   })
 }
 
-/** While somebody is signed in. The function returned lets later files wait again. */
+/** Call after sign-in. Returns the function that buffers later files again. */
 export function deliverOpenedFiles(): () => void {
   isAnswered = true
   for (const file of waiting.splice(0)) announce('sorna:open-file', file)

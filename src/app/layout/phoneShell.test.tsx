@@ -17,7 +17,7 @@ vi.mock('@/platform/nativeApp', async (original) => ({
 }))
 afterEach(() => vi.useRealTimers())
 
-it('leaves the app on two quick presses in the list, and on no others', () => {
+it('closes the app on two quick presses of the back button in the list', () => {
   vi.useFakeTimers()
   const onBackToList = vi.fn()
   const { rerender } = renderHook(useAndroidBackButton, {
@@ -35,7 +35,7 @@ it('leaves the app on two quick presses in the list, and on no others', () => {
   expect(phone.exit).toHaveBeenCalledOnce()
 })
 
-it('selects and copies a long note as a whole, though the page has only the lines in view', () => {
+it('selects and copies a whole long note, although only visible lines are rendered', () => {
   const text = Array.from({ length: 5000 }, (_, index) => `Line ${index}`).join('\n')
   const view = new EditorView({ doc: text, parent: document.body })
   const editor = { kind: 'markdown', view, root: view.contentDOM, noteId: 'a' } as const
@@ -45,7 +45,7 @@ it('selects and copies a long note as a whole, though the page has only the line
   view.destroy()
 })
 
-it('puts the tools for selected text above it, and always on the screen', () => {
+it('shows the selection toolbar above the text, and always on the screen', () => {
   const size = { width: 118, height: 42 }
   const screen = { top: 0, left: 0, width: 400, height: 800 }
   const cases: [rect: [x: number, y: number, width: number], place: [top: number, left: number]][] = [

@@ -1,11 +1,11 @@
 /*
- * What features load only once they need it, which may be when the server is away: the rest of `preloaders`
- * (`screens.tsx`). It stands here so that the start needs to know nothing of it.
+ * Code that features load on demand, but may need offline. It complements `preloaders` (`screens.tsx`), and is a module of its
+ * own to keep the first load small.
  */
 
 type Load = () => Promise<unknown>
 
-/** Any note opens, with the words that wait for it, and can be written in. */
+/** Everything needed to open and edit a note, including unsent text. */
 const ofNotes: readonly Load[] = [
   async () => (await import('@/offline/preloadOfflineModules')).preloadOfflineModules(),
   () => import('@/offline/shared'),

@@ -41,15 +41,15 @@ import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
 /*
- * What the layout shows. A new screen also has its name among the pages (`src/shell/store/state.ts`), its button in
- * `../rail/railItems.ts`, and the button's name in both files of `src/i18n/shell/`.
+ * All screens of the layout. A new one also needs its name in `src/shell/store/state.ts`, a button in `../rail/railItems.ts`, and
+ * the button's text in both files of `src/i18n/shell/`.
  */
 
 const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
   WayOut: MobileViewHeader,
 })
 
-/** Sidebar, list and open note; the search fills the room of the last two while the view mode is "search". */
+/** Sidebar, note list and editor. In the view mode "search", the search replaces list and editor. */
 export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
 const Tasks = lazyComponent(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
@@ -64,7 +64,7 @@ const Diary = lazyComponent(async () => (await import('@/diary/DailyRecordsHub')
   WayOut: MobileViewHeader,
 })
 
-/** The views that fill the main area. */
+/** Views that fill the main area. */
 const pages: Record<PageViewMode, ComponentType> = {
   tasks: Tasks,
   mindmaps: MindMaps,
@@ -76,7 +76,7 @@ const pages: Record<PageViewMode, ComponentType> = {
   diary: Diary,
 }
 
-/** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
+/** Mounted while a user is signed in, after the main area: indicators, banners, shortcuts. */
 export const appWideComponents: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
@@ -106,10 +106,10 @@ export const appWideComponents: readonly ComponentType[] = [
 ]
 
 const PhoneShell = lazyComponent(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
-/** What the rail's menu "Spaces" offers, in this order. */
+/** Entries of the rail's "Spaces" menu, in display order. */
 const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 
-/** At the end of the rail. */
+/** The last entry of the rail. */
 export function Spaces(place: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
   return <SpacesMenu {...place} actions={spaceActions} />
 }
@@ -128,7 +128,7 @@ function InPhoneApp() {
   return isNativeApp() && <PhoneShell />
 }
 
-/** Opens notes for those who only know their ids. Pages that fill the main area make room for them. */
+/** Handles `sorna:open-note`, and leaves pages that fill the main area. */
 function RequestedNotes() {
   const openNote = useOpenNote()
   const { setViewMode } = useAppActions()
@@ -146,9 +146,8 @@ function RequestedNotes() {
 }
 
 /**
- * Fetched in this order once the workspace stands and the browser is idle, so that any note opens and tasks can be
- * written while the server is away. Formulas and diagrams bring their libraries themselves, and show their source
- * without them.
+ * Loaded in this order when the browser is idle after the start, so that notes and tasks work offline. Formulas and diagrams
+ * load their libraries themselves, and show their source without them.
  */
 export const preloaders: readonly (() => Promise<unknown>)[] = [
   CommandPalette.load,

@@ -1,7 +1,6 @@
 import type { ServerVersionInfo } from '@/api/records'
 import { compareVersions } from '@/lib/compareVersions'
 
-/** What a page knows of itself. */
 export interface PageVersion {
   version: string
   /** The file name of its main script. */
@@ -9,15 +8,15 @@ export interface PageVersion {
   isAndroidApp: boolean
 }
 
-/** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
+/** Identifies a dismissed offer. Another build of the same version is a new offer. */
 export function dismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
   return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
 }
 
 type VersionNews =
-  /** The server has a newer version, which a reload brings. */
+  /** The server has a newer version. A reload loads it. */
   | { kind: 'newer'; version: string }
-  /** The server no longer speaks with an app as old as this one. */
+  /** The server no longer supports this version of the app. */
   | { kind: 'too-old'; version: string }
 
 export function findVersionNews(server: ServerVersionInfo, page: PageVersion, dismissed: string): VersionNews | null {

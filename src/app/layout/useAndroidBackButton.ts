@@ -10,7 +10,7 @@ interface Place {
 
 const maxPressGap = 2000
 
-/** The phone's back button closes what lies on top, then leads to the list; two quick presses there leave the app. */
+/** The phone's back button closes dialogs, then goes to the list. Two quick presses there close the app. */
 export function useAndroidBackButton({ mobileView, onBackToList }: Place): void {
   /** false: there is nothing to go back to. */
   const goBack = useEffectEvent(() => {
@@ -27,7 +27,7 @@ export function useAndroidBackButton({ mobileView, onBackToList }: Place): void 
       const isSecond = now - lastPress < maxPressGap
       lastPress = now
       if (!isSecond) return
-      // What was typed last waits on this device until the next start, unless it still gets through.
+      // Unsaved text is stored on the device, and sent at the next start at the latest.
       announce('sorna:before-note-switch')
       void exitNativeApp()
     })

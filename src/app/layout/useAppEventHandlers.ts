@@ -23,10 +23,10 @@ import {
   viewsWithEditor,
 } from '@/shell/store'
 
-/** For a message that stays until somebody closes it. */
+/** Toast duration: until the user closes it. */
 const untilRead = 0
 
-/** Answers what happens outside the screens: on the server, in other windows, in the offline queue. */
+/** Handles events from the server, other windows and the offline queue. */
 export function useAppEventHandlers(): void {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -40,7 +40,7 @@ export function useAppEventHandlers(): void {
         void actions.refreshNotebooks()
       }),
       on('sorna:focus-note-list', () => goToNoteList(actions, getState)),
-      // A pin or a move that waited has nobody else to say that it has arrived.
+      // No other code updates the status after queued flags or moves were sent.
       subscribeOfflineQueue((length) => {
         if (length > 0 || getState().syncStatus !== 'queued') return
         actions.setSyncStatus('saved')
@@ -79,7 +79,7 @@ export function useAppEventHandlers(): void {
   useEffect(followCopyNotices, [])
 }
 
-/** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */
+/** Leaves the selected folder if it was deleted or locked, or is no longer shared. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
@@ -99,9 +99,9 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [open, actions, getState])
 
-  /** Somebody else has set it, or another device: whoever writes there is put out. */
+  /** The password was set by another user or device. */
   const hasNewPassword = useRef(false)
-  // Whatever this page shows: on phones, neither tree nor list stand beside an open note.
+  // Handled here, since on phones neither tree nor list is mounted beside an open note.
   useEffect(
     () =>
       realtimeClient.on('notes:imported', ({ closedFolderId }) => {
@@ -122,7 +122,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     [],
   )
 
-  // Whoever comes to the screen after a folder has locked itself finds none of its notes there.
+  // Closes the notes of locked folders.
   useEffect(() => {
     const { activeNote, editorSplit, openNoteTabs } = getState()
     if (locked.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
@@ -146,17 +146,17 @@ function goToNoteList(actions: AppActions, getState: () => AppState): void {
     actions.setMobileView('list')
     if (noteListCollapsed) actions.toggleNoteListCollapsed()
   })
-  // Without room for the list, its notes stand in the tree.
+  // If the list is hidden, focuses the tree.
   if (!focusNoteList()) announce('sorna:focus-knowledge-tree')
 }
 
 function startOver(actions: AppActions, getState: () => AppState): void {
-  // A note of the space that is left would open in the next one.
+  // Cancels loading, or a note of the previous space would open in the next one.
   sharedNoteLoadController.cancel()
   actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.setNotes([])
-  // The next new note would go into one of them.
+  // Cleared, or the next new note would go into a folder of the previous space.
   actions.setNotebooks([])
   actions.setSelectedNotebook(null)
   actions.setSelectedTag(null)
@@ -166,11 +166,11 @@ function startOver(actions: AppActions, getState: () => AppState): void {
   actions.clearNoteTabs()
   actions.refreshNotes()
   void actions.refreshNotebooks()
-  // The device keeps the lists of one space at a time up to date. This one should be there without the server, too.
+  // Downloads the lists of the new space for offline use.
   syncNow().catch((error) => console.error('[App] sync of another space failed:', error))
 }
 
-/** The note list answers for all other notes. */
+/** Closes a deleted note. All other notes are handled by the note list. */
 function closeDeletedNote(
   actions: AppActions,
   getState: () => AppState,
@@ -188,7 +188,7 @@ function closeDeletedNote(
   }
 }
 
-/** Whoever deleted something in this window knows. */
+/** The deletion came from this window, so no message is needed. */
 function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
   return !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
 }
@@ -210,7 +210,7 @@ function forgetDeletedNotes(
   }
   actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))
   actions.setNoteTabs(state.openNoteTabs.filter((tab) => !ids.has(tab.id)))
-  // The lists are right already; the device's copy follows with the next run at the latest.
+  // The lists are already up to date. If this fails, the next sync updates the local store.
   deleteNotes([...ids]).catch(() => {})
   syncNow().catch(() => {})
 }

@@ -4,7 +4,7 @@ import { onDesktopEvent, onDesktopFormatMenu } from '@/platform/desktopBridge'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { deliverOpenedFiles } from './openedFiles'
 
-/** Hands on what the desktop shell's menus, its dock and opened files ask for. */
+/** Runs commands from the desktop shell's menus and dock. */
 export function useDesktopMenuBridge(hasDrawer: boolean): void {
   const { toggleSidebar, setMobileSidebar } = useAppActions()
   const getState = useAppSnapshot()

@@ -8,12 +8,12 @@ interface EdgeSwipe {
 
 const edge = 30
 const minDistance = 60
-/** Steeper than this, the finger scrolls. */
+/** Steeper movements are scrolling. */
 const maxSlope = 0.6
-/** Where fingers draw, crop or move things, and whatever lies above the page. */
+/** Elements with their own gestures, and dialogs. */
 const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
-/** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
+/** Reports swipes from the left edge while the drawer is closed, and to the left while it is open. */
 export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: EdgeSwipe): void {
   const isOpen = useEffectEvent(() => mobileSidebarOpen)
   const swipe = useEffectEvent((dx: number, isFromEdge: boolean) => {

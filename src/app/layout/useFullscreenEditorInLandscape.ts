@@ -2,10 +2,10 @@ import { useEffect } from 'react'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 
-/** The height of the device, since a keyboard makes a tablet's window no phone. */
+/** Uses the height of the device: a keyboard shrinks a tablet's window, too. */
 const turnedPhone = '(pointer: coarse) and (min-width: 768px) and (max-device-height: 500px)'
 
-/** A phone held across is wide enough for columns, but the note would get the smallest: it has the screen to itself. */
+/** In landscape, a phone is wide enough for columns, but the editor would be too small: shows it in full screen. */
 export function useFullscreenEditorInLandscape(): void {
   const { setEditorFullscreen } = useAppActions()
   const isTurned = useMediaQuery(turnedPhone)

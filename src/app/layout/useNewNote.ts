@@ -6,7 +6,7 @@ import { createNote } from '@/notes/commands/createNote'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
-/** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
+/** Creates notes by shortcut, and on request of the desktop shell. */
 export function useNewNote(): void {
   const context = useNoteContext()
   useShortcutKeys('new-note', () => void create(context))

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-/** A file dropped where nobody wants it would be opened by the browser, in place of the application. */
+/** Prevents the browser from opening a dropped file instead of the application. */
 export function usePreventFileDrops(): void {
   useEffect(() => {
     const refuse = (event: DragEvent) => {

@@ -19,13 +19,13 @@ export function useSaveBeforeLeaving(): void {
   useEffect(() => on('sorna:before-desktop-update', () => announce('sorna:before-note-switch')), [])
 }
 
-/** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
+/** Saves the open note and sends waiting changes. If some remain, asks the user whether to leave. */
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
   const deadline = Date.now() + saveTimeout
   do await wait(step)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
-  // The line may be back, and the queue not have noticed yet.
+  // The connection may be back without the queue having noticed.
   if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), wait(deadline - Date.now())])
   const tasks = hasUnsentTaskChanges() ? ((await taskOffline())?.pending() ?? 0) : 0
   const waiting = countQueuedWrites() + tasks + countUnsentMindMaps() + countQueuedMoments()

@@ -3,7 +3,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { defaultSiteConfig, useSiteConfig } from '@/shell/site'
 import { useAppValue } from '@/shell/store'
 
-/** The site's title, with the open note's before it for those who want that. */
+/** The window title: the site's title, by setting with the open note's before it. */
 export function useWindowTitle(): void {
   const { noteTitleAsAppTitle } = useUserPreferences().prefs
   const { siteConfig } = useSiteConfig()
@@ -11,6 +11,6 @@ export function useWindowTitle(): void {
   useEffect(() => {
     const siteTitle = siteConfig.title || defaultSiteConfig.title
     document.title = noteTitleAsAppTitle && noteTitle ? `${noteTitle} - ${siteTitle}` : siteTitle
-    // Every new configuration has put the bare site title on the page, also one that only changes the icon.
+    // Depends on the whole configuration, since each change of it resets the title.
   }, [noteTitleAsAppTitle, noteTitle, siteConfig])
 }

@@ -36,7 +36,7 @@ interface RowProps {
   active: boolean
 }
 
-/** One field for every note and a few commands. After ">", which a Chinese keyboard types in its own way, for commands alone. */
+/** Searches notes and commands. With ">" or "》" at the start, only commands. */
 export function CommandPalette({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const id = useId()
@@ -47,9 +47,9 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
 
   const actions = useActions(onClose, query)
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
-  // While notes are searched, the first note is meant, though commands stand above it.
+  // In a search for notes, the first note is selected, although commands are listed above it.
   const first = isForCommands ? 0 : commands.length
-  // A choice holds for the answers it was made among: new ones begin with the first.
+  // New results reset the selection.
   const [chosen, setChosen] = useState({ index: 0, query: '', hits })
   const active = chosen.query === query && chosen.hits === hits ? chosen.index : first
 
@@ -59,7 +59,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     list.current?.querySelector(`[data-row="${index}"]`)?.scrollIntoView({ block: 'nearest' })
   }
 
-  // Notes on the screen may still answer the words before: an early Enter waits.
+  // The results may still belong to the previous query: Enter waits for the new ones.
   const [isEnterWaiting, setEnterWaiting] = useState(false)
   const enter = useEffectEvent(() => {
     setEnterWaiting(false)
@@ -171,7 +171,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   )
 }
 
-/** Notes of locked folders are not among them. */
+/** Search results without notes of locked folders. */
 function useAnswers(query: string, isForCommands: boolean) {
   const { state } = useApp()
   const found = useSearch(isForCommands ? '' : query)
@@ -227,7 +227,7 @@ function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) 
   )
 }
 
-/** The list listens for its rows: with functions of their own, hundreds would be drawn anew with each key. */
+/** Events are handled by the list: handlers on each row would render hundreds of them again for each key press. */
 const rowAt = (target: EventTarget) => Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
 
 function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
@@ -282,10 +282,10 @@ function Row({
       id={id}
       data-row={index}
       aria-selected={active}
-      // The keyboard stays in the field, whose arrow keys lead here.
+      // The focus stays in the field, whose arrow keys select a row.
       tabIndex={-1}
       className={clsx(
-        // Of hundreds, those in sight are laid out and painted.
+        // Only visible rows are laid out and painted.
         '[contain-intrinsic-height:auto_50px] [content-visibility:auto]',
         'flex w-full items-center gap-3 rounded-button px-3 text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
         active && 'bg-active',

@@ -40,7 +40,7 @@ afterEach(() => {
   onClose.mockClear()
 })
 
-it('opens the first note for an Enter that comes before the answer, and none of a locked folder', async () => {
+it('opens the first result for an Enter before the response, and no notes of locked folders', async () => {
   type('plan')
   press('Enter')
   expect(onClose).not.toHaveBeenCalled()
@@ -49,12 +49,12 @@ it('opens the first note for an Enter that comes before the answer, and none of 
   expect(state.activeNote?.id).toBe('a')
 })
 
-it('opens nothing that was found by the words before, whatever was chosen there', async () => {
+it('never opens a result of the previous query', async () => {
   type('plan')
   await settle()
   press('ArrowDown')
   vi.mocked(api.search).mockResolvedValue([hit('c', 'open')])
-  // No effect has run in between, as on a slow machine.
+  // Without running effects in between, as on a slow machine.
   act(() => {
     type('other')
     press('ArrowDown')
@@ -65,7 +65,7 @@ it('opens nothing that was found by the words before, whatever was chosen there'
   expect(state.activeNote?.id).toBe('c')
 })
 
-it('leaves Enter to the word being composed, and the arrows choose', async () => {
+it('ignores Enter during IME composition, and selects with the arrow keys', async () => {
   type('plan')
   await settle()
   press('Enter', { isComposing: true })
@@ -77,7 +77,7 @@ it('leaves Enter to the word being composed, and the arrows choose', async () =>
   expect(state.activeNote?.id).toBe('b')
 })
 
-it('says that a search failed, while commands work on', async () => {
+it('reports a failed search, while commands still work', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.mocked(api.search).mockRejectedValue(new Error('away'))
   type('full')

@@ -5,11 +5,11 @@ import type { AppActions, AppState } from '@/shell/store'
 import './texts'
 
 interface PaletteCommand {
-  /** Of the shortcut registry, whose keys it shows. */
+  /** Id in the shortcut registry. */
   id: string
-  /** Found by these, too, in either language. */
+  /** More search terms in both languages. */
   keywords: string[]
-  /** How it looks now; nothing while it has nothing to do. */
+  /** The current label and icon. null: not available now. */
   offer(state: AppState): { label: TextKey; description: TextKey; icon: LucideIcon } | null
   run(app: AppActions, state: AppState): void
 }
@@ -19,12 +19,12 @@ export interface OfferedCommand {
   label: string
   description: string
   icon: LucideIcon
-  /** The keys it has now, if any. */
+  /** The current shortcut, or ''. */
   shortcut: string
   run(app: AppActions, state: AppState): void
 }
 
-/** In the order of the palette. */
+/** In display order. */
 const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'toggle-editor-fullscreen',
@@ -66,7 +66,7 @@ const paletteCommands: readonly PaletteCommand[] = [
   },
 ]
 
-/** What can be done now, and has `filter` in its name, description or search words. */
+/** Available commands with `filter` in their name, description or search terms. */
 export function findPaletteCommands(state: AppState, filter: string): OfferedCommand[] {
   const wanted = filter.trim().toLowerCase()
   return paletteCommands.flatMap(({ id, keywords, offer, run }) => {

@@ -10,7 +10,7 @@ import {
 
 export type HeapPhase = 'Before' | 'Opened' | 'Scrolled' | 'After'
 
-/** Keeps the figures of one run. Whatever was never recorded is not a number. */
+/** Collects the measurements of one run. Missing ones are NaN. */
 export function createEditorPerformanceCollector(
   platform: PerformancePlatform,
   scenario: PerformanceScenario,
@@ -51,7 +51,7 @@ export function createEditorPerformanceCollector(
   }
   return {
     isLongTaskObservationSupported: longTasks.isSupported,
-    /** Each begins a measurement, and gives the way to end it. */
+    /** These start a measurement, and return the function that ends it. */
     inputStarted: timed(run.inputLatencyMs),
     noteSwitchStarted: timed(run.noteSwitchMs),
     recordFirstInteractive(milliseconds: number) {
@@ -100,14 +100,14 @@ function observeLongTasks() {
         observer.observe({ entryTypes: ['longtask'] })
         isSupported = true
       } catch {
-        observer.disconnect() // this web view can't
+        observer.disconnect() // not supported by this web view
       }
     }
   }
   return {
     durations,
     isSupported,
-    /** The browser hands tasks over in batches. */
+    /** Reads entries that the browser hasn't reported yet. */
     takeLast: () => add(observer?.takeRecords?.() ?? []),
     stop: () => observer?.disconnect(),
   }

@@ -9,14 +9,14 @@ declare global {
   }
 }
 
-/** For drivers outside the page that measure its editors. Its code comes with the first call. */
+/** The entry point for external performance tests. Their code is loaded with the first call. */
 export function installEditorPerfRunner(target: Window = window): EditorPerfRunner {
   const run: EditorPerfRunner = async (options) => (await import('./runScenario')).runEditorPerformanceScenario(options)
   target.__SORNA_EDITOR_PERF__ = run
   return run
 }
 
-/** Only for developers who asked for it, and then the outermost layer around `fetch`. */
+/** Only if a developer has enabled it. Has to be the outermost middleware around `fetch`. */
 export function installSaveSignoffRecorder(): void {
   if (isSaveSignoffEnabled()) void import('./saveSignoff').then((recorder) => recorder.installSaveSignoffRecorder())
 }

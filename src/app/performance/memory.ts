@@ -6,7 +6,7 @@ interface MemorySources {
   Capacitor?: { Plugins?: { EditorPerformance?: { getMemoryMetrics?(): unknown } } }
 }
 
-/** How much the page holds, as its platform tells it. */
+/** Reads the memory usage of the page from its platform. */
 export function createMemoryMetricsAdapter(
   platform: PerformancePlatform,
   page: object = globalThis,

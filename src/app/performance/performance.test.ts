@@ -3,7 +3,7 @@ import { runEditorPerformanceScenario } from './runScenario'
 import { installSaveSignoffRecorder, isNoteSaveRequest } from './saveSignoff'
 import type { EditorPerformanceDriver, EditorPerformanceRun, EditorPerformanceScenarioOptions } from './scenario'
 
-/** Hands out what a test wants the browser to have seen. */
+/** Returns the entries that a test provides. */
 class Observer {
   static all: Observer[] = []
   static supportedEntryTypes = ['longtask', 'layout-shift', 'resource']
@@ -58,7 +58,7 @@ function scenario(changes: Partial<EditorPerformanceScenarioOptions> = {}, membe
   return { steps, run: () => runEditorPerformanceScenario(options) }
 }
 
-it('goes through a scenario in its order and keeps the figures', async () => {
+it('runs the steps of a scenario in order, and keeps the measurements', async () => {
   const { steps, run } = scenario()
   expect(await run()).toMatchObject({
     inputLatencyMs: [1, 1],
@@ -97,7 +97,7 @@ it.each<[string, Partial<EditorPerformanceScenarioOptions>, object, string[]]>([
   expect(steps).toEqual(done)
 })
 
-it('trusts no clock that goes back', async () => {
+it('rejects a clock that runs backwards', async () => {
   const times = [5, 6, 7, 6]
   const { steps, run } = scenario({ clock: () => times.shift() ?? 0 })
   await expect(run()).rejects.toThrow('clock must be finite and monotonic')
@@ -114,7 +114,7 @@ it.each([
   expect(isNoteSaveRequest(address, method)).toBe(isSave)
 })
 
-it('records saves, attachments without their right to be read, and one run for each scenario', async () => {
+it('records saves, attachments without their access tokens, and one run for each scenario', async () => {
   const answers = vi.fn(async () => new Response(null, { status: 200 }))
   vi.stubGlobal('fetch', answers)
   const recorder = installSaveSignoffRecorder()

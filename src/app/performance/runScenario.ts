@@ -11,7 +11,7 @@ import {
 
 const noteSwitches = 20
 
-/** Lets the driver go through one scenario, step by step, and answers with what it took. */
+/** Runs one scenario with the driver, and returns the measurements. */
 export async function runEditorPerformanceScenario(
   options: EditorPerformanceScenarioOptions,
 ): Promise<EditorPerformanceRun> {
@@ -94,7 +94,7 @@ export async function runEditorPerformanceScenario(
     collector.recordLifecycle(await readLifecycle())
     return collector.finish(matches)
   } catch (error) {
-    await close().catch(() => {}) // the first failure is the one to tell
+    await close().catch(() => {}) // the first failure is reported
     throw error
   } finally {
     collector.dispose()

@@ -47,7 +47,7 @@ interface SaveSignoffSnapshot {
 
 interface SaveSignoffRecorder {
   reset(): void
-  /** Names what the next attachments are loaded for. */
+  /** Sets the label for the next attachment requests. */
   markMediaPhase(label: string): void
   recordPerformanceRun(run: EditorPerformanceRun): void
   snapshot(): SaveSignoffSnapshot
@@ -57,12 +57,12 @@ interface SaveSignoffRecorder {
 declare global {
   interface Window {
     __SORNA_ISSUE_210_SIGNOFF__?: SaveSignoffRecorder
-    /** For drivers that look whether there is one. */
+    /** For external tests that check whether the recorder is installed. */
     __SORNA_ISSUE_210_SIGNOFF_INSTALLED__?: boolean
   }
 }
 
-/** Watches every save of a note: how long it took, and whether the editor held still. Once for each page. */
+/** Records the duration of every save, and whether caret and scroll position have changed. Once for each page. */
 export function installSaveSignoffRecorder(): SaveSignoffRecorder {
   window.__SORNA_ISSUE_210_SIGNOFF__ ??= createRecorder()
   window.__SORNA_ISSUE_210_SIGNOFF_INSTALLED__ = true
@@ -160,7 +160,7 @@ function createRecorder(): SaveSignoffRecorder {
     },
     recordPerformanceRun(run) {
       if (run?.platform !== platform) throw new Error(`performance run platform must match ${platform}`)
-      // Through JSON, as the file will hold it: what was never measured becomes null.
+      // As in the exported JSON: missing measurements become null.
       const copy = JSON.parse(JSON.stringify(run)) as EditorPerformanceRun
       const known = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
       if (known !== -1) performanceRuns[known] = copy
@@ -173,7 +173,7 @@ function createRecorder(): SaveSignoffRecorder {
   }
 }
 
-/** Also what happened before; a browser that can't goes without. */
+/** Includes earlier entries. undefined if the browser doesn't support it. */
 function observe(type: string, take: (entry: PerformanceEntry) => void): PerformanceObserver | undefined {
   if (typeof PerformanceObserver === 'undefined') return undefined
   const observer = new PerformanceObserver((list) => list.getEntries().forEach(take))
@@ -203,7 +203,7 @@ function mediaSampleOf(entry: PerformanceResourceTiming, phase: string): MediaRe
   }
 }
 
-/** An attachment's query is the right to read it, and the samples leave the page as a file. */
+/** The query of an attachment URL contains its access token, which must not be exported. */
 const withoutQuery = (address: string) => address.replace(/[?#].*/s, '')
 
 const metricOrZero = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : 0)

@@ -6,14 +6,14 @@ export interface EditorWindowMetrics {
   mountedSections: number
 }
 
-/** What is still at work. */
+/** Numbers of active objects, to find leaks. */
 export interface EditorLifecycleSnapshot {
   workers: number
   nodeViews: number
   mediaRequests: number
 }
 
-/** Whoever measures brings the hands and the eyes: this page only keeps the time. */
+/** The external test operates the page through these functions. The page only measures. */
 export interface EditorPerformanceDriver {
   openScenario(scenario: PerformanceScenario): Answer<unknown>
   waitUntilInteractive(): Answer<unknown>
@@ -100,7 +100,7 @@ const alwaysNeeded = [
   'readLifecycleSnapshot',
 ] as const
 
-/** Gives the number of inputs. The options come from outside, so nothing about them is certain. */
+/** Validates the external options, and returns the number of inputs. */
 export function validatePerformanceScenario(options: EditorPerformanceScenarioOptions): number {
   const { platform, scenario, driver, inputSampleCount = defaultInputSamples } = options ?? {}
   if (!platforms.includes(platform)) throw new Error('platform is missing or invalid')

@@ -1,4 +1,4 @@
-/** Where the caret and the page stand, before and after a save. */
+/** Caret and scroll position, to compare before and after a save. */
 export interface EditorStabilitySnapshot {
   editorInstanceId: string | null
   noteId: string | null
@@ -48,7 +48,7 @@ function captureSelectionPaths(root: Element | null): SelectionPaths | null {
   return { anchorPath, anchorOffset: selection.anchorOffset, focusPath, focusOffset: selection.focusOffset }
 }
 
-/** "2.0.1": which child, and which child of that. */
+/** The path of child indexes, such as "2.0.1". */
 function childIndexPath(root: Element, node: Node | null): string | null {
   if (!node || !root.contains(node)) return null
   if (node === root) return 'root'

@@ -21,7 +21,7 @@ import { signOut } from './signOut'
 
 const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
 
-/** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
+/** The navigation rail: the leftmost column, on phones in the drawer. */
 export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
   const { t } = useTranslation()
   const isMobile = variant === 'mobile'

@@ -7,11 +7,11 @@ import { Tooltip } from '@/ui/Tooltip'
 interface RailButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
   name: string
-  /** Where the name is too long to stand below the icon. */
+  /** A shorter text below the icon, if the name is too long. */
   label?: string
   isLabelShown?: boolean
   isCurrent?: boolean
-  /** Why there is nothing to open. */
+  /** The reason why the entry is disabled. */
   whyNot?: string
 }
 
@@ -34,7 +34,7 @@ export function RailButton({
         aria-label={name}
         aria-current={isCurrent ? 'page' : undefined}
         aria-disabled={whyNot ? true : undefined}
-        // Under a finger, there are no tooltips.
+        // Touch screens have no tooltips, so the reason is a toast.
         onClick={whyNot ? () => toast.info(whyNot) : onClick}
         data-mobile-drawer-rail-item
         className={clsx(
@@ -50,7 +50,7 @@ export function RailButton({
       >
         <Icon className="size-[18px]" />
         {isLabelShown && (
-          // As wide as the rail: a long word needs it.
+          // The full width of the rail, for long words.
           <span className="line-clamp-2 w-16 shrink-0 px-0.5 text-center text-2xs leading-[1.2]">{label}</span>
         )}
       </button>

@@ -10,7 +10,7 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { RailButton } from './RailButton'
 
-/** Something that goes beyond the space one is in. */
+/** An action across spaces. */
 export interface SpaceAction {
   icon: LucideIcon
   title: TextKey
@@ -38,7 +38,7 @@ export const openPublicSpace: SpaceAction = {
   run: () => navigateToAppPath('/public'),
 }
 
-/** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */
+/** A popup beside the rail; on phones a sheet at the bottom. */
 export function SpacesMenu({ actions, isLabelShown, closeDrawer }: SpacesMenuProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
@@ -127,7 +127,7 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
   )
 }
 
-/** Its button may have gone from under it. */
+/** Closes the popup when the page scrolls or resizes, since its button has moved. */
 function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it always does the same
   useEffect(() => {

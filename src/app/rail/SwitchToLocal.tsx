@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { hasLocalAccount, isDesktopCloudAccount, switchToLocal } from './desktopAccount'
 import { RailButton } from './RailButton'
 
-/** For whoever has left the desktop program's own account. */
+/** Switches back to the desktop program's own account. */
 export function SwitchToLocal({ isLabelShown }: { isLabelShown: boolean }) {
   const { t } = useTranslation()
   const [isElsewhere, setElsewhere] = useState(false)

@@ -15,11 +15,11 @@ import {
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
- * The desktop program may have a server of its own, with an account that it signs in by itself. People can leave that
- * account for one on another server, and come back.
+ * The desktop program can have its own server with an account that signs in automatically. Users can switch to an account on
+ * another server, and back.
  */
 
-/** Whoever is signed in has their notes on another server than the program's own. */
+/** The current account is on another server. */
 export async function isDesktopCloudAccount(): Promise<boolean> {
   const [appInfo, diagnostics] = await Promise.all([
     getDesktopAppInfo().catch(() => null),
@@ -39,17 +39,17 @@ function isElsewhere(
   return !isLoopbackServerUrl(server) || (page !== '' && addressKey(page) !== addressKey(server))
 }
 
-/** An older shell has no account to go back to. */
+/** false for older shells. */
 export function hasLocalAccount(): boolean {
   const { getLocalAuth, mode } = getDesktopBridge() ?? {}
   return getLocalAuth !== undefined || mode?.switchToFull !== undefined
 }
 
-/** What has not reached the server waits on this device for the account's return. */
+/** Unsent changes stay on the device until the account signs in again. */
 export const switchToLocal = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const { ok } = await switchDesktopToFullMode().catch(() => ({ ok: false }))
-  // The shell starts its other edition.
+  // The shell restarts as the edition with its own server.
   if (ok !== false) return
   await broadcastLogout('switch_to_local')
   clearServerUrl()
@@ -58,7 +58,7 @@ export const switchToLocal = oneAtATime(async () => {
   location.reload()
 })
 
-/** Or the shell would sign its own account in again at once. */
+/** Keeps the shell from signing in its own account again. */
 export async function leaveLocalAccount(): Promise<void> {
   await clearDesktopLocalAuth().catch(() => {})
   writeLocalStorage('sorna-prefer-cloud', '1')

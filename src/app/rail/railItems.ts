@@ -17,9 +17,9 @@ interface RailItem {
   icon: LucideIcon
   labelKey: TextKey
   mode: ViewMode
-  /** The switch of a shared workspace that can hide the item. */
+  /** The workspace feature that can hide the item. */
   feature?: keyof WorkspaceFeatures
-  /** Without notes there is nothing in it. */
+  /** Disabled if notes are switched off. */
   isOfNotes?: true
   group: 'workspace' | 'modules' | 'tools'
 }
@@ -42,7 +42,7 @@ export const RAIL_ITEMS: readonly RailItem[] = [
   { mode: 'shares', group: 'tools', labelKey: 'sidebar.shareManagement', icon: Share2 },
 ]
 
-/** The shown items by group; a group without any is left out. No switches: nothing is hidden. */
+/** Visible items by group, without empty groups. null: all features are on. */
 export function groupRailItems(features: Partial<WorkspaceFeatures> | null): RailItem[][] {
   const shown = RAIL_ITEMS.filter(({ feature }) => !feature || !features || features[feature] !== false)
   const groups = ['workspace', 'modules', 'tools'].map((group) => shown.filter((item) => item.group === group))

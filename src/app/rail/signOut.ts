@@ -12,7 +12,7 @@ export const signOut = oneAtATime(async () => {
   const desktop = isDesktopApp() ? await import('./desktopAccount').catch(() => null) : null
   if (desktop && !(await desktop.isDesktopCloudAccount())) await desktop.leaveLocalAccount()
   else await leaveDevice(() => broadcastLogout('user_logout'))
-  // A browser without a line has only a page of its own to show.
+  // Offline, a reload would show the browser's error page.
   if (isClientShell() || (await isServerReachable())) location.reload()
   else announce('sorna:signed-out')
 })

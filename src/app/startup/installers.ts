@@ -8,7 +8,7 @@ import { bufferOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner } from '../performance/install'
 import { middlewareInstallers } from './middleware'
 
-/** What reaches across the whole client, in this order, each once and before the first render. */
+/** Run once, in this order, before the first render. */
 export const installers: readonly (() => void)[] = [
   removeNamedServers,
   ...middlewareInstallers,
@@ -22,7 +22,7 @@ export const installers: readonly (() => void)[] = [
   applyStoredCodeBlockTheme,
 ]
 
-/** Few devices still have anything of them. */
+/** Only loads the clean-up code on devices that still have old server profiles. */
 function removeNamedServers(): void {
   const names = Object.keys({ ...localStorage, ...sessionStorage })
   if (!names.some((name) => /^sorna-.*(profile|cloud-login)/.test(name))) return

@@ -9,8 +9,8 @@ import { installTaskUpdateSafety } from '@/tasks/saveGuard'
 import { installSaveSignoffRecorder } from '../performance/install'
 
 /*
- * What stands around the page's `fetch` and around the members of `api`, from the inside out: the last layer sees a call
- * first. By its flag, shells and other copies of this code know that a layer is there.
+ * Middleware around the page's `fetch` and around members of `api`, from the inside out: the last one sees a call first. The
+ * names in the comments are window flags that shells and other copies of this code check.
  */
 
 /** Around `fetch`. */
@@ -25,20 +25,20 @@ const fetchLayers: readonly (() => void)[] = [
 ]
 
 /**
- * Around members of `api`. Nearest to each stands its own line in `src/api/client.ts`, which may have an addition around it.
- * `startApi` has put next to that, for tasks and habits, what also works without the server (`src/tasks/offline/install.ts`).
+ * Around members of `api`. The innermost function is in `src/api/client.ts`. For tasks and habits, `startApi` has already added
+ * the offline layer (`src/tasks/offline/install.ts`).
  */
 const memberLayers: readonly (() => void)[] = [
   /**
    * `updateNote`, from the inside out: __SORNA_NOTE_SYNC_SAFETY_V1__, __SORNA_NOTE_UPDATE_RESPONSE_GUARD_V1__,
-   * __SORNA_NOTE_UPDATE_SERIAL_QUEUE_V1__, __sornaKnowledgeTreeTitleSyncBridgeInstalled. The last one also reads the titles
-   * that `getNote`, `getNotes`, `search` and `createNote` answer.
+   * __SORNA_NOTE_UPDATE_SERIAL_QUEUE_V1__, __sornaKnowledgeTreeTitleSyncBridgeInstalled. The last one also reads titles
+   * from the responses of `getNote`, `getNotes`, `search` and `createNote`.
    */
   installSaveChain,
   installTaskUpdateSafety, // `createTask`, `updateTask`: __SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__
 ]
 
-/** The last one watches saves leave, by `fetch`, and only where somebody measures them: __SORNA_ISSUE_210_SIGNOFF__. */
+/** The last one records saves for performance tests, if enabled: __SORNA_ISSUE_210_SIGNOFF__. */
 export const middlewareInstallers: readonly (() => void)[] = [
   ...fetchLayers,
   ...memberLayers,

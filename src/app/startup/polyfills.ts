@@ -1,6 +1,6 @@
 import { uuidFromRandomBytes } from '@/lib/randomUuid'
 
-/** Adds what an older web view, or a page served over plain http, lacks. Nothing that works is replaced. */
+/** Adds functions that are missing in older web views and on pages without HTTPS. */
 export function installPolyfills(): void {
   if (typeof Array.prototype.findLast !== 'function') define(Array.prototype, 'findLast', findLast)
   if (typeof crypto.randomUUID !== 'function') define(crypto, 'randomUUID', uuidFromRandomBytes)

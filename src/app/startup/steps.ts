@@ -15,7 +15,7 @@ import { startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
 import { installPolyfills } from './polyfills'
 
-/** What happens once, in this order, before the installers. Later steps may rely on earlier ones. */
+/** Run once, in this order, before the installers. Later steps may depend on earlier ones. */
 export const startupSteps: readonly (() => void)[] = [
   startWorkspaceLayout,
   installPolyfills,
@@ -34,7 +34,7 @@ export const startupSteps: readonly (() => void)[] = [
   forgetMiCloudCookieOfOthers,
 ]
 
-/** The one place where the features above lend something to the line to the server. */
+/** Passes functions of upper layers to `src/api`, which can't import them. */
 function lendServicesToApi(): void {
   provideApiServices({
     ...offlineServices,
@@ -56,7 +56,7 @@ function markNativePlatform(): void {
   if (isHarmonyOS()) document.documentElement.dataset.native = 'harmony'
 }
 
-/** A phone browser's keyboard would lie over fields and buttons; asked for it, the page ends above. */
+/** Makes phone browsers shrink the page for the keyboard, instead of covering fields and buttons. */
 function makeRoomForKeyboards(): void {
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
   if (viewport) viewport.content += ', interactive-widget=resizes-content'

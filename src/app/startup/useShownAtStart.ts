@@ -8,8 +8,8 @@ import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
 import { useAppValue } from '@/shell/store'
 
 /**
- * A reloaded page shows the note that was open in this window. Whoever has joined a folder finds it open, and again
- * after a reload: "All notes" has none of it.
+ * After a reload, opens the note that was open in this window. After joining a shared folder, selects it, since "All notes"
+ * doesn't contain it.
  */
 export function useShownAtStart(): void {
   const context = useNoteContext()
@@ -19,7 +19,7 @@ export function useShownAtStart(): void {
     wanted.notebook ? [{ ...wanted.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
   )
   const locked = useLockedNotebookIds()
-  // Only they tell whether a password hides the note.
+  // Folders have to load first: the note may be in a locked one.
   const areOwnKnown = useAreNotebooksLoaded()
   const areSharedKnown = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
   const areNotebooksKnown = areOwnKnown || areSharedKnown

@@ -38,13 +38,13 @@ export const UnsyncedPanel = lazyComponent(async () => (await import('./Unsynced
 
 const syncingDelay = 450
 const returnDelay = 3000
-/** By then, a server that has just come back has taken the line in. */
+/** Milliseconds until a missing realtime connection is shown. */
 const lineDelay = 5000
-/** A sync has ended a moment before the lists begin to load. */
+/** Milliseconds between the end of a sync and the start of the list reload. */
 const readingDelay = 300
-/** By then, several runs have had their turn. */
+/** Milliseconds for which syncs have to keep failing before it is shown: enough for several attempts. */
 const minRepeatTime = 100_000
-/** Above the status line of the editors. */
+/** Above the editors' status bar. */
 const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
 
 const pillIcons: Partial<Record<OfflineIndicatorModel['tone'], ReactNode>> = {
@@ -53,7 +53,7 @@ const pillIcons: Partial<Record<OfflineIndicatorModel['tone'], ReactNode>> = {
   syncing: <Spinner className="size-3.5" />,
 }
 
-/** Says at the bottom right what has not reached the server yet, and nothing otherwise. */
+/** Shows at the bottom right what the server doesn't have yet. Hidden if there is nothing. */
 export function OfflineIndicator() {
   return (
     <NamedSection id="OfflineIndicator">
@@ -90,7 +90,7 @@ function Indicator() {
   const model = buildOfflineIndicatorModel({
     isOnline,
     isSyncingShown,
-    // Right after a return, all that has waited is on its way.
+    // Right after a reconnect, waiting writes are still being sent.
     waitingCount: hasStayedOnline ? waitingCount : 0,
     switchedOffCount,
     stoppedCount,
@@ -137,7 +137,7 @@ function Indicator() {
           'ui-panel',
           place,
           'animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm',
-          // The button for a new note is in the other corner.
+          // On phones, the button for new notes is in the right corner.
           'max-md:right-auto max-md:left-3',
         )}
       >
@@ -202,7 +202,7 @@ function useQueueLists() {
   const [lists, setLists] = useState(() => sortQueue(loadOfflineQueue()))
   const readAgain = useCallback(() => setLists(sortQueue(loadOfflineQueue())), [])
   useEffect(() => {
-    // While it is said that something waits, there is something to look at.
+    // Keeps the last list while the indicator still says that something is waiting.
     const read = () =>
       setLists((before) => {
         const now = sortQueue(loadOfflineQueue())
@@ -218,7 +218,7 @@ function useQueueLists() {
   return { ...lists, readAgain }
 }
 
-/** true once a state has lasted for a while. */
+/** true once `isOn` has been true for `delay` milliseconds. */
 function useLasting(isOn: boolean, delay: number): boolean {
   const [hasLasted, setLasted] = useState(false)
   useEffect(() => {
@@ -231,7 +231,7 @@ function useLasting(isOn: boolean, delay: number): boolean {
   return isOn && hasLasted
 }
 
-/** A run that has failed is followed by others by itself. Only when these fail, too, is it worth a word. */
+/** true once repeated syncs have failed. A single failure is retried automatically. */
 function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean {
   const failedAt = useRef(0)
   const [isRepeated, setRepeated] = useState(false)
@@ -258,7 +258,7 @@ function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
   }, [wasOffline, isSettled, t])
 }
 
-/** What a sync has brought to this device also reaches the screen. */
+/** Reloads the lists after a sync. */
 function useAppliedSnapshots(): void {
   const { refreshNotes, refreshNotebooks, setTags } = useAppActions()
   useEffect(() => {

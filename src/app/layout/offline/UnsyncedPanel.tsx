@@ -12,7 +12,7 @@ import type { RefusedTasks } from './useRefusedTasks'
 interface UnsyncedPanelProps {
   items: readonly OfflineQueueItem[]
   isOnline: boolean
-  /** Ids of the items on their way again. */
+  /** Ids of items that are being sent again. */
   retried: ReadonlySet<string>
   isRetryingAll: boolean
   onRetry(id: string): void
@@ -22,7 +22,7 @@ interface UnsyncedPanelProps {
   tasks: RefusedTasks
 }
 
-/** What waits for the server, one by one. */
+/** Lists the changes that the server doesn't have yet. */
 export function UnsyncedPanel({
   items,
   isOnline,
@@ -151,7 +151,7 @@ function UnsyncedItem({ item, busy, isOnline, onRetry }: UnsyncedItemProps) {
   )
 }
 
-/** A change of a flag or a folder waits without the note's title. */
+/** Finds the title of a note whose queued change doesn't contain it. */
 function findTitle({ activeNote, notes, openNoteTabs }: AppState, noteId: string): string | undefined {
   return [activeNote, ...notes, ...openNoteTabs].find((note) => note?.id === noteId)?.title
 }

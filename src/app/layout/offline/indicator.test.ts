@@ -37,7 +37,7 @@ it.each([
   expect(model && [model.tone, model.action]).toEqual(expected)
 })
 
-it('takes the screen for up to date once its list has loaded and the open note has caught up', () => {
+it('considers the screen up to date once list and open note have loaded', () => {
   const note = (version: number) => ({ id: 'a', version }) as Note
   const state = { isLoading: false, notes: [note(3)], activeNote: note(3) }
   expect(isScreenUpToDate(state)).toBe(true)
@@ -46,7 +46,7 @@ it('takes the screen for up to date once its list has loaded and the open note h
   expect(isScreenUpToDate({ ...state, isLoading: true })).toBe(false)
 })
 
-it('describes a change that brings no title by the title known here', () => {
+it('uses the known title for a change without one', () => {
   const item = { type: 'updateNote', body: { isPinned: 1 }, retryCount: 0 } as unknown as offline.OfflineQueueItem
   expect(describeItem(item, 'Plan')).toMatchObject({ title: 'Plan', preview: '' })
   const long = { ...item, body: { title: ' ', contentText: `a \n b${'c'.repeat(200)}` } }
@@ -87,7 +87,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('finds the server gone and back by itself, sends what waited, and says so once', async () => {
+it('detects that the server went away and came back, sends waiting changes, and reports it once', async () => {
   const stop = new NetworkTracker((next) => {
     status = next
   }).start()
@@ -98,7 +98,7 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   answers = false
   queue = 3
   await vi.advanceTimersByTimeAsync(30_000)
-  // A question or two may have got lost.
+  // The first requests may have been lost.
   expect(status.isOnline).toBe(true)
   await vi.advanceTimersByTimeAsync(2000)
   expect(status).toMatchObject({ isOnline: false, wasOffline: false })
@@ -106,20 +106,20 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   const reconnect = vi.spyOn(realtimeClient, 'retryNow')
   await vi.advanceTimersByTimeAsync(10_000)
   expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
-  // What others write comes at once, too.
+  // The realtime connection is open again, too.
   expect(reconnect).toHaveBeenCalled()
   expect(sync).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(15_000)
   expect(status.wasOffline).toBe(false)
 
-  // Nothing waits, but the last pull failed: it is made up for without anybody's help.
+  // Nothing is waiting, but the last download failed: it is repeated automatically.
   lastError = 'no answer'
   await vi.advanceTimersByTimeAsync(60_000)
   expect(sync).toHaveBeenCalledTimes(2)
   stop()
 })
 
-it('knows at once when another sync has found the server back and sent what waited', async () => {
+it('notices at once if another sync has reached the server', async () => {
   const stop = new NetworkTracker((next) => {
     status = next
   }).start()
@@ -136,7 +136,7 @@ it('knows at once when another sync has found the server back and sent what wait
   stop()
 })
 
-it('sends again at once when the line comes back while a run fails without it', async () => {
+it('sends again at once if the connection comes back while a sync is failing', async () => {
   const stop = new NetworkTracker(() => {}).start()
   await vi.advanceTimersByTimeAsync(0)
   queue = 1
@@ -151,7 +151,7 @@ it('sends again at once when the line comes back while a run fails without it', 
   stop()
 })
 
-it('sends a new note again soon after its answers got lost, and more rarely while that goes on', async () => {
+it('retries a new note soon after lost responses, then less and less often', async () => {
   const began = Date.now()
   const sentAt: number[] = []
   let isLost = true

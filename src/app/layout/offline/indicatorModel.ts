@@ -2,12 +2,11 @@ import { type TextIn, t } from '@/i18n'
 import { listMemoryOnlyNotes } from '@/offline'
 import type { AppState } from '@/shell/store'
 
-/** What the indicator says. */
 export interface OfflineIndicatorModel {
   tone: 'offline' | 'syncing' | 'noLine' | 'error' | 'pending'
   label: string
   description?: string
-  /** `details` and `retry` ask for something, `view` only offers a look. */
+  /** `details` and `retry` need the user's attention, `view` is optional. */
   action: 'none' | 'details' | 'retry' | 'view'
   /** A small pill instead of a card. */
   compact: boolean
@@ -16,23 +15,23 @@ export interface OfflineIndicatorModel {
 interface OfflineIndicatorInput {
   isOnline: boolean
   isSyncingShown: boolean
-  /** What has waited for long, and goes by itself. */
+  /** Changes that have been waiting for long, and are sent automatically. */
   waitingCount: number
   switchedOffCount: number
-  /** What nobody sends again until somebody has had a look. */
+  /** Changes that aren't retried without the user. */
   stoppedCount: number
-  /** Those of them that were written in deleted tasks: there is nothing to send again. */
+  /** The part of them that belongs to deleted tasks, and can't be sent again. */
   orphanCount: number
-  /** What there is to look at. */
+  /** Number of entries in the panel. */
   listedCount: number
-  /** The lists could not be had, again and again. */
+  /** Syncs have failed repeatedly. */
   hasFailed: boolean
-  /** The server answers, but nothing that others write comes by itself. */
+  /** The server is reachable, but the realtime connection is blocked. */
   hasNoLine: boolean
   suppressOffline?: boolean
 }
 
-/** null: nothing to say. */
+/** null: hidden. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
   function say(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
@@ -69,7 +68,7 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
   return input.hasNoLine ? { ...pill('noLine'), description: say('noLineReason') } : null
 }
 
-/** The list on screen has come anew, and the open note is no older than its row. */
+/** The list has been reloaded, and the open note is as new as its row. */
 export function isScreenUpToDate({
   isLoading,
   notes,

@@ -20,27 +20,27 @@ import {
 } from '@/offline'
 
 export interface NetworkStatus {
-  /** The server answers, whatever the browser says about its network. */
+  /** The server is reachable, whatever `navigator.onLine` says. */
   isOnline: boolean
-  /** For a moment after a return whose waiting writes have all arrived. */
+  /** true for a moment after a reconnect, once all waiting writes were sent. */
   wasOffline: boolean
   pendingCount: number
 }
 
 const probeEvery = 30_000
-/** Nobody should read for long that the server is away when it isn't. */
+/** Milliseconds between checks while the server is offline. */
 const probeOfflineEvery = 10_000
 const probeAgainDelay = 1000
-/** A question that has no answer by then may be one to a server that has gone. */
+/** Milliseconds without a response after which the server may be gone. */
 const minSuspiciousSilence = 3000
-/** By then, lists and the open note have been read again, even on a slow line. */
+/** Milliseconds to show the recovery: enough to reload the lists and the open note. */
 const recoveryShownFor = 15_000
-/** Of a shorter break, nobody has to be told that it is over. */
+/** Milliseconds. The end of shorter interruptions isn't shown. */
 const minNoticedBreak = 5000
-/** Whoever types on while two people write in one note brings up one conflict after the other. */
+/** Milliseconds between runs that resolve conflicts: two users typing in one note can cause one after the other. */
 const conflictDelay = 3000
 
-/** Watches the line to the server, and sends what waits as soon as it stands. */
+/** Watches the connection to the server, and sends waiting writes when it is back. */
 export class NetworkTracker {
   private status: NetworkStatus
   private readonly listening = new AbortController()
@@ -67,7 +67,7 @@ export class NetworkTracker {
     const checkAnew = () => void this.checkAnew()
     window.addEventListener('online', checkAnew, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
-    // Another sync may have found the server back before the next look at it.
+    // Another sync may have reached the server before the next check.
     on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.isBelievedOnline || checkAnew(), signal)
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkAnew(), {
       signal,
@@ -81,7 +81,7 @@ export class NetworkTracker {
       ),
     ]
     const stopQueue = subscribeOfflineQueue((length) => {
-      // Something has arrived, though the last question was lost.
+      // A write was confirmed, although the last check failed.
       if (!this.isBelievedOnline && length < this.status.pendingCount) checkAnew()
       this.set({ pendingCount: length })
       if (!this.isBelievedOnline || this.wasOfflineSeen)
@@ -101,7 +101,7 @@ export class NetworkTracker {
     }
   }
 
-  /** What waits although the server is there has met a bad moment of the line, or lost an answer. */
+  /** Retries writes that are waiting although the server is online, for instance after a lost response. */
   private sendSoon(): void {
     if (this.isSendingSoon || this.isGone || !this.isBelievedOnline || !hasSendableWrites()) return
     this.isSendingSoon = true
@@ -115,7 +115,7 @@ export class NetworkTracker {
     })
   }
 
-  /** The next sync makes a copy of text in conflict; until then its writer reads that it isn't saved. */
+  /** Runs a sync that resolves conflicts. Until then, the user sees that the text isn't saved. */
   private settleConflicts(): void {
     const hasConflicts = () => this.isBelievedOnline && getSyncSummary().versionConflicts > 0
     if (this.conflictTimer !== undefined || !hasConflicts()) return
@@ -124,12 +124,12 @@ export class NetworkTracker {
       this.conflictTimer = undefined
       if (!hasConflicts()) return
       this.conflictsSettledAt = Date.now()
-      // What was typed while it ran waits for the next one.
+      // Text typed during the run may cause another conflict.
       void this.flush().then(() => this.settleConflicts())
     }, pause)
   }
 
-  /** Sends what waits. `force` runs the sync for an empty queue too. */
+  /** Sends waiting writes. `force` runs the sync even for an empty queue. */
   flush(force = false): Promise<boolean> {
     this.flushing ??= this.runFlush(force).finally(() => {
       this.flushing = null
@@ -171,13 +171,13 @@ export class NetworkTracker {
     this.isBelievedOnline = true
     isServerOffline.set(false)
     this.set({ isOnline: true })
-    // Or what others write would come only with its next attempt.
+    // Reconnects now instead of waiting for the next attempt.
     realtimeClient.retryNow()
-    // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
+    // Repeats a download that failed while the server was offline, even if the queue is empty.
     const isEmpty = countQueuedWrites() === 0
     const hasSucceeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
     if (this.isGone) return hasSucceeded
-    // One that was filed while nobody believed in the line, or while the run was past conflicts.
+    // A conflict may have been recorded while the server was offline, or too late for this run.
     this.settleConflicts()
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
@@ -187,7 +187,7 @@ export class NetworkTracker {
     return hasSucceeded
   }
 
-  /** On a bad line, a question or two may get lost. */
+  /** Tries several times, since requests may get lost on a bad connection. */
   private async probe(): Promise<boolean> {
     for (let tries = 1; tries < 3; tries += 1) {
       if (await isServerReachable()) return true
@@ -197,7 +197,7 @@ export class NetworkTracker {
     return isServerReachable()
   }
 
-  /** The line may have come back after the check that is under way had given it up. */
+  /** Checks again after a running check, which may have started before the connection came back. */
   private async checkAnew(): Promise<void> {
     const isUnderWay = this.probing !== null || this.flushing !== null
     await this.checkConnection()
@@ -235,6 +235,6 @@ export class NetworkTracker {
   }
 }
 
-/** The others wait for somebody's decision. */
+/** Other queued writes wait for the user or for a feature to be switched on. */
 const hasSendableWrites = () =>
   loadOfflineQueue().some((item) => !item.blocked && !isVersionConflictItem(item) && !isFeatureDisabledItem(item))

@@ -8,11 +8,11 @@ import type { RichTextNode } from '@/content/formats'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
- * Two people on two devices write in the same paragraph, on lines that are slow and lose answers. Once all is quiet, each
- * word stands once, in the note or in the one copy beside it.
+ * Two users on two devices type in the same paragraph, over slow connections that lose responses. In the end, each word must be
+ * there once, in the note or in its conflict copy.
  */
 
-// ---- time that runs faster, for whoever asks for it here ----
+// ---- accelerated time ----
 
 const speed = 10
 const { setTimeout: wait, setInterval: repeat } = globalThis
@@ -28,7 +28,7 @@ function hurry(): void {
   vi.stubGlobal('setInterval', (work: () => void, delay = 0) => repeat(work, delay / speed))
 }
 
-// ---- devices: each has its own storage, and hears its own page alone ----
+// ---- devices, each with its own storage and events ----
 
 interface Device {
   storage: Storage
@@ -76,7 +76,7 @@ async function openDevice() {
   const { typeText } = await import('@/editor/typeText')
   const { realtimeClient } = await import('@/api/realtime')
   const shown = await openWindow(await page.api.getNote('n1'))
-  // What a page still loads belongs to it, and not to the next one.
+  // Waits for modules that this page is still loading, which must not belong to the next one.
   await pause(5000)
   return { page, editor: shown.editor, stop: shown.stop, type: typeText, realtimeClient }
 }

@@ -9,12 +9,12 @@ import {
 } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 
-/* The queue as people read it. */
+/* Prepares the queue for display. */
 
 interface QueueLists {
-  /** All but conflicts, and what waits until notes are on again: both settle by themselves. */
+  /** Without conflicts and writes of disabled features, which are resolved automatically. */
   listed: OfflineQueueItem[]
-  /** Those of them that nobody sends again by itself. */
+  /** Number of entries that aren't retried automatically. */
   stoppedCount: number
 }
 
@@ -27,7 +27,7 @@ export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
 
 export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
 
-/** `knownTitle`: for an item that brings none. */
+/** `knownTitle`: for items without a title. */
 export function describeItem(
   item: OfflineQueueItem,
   knownTitle = '',
@@ -45,7 +45,7 @@ export function describeItem(
   }
 }
 
-/** For text whose note is gone for good: nothing else would ever end its wait. */
+/** Asks before it discards text of a note that was deleted for good. */
 export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> {
   const isAgreed = await showConfirmDialog({
     title: t('offline.panel.discardTitle'),

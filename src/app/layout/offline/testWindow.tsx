@@ -9,11 +9,11 @@ import { AppProvider, useAppActions, useAppValue } from '@/shell/store'
 import { NetworkTracker } from './networkStatus'
 
 /*
- * For tests: a window with a rich-text note in its real editor, and all that brings its words to the server. Import it after
+ * Test helper: a window with a rich-text note in the real editor, including everything that saves it. Import it after
  * `openPage`, so that it belongs to that page.
  */
 
-/** The function beside the editor ends what the window does by itself. */
+/** `stop` ends the window's background work. */
 export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {
   const { container } = render(<Window first={note} />, { wrapper: AppProvider })
   const { editor } = await vi.waitUntil(() => container.querySelector<HTMLElement & { editor: Editor }>('.ProseMirror'))

@@ -9,7 +9,7 @@ import { hasUnsentTaskChanges, taskOffline } from '@/tasks/offline/install'
 
 export type RefusedTasks = ReturnType<typeof useRefusedTasks>
 
-/** Changes of tasks that the server refused, of which somebody has to decide. */
+/** Task changes that the server refused. The user has to decide about them. */
 export function useRefusedTasks() {
   const [all, setAll] = useState<readonly RefusedChange[]>([])
   const shownElsewhere = useObservableValue(shownDeletedTaskEditId)
