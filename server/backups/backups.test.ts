@@ -34,24 +34,24 @@ beforeEach(async () => {
 })
 afterEach(() => server.close())
 
-async function sudo(who = admin): Promise<string> {
-  const { body } = await who.ask<{ sudoToken: string }>('/auth/sudo', {
+async function sudo(visitor = admin): Promise<string> {
+  const { body } = await visitor.ask<{ sudoToken: string }>('/auth/sudo', {
     method: 'POST',
     body: { password: defaultAdminPassword },
   })
   return body.sudoToken
 }
 
-/** Follows the work to its end, as the client does. */
-async function work<T>(path: string, body: object = {}, who = admin): Promise<T> {
-  const headers = { 'X-Sudo-Token': await sudo(who) }
-  const { body: answer } = await who.ask<{ job: BackgroundJob }>(path, { method: 'POST', body, headers })
-  return finish(answer, who)
+/** Starts a job and waits for its result, as the client does. */
+async function work<T>(path: string, body: object = {}, visitor = admin): Promise<T> {
+  const headers = { 'X-Sudo-Token': await sudo(visitor) }
+  const { body: answer } = await visitor.ask<{ job: BackgroundJob }>(path, { method: 'POST', body, headers })
+  return finish(answer, visitor)
 }
 
-async function finish<T>(answer: { job: BackgroundJob }, who = admin): Promise<T> {
+async function finish<T>(answer: { job: BackgroundJob }, visitor = admin): Promise<T> {
   for (;;) {
-    const { body } = await who.ask<{ result?: T; failed?: { code: string } }>(`/jobs/${answer.job.id}`)
+    const { body } = await visitor.ask<{ result?: T; failed?: { code: string } }>(`/jobs/${answer.job.id}`)
     if (body.failed) throw Object.assign(new Error(body.failed.code), body.failed)
     if (body.result) return body.result
     await new Promise((resolve) => setTimeout(resolve, 30))
@@ -67,12 +67,12 @@ async function upload(path: string, name: string): Promise<BackupEntry> {
   return finish((await answer.json()) as { job: BackgroundJob })
 }
 
-async function writeNote(title: string, who = admin): Promise<Note> {
-  const [notebook] = (await who.ask<Notebook[]>('/notebooks')).body
+async function writeNote(title: string, visitor = admin): Promise<Note> {
+  const [notebook] = (await visitor.ask<Notebook[]>('/notebooks')).body
   const body = { notebookId: notebook?.id, title, content: title, contentText: title, contentFormat: 'markdown' }
-  // As pages do: their answers are kept for a while.
+  // Idempotent like the client's requests, so that the database contains a stored response.
   const headers = { 'X-Request-Key': randomUUID() }
-  return (await who.ask<Note>('/notes', { method: 'POST', body, headers })).body
+  return (await visitor.ask<Note>('/notes', { method: 'POST', body, headers })).body
 }
 
 async function addPicture(note: Note): Promise<Attachment> {
@@ -82,7 +82,7 @@ async function addPicture(note: Note): Promise<Attachment> {
   return (await (await admin.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
 }
 
-/** What a packed backup holds. */
+/** The database in a packed backup. */
 async function databaseIn(filename: string): Promise<Buffer> {
   const archive = await openZip(join(server.dataFolder, 'backups', filename))
   const bytes = await archive.entries.get('sorna-note.db')?.bytes()
@@ -90,11 +90,11 @@ async function databaseIn(filename: string): Promise<Buffer> {
   return bytes ?? Buffer.alloc(0)
 }
 
-const titles = async (who = admin) => (await who.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
+const titles = async (visitor = admin) => (await visitor.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
 
-async function begunAgain(before: TestServer['app']): Promise<void> {
+async function untilRestarted(before: TestServer['app']): Promise<void> {
   while (server.app === before) await new Promise((resolve) => setTimeout(resolve, 50))
-  // The old connections are found dead one by one.
+  // Requests fail until all connections to the old server are closed.
   const isThere = () =>
     server
       .visitor()
@@ -109,11 +109,11 @@ async function begunAgain(before: TestServer['app']): Promise<void> {
 async function restore(filename: string): Promise<{ preRestoreBackup: string }> {
   const before = server.app
   const answer = await work<{ preRestoreBackup: string }>(`/backups/${filename}/restore?dryRun=0`)
-  await begunAgain(before)
+  await untilRestarted(before)
   return answer
 }
 
-test('yesterday comes back and today after it, pictures included, and nobody has to sign in', async () => {
+test('restores a backup and then the state before the restore, with pictures and sessions', async () => {
   const note = await writeNote('Yesterday')
   const backup = await work<BackupEntry>('/backups', { type: 'full' })
   expect(backup).toMatchObject({ type: 'full', noteCount: 1 })
@@ -126,11 +126,11 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const before = await history()
   const { preRestoreBackup } = await restore(backup.filename)
   expect(await titles()).toEqual(['Yesterday'])
-  // Copies of the space on devices begin anew, or they would keep what was written since.
+  // Offline copies are downloaded again; otherwise they would keep notes that the restore removed.
   expect(await history()).not.toBe(before)
   const { body: restored } = await admin.ask<Note>(`/notes/${note.id}`)
   expect(restored.content).toBe('Yesterday')
-  // A device keeps what has the higher number.
+  // Clients ignore notes with a lower version than theirs.
   expect(restored.version).toBe(changed.version + 1)
 
   await restore(preRestoreBackup)
@@ -142,14 +142,14 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'), { readonly: true })
   expect(db.pragma('foreign_key_check')).toEqual([])
   db.close()
-  // Now two databases from before a restore know the picture: it stays as long as one of them does.
+  // Two backups from before a restore refer to the picture now. It is kept until both are deleted.
   await restore(backup.filename)
   const headers = { 'X-Sudo-Token': await sudo() }
   expect((await admin.ask(`/backups/${preRestoreBackup}`, { method: 'DELETE', headers })).status).toBe(200)
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
 })
 
-test('backups go on being made and sent as they are today, whatever was set on the day that comes back', async () => {
+test('a restore keeps the current schedule and channels for backups', async () => {
   const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
   const headers = { 'X-Sudo-Token': await sudo() }
   const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
@@ -169,8 +169,8 @@ test('backups go on being made and sent as they are today, whatever was set on t
   expect(await settings()).toEqual(today)
 })
 
-test('no copy of the database signs anybody in, though the key lies beside it', async () => {
-  // Ended ones leave their rows between the others.
+test('backups and exports contain no sessions', async () => {
+  // Deleted sessions may leave data in free pages.
   for (let index = 0; index < 30; index += 1) await server.signIn()
   const everywhere = async () =>
     (await admin.ask<{ sessions: { id: string }[] }>('/auth/sessions')).body.sessions.map(({ id }) => id)
@@ -180,7 +180,7 @@ test('no copy of the database signs anybody in, though the key lies beside it', 
   const headers = { 'X-Sudo-Token': await sudo() }
   const exported = Buffer.from(await (await admin.fetch('/api/data-file/export', { headers })).arrayBuffer())
   const { preRestoreBackup } = await restore(small)
-  // Whoever is signed in stays so here.
+  // The restore doesn't end this server's sessions.
   expect(await everywhere()).toEqual(ids)
 
   const copies = {
@@ -198,7 +198,7 @@ test('no copy of the database signs anybody in, though the key lies beside it', 
   }
 })
 
-test('what is being written is in the backup, and pages that go on writing after its return undo nothing', async () => {
+test('a backup contains shared edits in progress, and clients that edit on after a restore do not undo it', async () => {
   const note = await writeNote('Plan')
   const page = await openNote(note, admin)
   await page.type(4, ' A')
@@ -215,7 +215,7 @@ test('what is being written is in the backup, and pages that go on writing after
   expect((await admin.ask<Note>(`/notes/${note.id}`)).body.content).toBe('Plan A')
 })
 
-test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {
+test('a full backup moves a server to another machine, with accounts, pictures and secrets', async () => {
   const note = await writeNote('Moved')
   const picture = await addPicture(note)
   const signedIn: unknown[] = []
@@ -245,7 +245,7 @@ test('a new machine gets everything from a full backup: people, pictures, secret
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${arrived.filename}/restore?dryRun=1`)
   expect(dryRun.warnings).toEqual([expect.stringContaining('another server')])
   await work(`/backups/${arrived.filename}/restore?dryRun=0`)
-  await begunAgain(before)
+  await untilRestarted(before)
   expect((await admin.ask('/me')).status).toBe(401)
   admin = await server.signIn('admin', defaultAdminPassword)
   expect(await titles()).toEqual(['Moved'])
@@ -256,12 +256,12 @@ test('a new machine gets everything from a full backup: people, pictures, secret
   await old.close()
 })
 
-test('what is damaged, newer or acts by itself is refused, and the server stays as it is', async () => {
+test('refuses backups that are damaged, from a newer version or contain foreign triggers, and changes nothing', async () => {
   await writeNote('Here')
   const { filename } = await work<BackupEntry>('/backups')
   const folder = join(server.dataFolder, 'backups')
   const other = join(server.dataFolder, 'other.bak')
-  // As older versions have left it there, and as it can be exported.
+  // An unpacked database, as in exports and in backups of older versions.
   const database = await databaseIn(filename)
   const change = (sql: string) => {
     writeFileSync(other, database)
@@ -283,7 +283,7 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
     writeFileSync(other, content)
     await expect(upload(other, 'a.bak')).rejects.toThrow(code)
   }
-  // Put there by hand, it is found out before anything happens.
+  // Also when the file was copied into the backup folder.
   change('CREATE VIEW spy AS SELECT * FROM users')
   copyFileSync(other, join(folder, 'mine.bak'))
   await expect(work('/backups/mine.bak/restore?dryRun=0')).rejects.toThrow('BACKUP_FOREIGN')
@@ -294,7 +294,7 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
   ).toBe(404)
 })
 
-test('a reset leaves an empty server and the backups', async () => {
+test('a factory reset deletes everything except backups', async () => {
   await addPicture(await writeNote('Gone'))
   const folder = join(server.dataFolder, 'elsewhere')
   const headers = { 'X-Sudo-Token': await sudo() }
@@ -303,17 +303,17 @@ test('a reset leaves an empty server and the backups', async () => {
   const before = server.app
   const reset = { method: 'POST', body: { confirmText: 'RESET' }, headers }
   expect((await admin.ask('/auth/factory-reset', reset)).status).toBe(200)
-  await begunAgain(before)
+  await untilRestarted(before)
   admin = await server.signIn()
   expect(await titles()).toEqual([])
   expect((await admin.ask<BackupEntry[]>('/backups')).body.map(({ filename }) => filename)).toEqual([filename])
   expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
-  // The picture went with the reset, and a backup of the database alone can't bring it back.
+  // The reset deleted the picture, and backups without files can't restore it.
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
   expect(dryRun.warnings).toContainEqual(expect.stringMatching(/will be missing.*\na\.png$/))
 })
 
-test('a backup folder whose disk is gone is told, and works again once it is back', async () => {
+test('reports a missing backup folder, and uses it again once it is back', async () => {
   const folder = join(server.dataFolder, 'elsewhere')
   mkdirSync(folder)
   const headers = { 'X-Sudo-Token': await sudo() }
@@ -328,7 +328,7 @@ test('a backup folder whose disk is gone is told, and works again once it is bac
   expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
 })
 
-/** Where the system has a second one. */
+/** A second file system. The test is skipped without one. */
 const otherDisk = '/dev/shm'
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 
@@ -357,7 +357,7 @@ test.runIf(hasOtherDisk)(
   },
 )
 
-test('all of it is for administrators', async () => {
+test('only administrators can use these routes', async () => {
   const other = await server.register('somebody')
   const paths = [
     'GET /backups',
@@ -403,7 +403,7 @@ test('all of it is for administrators', async () => {
   expect(open).toEqual([])
 })
 
-test('a restore that was final when the server was killed is told as done by the next one', async () => {
+test('completes a committed restore after the server was killed, and reports its result', async () => {
   await writeNote('Here')
   const { filename } = await work<BackupEntry>('/backups')
   const { id: userId } = (await admin.ask<{ id: string }>('/me')).body

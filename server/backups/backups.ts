@@ -9,11 +9,11 @@ import { createWebDavChannel } from './webdav'
 
 type Backups = ReturnType<typeof create>
 
-/** Time for the page to fetch the answer before the server begins again. */
+/** Milliseconds in which the client can fetch the result before the server restarts. */
 const restartDelay = 2500
 const made = new WeakMap<Services, Backups>()
 
-/** Everything about backups, once for each running server. */
+/** Returns the same services for each call with the same server. */
 export function createBackups(services: Services): Backups {
   const known = made.get(services) ?? create(services)
   made.set(services, known)
@@ -28,7 +28,7 @@ function create(services: Services) {
   const webDav = createWebDavChannel(services)
   const schedule = createSchedule(services, store, maker, async ({ filename }, { emailOnSuccess, emailTo }) => {
     const backup = await store.find(filename)
-    // The backup is good, wherever it doesn't arrive.
+    // The backup itself is complete, so a failed channel is only reported.
     const channels = [
       emailOnSuccess && emailTo && mailer.report(emailTo, backup),
       webDav.read().enabled && webDav.read().uploadOnAutoBackup && webDav.upload(backup),
@@ -40,7 +40,7 @@ function create(services: Services) {
   function restart(): void {
     setTimeout(() => {
       services.settings.restart?.().catch((error) => {
-        // Whoever keeps the server running starts it again, and the change is finished then.
+        // The service manager starts the server again, which completes the restore.
         console.error('The server could not begin again:', error)
         process.exit(1)
       })

@@ -42,7 +42,7 @@ async function write<T>(path: string, body: object = {}, method = 'POST'): Promi
 
 const contentOf = ({ filename }: BackupEntry) => readFileSync(join(server.dataFolder, 'backups', filename))
 
-// ---- WebDAV, with a server that takes either digests or plain passwords ----
+// ---- WebDAV, with digest or basic authentication ----
 
 const password = 'Füße & 更多'
 const md5 = (part: string) => createHash('md5').update(part).digest('hex')
@@ -111,14 +111,14 @@ function startWebDav(scheme: Scheme = 'Digest') {
   })
 }
 
-test('a backup arrives whole at a WebDAV server that wants digests; what fails there is told', async () => {
+test('uploads a backup to a WebDAV server with digest authentication, and reports failures', async () => {
   const dav = await startWebDav()
   const settings = { enabled: true, endpoint: dav.address, username: 'ada', password, remotePath: 'my notes/backups' }
   await expect(write('/backups/webdav/test', { ...settings, password: 'wrong' })).rejects.toMatchObject({
     code: 'WEBDAV_FAILED',
     error: expect.stringContaining('does not accept'),
   })
-  // Our own page is none: people often enter the address of the web interface.
+  // Users often enter the address of a web interface, such as this server's own.
   await expect(write('/backups/webdav/test', { ...settings, endpoint: server.url })).rejects.toMatchObject({
     error: expect.stringContaining('no WebDAV folder'),
   })
@@ -138,7 +138,7 @@ test('a backup arrives whole at a WebDAV server that wants digests; what fails t
   expect((await admin.ask<BackupEntry[]>('/backups')).body).toHaveLength(1)
 })
 
-test('a WebDAV server that takes the password as it is gets it in the letters of its owner', async () => {
+test('sends the password as UTF-8 to a WebDAV server with basic authentication', async () => {
   const { address } = await startWebDav('Basic')
   const settings = { enabled: true, endpoint: address, username: 'ada', password, remotePath: 'notes' }
   await write('/backups/webdav/test', settings)
@@ -147,7 +147,7 @@ test('a WebDAV server that takes the password as it is gets it in the letters of
   })
 })
 
-test('a backup arrives whole by mail; a refused password is told, and the backup stays', async () => {
+test('sends a backup by mail, and reports a refused password', async () => {
   const mails: string[] = []
   const smtp = new SMTPServer({
     disabledCommands: ['STARTTLS'],
@@ -214,7 +214,7 @@ const connections = [
   },
 ]
 
-test.each(connections)('$path: no account gets the password of another one', async (one) => {
+test.each(connections)('$path: an outdated form never combines a password with another account', async (one) => {
   const { path, old, password: secret, moved, beside } = one
   const read = async () => (await admin.ask<SmtpSettings | WebDavConfig | AttachmentStorageConfig>(path)).body
   await write(path, { ...old, [secret]: 'first' }, 'PUT')
@@ -225,7 +225,7 @@ test.each(connections)('$path: no account gets the password of another one', asy
   await save({ [secret]: 'second' })
   await expect(save(moved)).rejects.toMatchObject(refused)
   await expect(save({ [secret]: 'third' })).rejects.toMatchObject(refused)
-  // The answer to the first save was lost.
+  // Repeats a save whose response was lost.
   await save({ [secret]: 'second', ...beside })
   expect(await read()).toMatchObject({ ...old, ...beside })
 
@@ -234,7 +234,7 @@ test.each(connections)('$path: no account gets the password of another one', asy
   await expect(save({ enabled: true })).rejects.toMatchObject(refused)
 })
 
-test('a schedule that names only what has changed goes on', async () => {
+test('a partial change keeps the rest of the schedule', async () => {
   await write('/backups/auto', { enabled: true, mode: 'daily', dailyAt: '04:00', keepCount: 90 })
   await write('/backups/auto', { intervalHours: 12 })
   expect((await admin.ask<BackupStatus>('/backups/status')).body).toMatchObject({
@@ -246,7 +246,7 @@ test('a schedule that names only what has changed goes on', async () => {
   })
 })
 
-test('who keeps fewer backups than somebody has just asked for is told first', async () => {
+test('an outdated form can not reduce the number of kept backups', async () => {
   const base = { enabled: true, keepCount: 15 }
   await write('/backups/auto', base)
   const keep = (keepCount: number, seen = 15) =>
@@ -259,7 +259,7 @@ test('who keeps fewer backups than somebody has just asked for is told first', a
   expect(await kept()).toBe(3)
 })
 
-test('a bucket that the server was started with keeps its secret when an administrator changes something beside it', async () => {
+test('a bucket from the environment keeps its secret unless the connection changes', async () => {
   await server.close()
   const storage = { endpoint: 'https://s3.example.com', region: 'auto', bucket: 'a', accessKeyId: 'ada', prefix: '' }
   server = await startTestServer({ storage: { ...storage, secretAccessKey: 'from outside' } })

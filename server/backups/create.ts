@@ -22,7 +22,7 @@ import {
 
 export type BackupMaker = ReturnType<typeof createBackupMaker>
 
-/** Makes backups, one at a time. A backup that stands in the list is whole. */
+/** Creates backups, one at a time. Incomplete ones never appear in the list. */
 export function createBackupMaker({ settings, db, files, documents }: Services, store: BackupStore) {
   let isRunning = false
 
@@ -35,8 +35,8 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       throw new Refusal(409, 'BACKUP_RUNNING', { en: 'A backup is being made already.', zh: '已有备份正在进行' })
     }
     isRunning = true
-    // What the copy of the database names must still be there when its turn comes.
-    const letGo = files.postponeRemovals()
+    // Files that the copied database refers to must not be deleted before they are packed.
+    const allowRemovals = files.postponeRemovals()
     const work = join(store.folder(), `.making-${randomUUID()}`)
     const copy = `${work}.db`
     try {
@@ -56,9 +56,9 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     } catch (error) {
       throw await explained(error as NodeJS.ErrnoException)
     } finally {
-      letGo()
+      allowRemovals()
       isRunning = false
-      // A disk that is gone doesn't hide why nothing was made.
+      // Errors are ignored, so that they don't replace the original one.
       await Promise.allSettled([copy, `${copy}-journal`, work].map((path) => rm(path, { force: true })))
     }
   }
@@ -77,7 +77,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   async function requireRoom(folder: string, type: BackupType): Promise<void> {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
     const uploads = db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get() as number
-    // Beside the copy stands what is made of it: notes pack to less than half.
+    // For the copy and the archive, which is less than half as large.
     const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
     if ((store.freeBytes(folder) ?? Number.POSITIVE_INFINITY) > needed * 1.02 + 2 ** 20) return
     throw noRoom()
@@ -90,7 +90,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const stored = filesIn(copy)
     for (const [index, { id }] of stored.entries()) {
       const path = await files.localPath(id)
-      // Nearly all are pictures and other files that can't get smaller.
+      // Not compressed, since most are pictures.
       if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path, isPacked: true }
       else missing.push(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: stored.length, message: '' })
@@ -101,7 +101,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   return { make, isRunning: () => isRunning }
 }
 
-/** What a stopped server left behind. Whatever is younger than this one may still be arriving. */
+/** Deletes incomplete backups of stopped servers. Files that are newer than this process may be uploads in progress. */
 async function dropRemains(folder: string): Promise<void> {
   const startedAt = Date.now() - process.uptime() * 1000
   for (const name of await readdir(folder)) {
@@ -118,7 +118,7 @@ function noRoom(): Refusal {
   })
 }
 
-/** The name says that it is the database alone, and the content takes a third of the room. */
+/** The parts of a "db-only" backup. Packed, the database needs a third of the space. */
 const smallParts = (copy: string, found: Inspection) => [{ name: databaseInZip, path: copy }, manifestOf(found, [])]
 
 function manifestOf(found: Inspection, missing: string[]): ZipPart {
@@ -133,7 +133,7 @@ function manifestOf(found: Inspection, missing: string[]): ZipPart {
   return { name: manifestInZip, bytes: JSON.stringify(manifest) }
 }
 
-/** As that database knows them, whatever has been uploaded or deleted since. */
+/** The files that the given database refers to. */
 export function filesIn(database: string): { id: string; name: string; isFont: 0 | 1 }[] {
   const db = new SqliteDatabase(database, { readonly: true })
   try {

@@ -1,14 +1,16 @@
 import { Worker } from 'node:worker_threads'
 
 export interface Inspection {
+  /** Names of the applied migrations. */
   migrations: string[]
   tables: { name: string; rows: number }[]
+  /** Triggers and views. */
   programs: { name: string; sql: string }[]
 }
 
 /**
- * What a database file holds. `isCopy`: the file is ours to tidy up. `isThorough`: damage is looked for, and all tables
- * are counted. Rejects for what is no database of ours.
+ * Reads the structure of a database file, in a worker thread. `isCopy`: the file may be modified. `isThorough`: also checks
+ * its integrity, and counts the rows of all tables. Rejects if it isn't a sorna-note database.
  */
 export function inspectDatabase(
   path: string,

@@ -1,16 +1,16 @@
-// Looks into a database file on a thread of its own: checking a large one takes seconds.
+// Worker thread of inspect.ts: checking a large database takes seconds.
 import { parentPort, workerData } from 'node:worker_threads'
 import SqliteDatabase from 'better-sqlite3'
 
 const { path, isCopy, isThorough } = workerData
 const db = new SqliteDatabase(path, { readonly: !isCopy, fileMustExist: true })
 try {
-  // A single file, without others beside it, and readable on a disk that can't be written.
+  // Merges the write-ahead log, so that the single file is complete and readable on read-only disks.
   if (isCopy) db.pragma('journal_mode = DELETE')
   if (isThorough) {
     const [verdict] = db.pragma('integrity_check(1)')
     if (verdict?.integrity_check !== 'ok') throw new Error(String(verdict?.integrity_check))
-    // These go with the next start, whatever they refer to.
+    // A migration deletes invalid rows of this table.
     const broken = db.pragma('foreign_key_check').filter(({ table }) => table !== 'kept_answer_things')
     if (broken.length > 0) throw new Error('broken references')
   }
@@ -28,7 +28,7 @@ try {
   parentPort.postMessage({
     migrations: list('SELECT name FROM migrations ORDER BY rowid'),
     tables: counted.map((name) => ({ name, rows: count(name) })),
-    /** What could act by itself. */
+    // SQL that runs without being called.
     programs: db.prepare("SELECT name, sql FROM sqlite_master WHERE type IN ('trigger', 'view') ORDER BY name").all(),
   })
 } finally {

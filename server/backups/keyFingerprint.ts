@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Secrets } from '../rights/secrets'
 
-/** Stands in every database: whose key its secrets are sealed with. */
+/** Identifies the key that encrypted the database's secrets. Stored in each database. */
 export const keyFingerprintSetting = 'server.keyMark'
 
 export function keyFingerprint(secrets: Secrets): string {

@@ -10,7 +10,7 @@ import type { Services } from '../services'
 
 const mailSetting = 'mail.server'
 const passwordSetting = 'mail.password.sealed'
-/** More than most mail servers take. */
+/** Bytes. Most mail servers refuse larger messages. */
 const maxAttachmentSize = 25 * 2 ** 20
 
 const connectionFields = ['host', 'port', 'secure', 'username'] as const
@@ -26,7 +26,7 @@ const usual: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
   updatedAt: null,
 }
 
-/** The outgoing mail of this server, through an account that an administrator has entered. */
+/** Sends mail through the SMTP account that an administrator has configured. */
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
     const settings = { ...usual, ...parseStoredJson<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')) }
@@ -44,7 +44,7 @@ export function createMailer({ db, secrets }: Services) {
     return sealed && secrets.unseal(sealed)
   }
 
-  const join = (body: Input) =>
+  const merge = (body: Input) =>
     mergeConnection(body, {
       names: connectionFields,
       secret: 'password',
@@ -54,7 +54,7 @@ export function createMailer({ db, secrets }: Services) {
 
   function write({ password, ...settings }: SmtpSettingsChange): SmtpSettings {
     const before = read()
-    // A password belongs to the server that it was entered for.
+    // Never sends a stored password to another server.
     const isElsewhere = before.host !== '' && before.host !== settings.host
     if (password) writeSetting(db, passwordSetting, secrets.seal(password))
     else if (isElsewhere) writeSetting(db, passwordSetting, '')
@@ -62,7 +62,7 @@ export function createMailer({ db, secrets }: Services) {
     return read()
   }
 
-  /** Gives the mail server's last word; throws its refusal. */
+  /** Returns the response of the mail server. Throws a `Refusal` with its error. */
   async function send(message: {
     to: string
     subject: string
@@ -73,13 +73,13 @@ export function createMailer({ db, secrets }: Services) {
     if (!enabled || !host) {
       throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
     }
-    // Not before: the server is back sooner after it has ended.
+    // Loaded on demand, for a quick start of the server.
     const { createTransport } = await import('nodemailer')
     const transport = createTransport({
       host,
       port,
       secure,
-      // Passwords and backups never cross other people's networks in the clear.
+      // Passwords and backups are only sent unencrypted within private networks.
       requireTLS: !secure && !isPrivateHost(host),
       ...(username && { auth: { user: username, pass: storedPassword() } }),
       connectionTimeout: 20_000,
@@ -119,7 +119,7 @@ export function createMailer({ db, secrets }: Services) {
     })
   }
 
-  /** Of an automatic backup: itself, or only the news of it when it is too large. */
+  /** Sends an automatic backup, or only a notification if it is too large. */
   async function report(to: string, backup: BackupEntry & { path: string }): Promise<void> {
     if (!read().enabled) return
     if (backup.size <= maxAttachmentSize) await sendBackup(to, backup)
@@ -129,10 +129,10 @@ export function createMailer({ db, secrets }: Services) {
     }
   }
 
-  return { read, join, write, send, sendBackup, report }
+  return { read, merge, write, send, sendBackup, report }
 }
 
-/** The server's own words stand behind ours: with them, its handbook can be searched. */
+/** Includes the mail server's original message, so that administrators can look it up. */
 function reasonFor({ message, code, response }: Error & { code?: string; response?: string }): LocalizedText {
   if (code === 'EAUTH') {
     return {

@@ -33,13 +33,15 @@ import {
   readManifest,
 } from './store'
 
+/** A backup that passed all checks. Call `drop` to delete its temporary files. */
 interface Checked {
+  /** Path of the unpacked copy. */
   database: string
   found: Inspection
   archive?: Archive
-  /** Of a full backup. */
+  /** The server's key, in full backups. */
   key?: Buffer
-  /** Made by a server with another key. */
+  /** The backup was made with another key. */
   isForeign: boolean
   drop(): Promise<void>
 }
@@ -48,6 +50,7 @@ interface RestoreOrder<T> {
   jobId: string
   userId: string
   onProgress: OnProgress
+  /** Builds the job's result. `preRestore`: name of the backup of the replaced database. */
   answerWith(preRestore: string): T
 }
 
@@ -56,7 +59,7 @@ const maxNamed = 10
 export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
   const { settings, db, files, secrets } = services
 
-  /** All of it, before anything is touched; the dry run does the same. */
+  /** Unpacks and verifies the whole backup before anything is changed. */
   async function check(filename: string): Promise<Checked> {
     const { path } = await store.find(filename)
     const work = join(settings.dataFolder, `.checking-${randomUUID()}`)
@@ -69,7 +72,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
     try {
       if (await isArchive(path)) {
-        // What of it this server lacks is told by its own list, below.
+        // `requireRoom` checks the space instead, since files that are here already aren't unpacked.
         archive = await openZip(path, { room: Number.POSITIVE_INFINITY })
         const { entries } = archive
         const packed = entries.get(databaseInZip)
@@ -92,7 +95,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** For the database, and for the files that aren't here yet. */
+  /** Requires disk space for the database and the missing files. */
   async function requireRoom(entries: Archive['entries'], database: number): Promise<void> {
     let needed = database
     for (const { name, size } of entries.values()) {
@@ -149,8 +152,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /**
-   * Everything but the change itself, which the next start carries out. Gives what `answerWith` makes of the name under which
-   * today is kept: its starter hears it also when the server is killed right now.
+   * Prepares and commits the restore, which the next start of the server carries out. Returns the job's result, which is
+   * also stored in case the server is killed before the client has fetched it.
    */
   async function prepare<T extends object>(
     filename: string,
@@ -184,7 +187,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** One change at a time: another one would take the place of what somebody was told is done. */
+  /** Stops all other requests. Throws during another restore, which this one would replace. */
   function begin(): true {
     if (!services.gate.isOpen) {
       throw new Refusal(409, 'RESTORING', {
@@ -203,7 +206,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     services.gate.open()
   }
 
-  /** None is replaced: a file never changes. */
+  /** Existing files are kept, since files never change. */
   async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress): Promise<void> {
     const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
     for (const [index, entry] of entries.entries()) {
@@ -216,7 +219,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** The restored database on its way to this server. */
+  /** Migrates the restored database, and adapts it to this server. */
   function adapt(path: string, { key, isForeign }: Checked, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
@@ -227,7 +230,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         for (const step of afterRestore({ isForeign })) next.exec(step)
         raiseCounters(next)
         if (isForeign && !key) for (const step of withoutKey) next.exec(step)
-        // Files that only today's database knows stay as long as it is kept.
+        // Files that only the replaced database refers to are kept as long as its backup.
         next
           .prepare(
             `INSERT OR IGNORE INTO kept_files (id, backup)
@@ -244,13 +247,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** The way of a restore with an empty database, after which all files go. */
+  /** Factory reset: restores an empty database, and deletes all files. */
   async function reset(): Promise<void> {
     begin()
     try {
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
       migrate(next, migrations)
-      // The backups are all that is left, wherever they lie.
+      // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
@@ -260,7 +263,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** A backup that somebody has brought, whatever its name says: it goes into the list once it proved good. */
+  /** Adds an uploaded backup to the list if it is valid. Deletes it otherwise. */
   async function takeIn(path: string): Promise<BackupEntry> {
     try {
       let type: BackupType = 'db-only'
@@ -280,7 +283,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** With a database from before a restore go the files that only it knew: another one may need them, too. */
+  /** Deletes a backup, and the files that were only kept for it. */
   async function forget(filename: string): Promise<void> {
     await store.remove(filename)
     services.transaction(() => {
@@ -299,7 +302,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
 function damaged(error: unknown): Error {
   const { message, code } = error as NodeJS.ErrnoException
-  // The backup is good, but there is no room to look at it.
+  // The disk is full, so the backup could not be checked.
   if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(code ?? '')) return error as Error
   if (code === 'SQLITE_NOTADB') return noBackup()
   if (error instanceof ArchiveError && message === 'behind a password') {
@@ -341,8 +344,8 @@ function warningsFor(missing: readonly string[], { key, isForeign }: Checked): L
 }
 
 /**
- * Devices keep what has the higher number, so each restored record gets one more than the higher of its numbers in the backup
- * and in today's database. Nobody knows how far those had come that today's database lacks: they go above all others.
+ * Clients ignore records with a lower version than theirs. Each restored record therefore gets a version above its own in
+ * the backup and in the replaced database, or above all versions there if it was deleted.
  */
 function raiseCounters(next: Database): void {
   for (const [table, key, column] of countersOnDevices) {
@@ -354,7 +357,7 @@ function raiseCounters(next: Database): void {
   }
 }
 
-/** Newer databases can't be read, and what acts by itself must be of our own making. */
+/** Throws if the database is from a newer version, or has triggers or views that aren't from our migrations. */
 function refuseForeignPrograms({ migrations: applied, programs }: Inspection): void {
   const known = new Set(migrations.map(({ name }) => name))
   if (applied.length === 0 || applied.some((name) => !known.has(name))) {

@@ -8,7 +8,7 @@ import type { BackupMaker } from './create'
 import { createSchedule, usualSchedule } from './schedule'
 import type { BackupStore } from './store'
 
-/** A schedule whose backups take no time, at moments of our own. */
+/** A schedule with a mocked clock and backup maker. */
 function start(settings: Partial<typeof usualSchedule>) {
   const db = new SqliteDatabase(':memory:')
   migrate(db, migrations)
@@ -43,7 +43,7 @@ function start(settings: Partial<typeof usualSchedule>) {
   return {
     schedule,
     disk,
-    /** Looks at the clock then; gives the names of all backups. */
+    /** Runs the schedule at this time (day and time of March 2026). Returns the names of all backups, newest first. */
     async at(time: string) {
       now = new Date(`2026-03-${time}:00`)
       await schedule.tick(now)
@@ -52,7 +52,7 @@ function start(settings: Partial<typeof usualSchedule>) {
   }
 }
 
-test('an interval counts from the last automatic backup, and the oldest go once a newer one stands', async () => {
+test('counts the interval from the last automatic backup, and deletes the oldest ones', async () => {
   const { at } = start({ intervalHours: 6, keepCount: 2 })
   expect(await at('01T10:00')).toBe('auto-0.bak')
   expect(await at('01T15:59')).toBe('auto-0.bak')
@@ -60,7 +60,7 @@ test('an interval counts from the last automatic backup, and the oldest go once 
   expect(await at('01T22:00')).toBe('auto-2.bak auto-1.bak')
 })
 
-test('a daily backup waits for its time, also at the first start', async () => {
+test('makes daily backups at their time only, also the first one', async () => {
   const { at } = start({ mode: 'daily', dailyAt: '03:00' })
   expect(await at('01T10:00')).toBe('')
   expect(await at('02T03:00')).toBe('auto-0.bak')
@@ -68,7 +68,7 @@ test('a daily backup waits for its time, also at the first start', async () => {
   expect(await at('03T03:00')).toBe('auto-1.bak auto-0.bak')
 })
 
-test('another time of day counts today if it is still to come', async () => {
+test('a changed time of day applies today if it is still to come', async () => {
   const { schedule, at } = start({ mode: 'daily', dailyAt: '03:00' })
   expect(await at('01T03:00')).toBe('auto-0.bak')
   const change = (dailyAt: string) => schedule.write({ ...schedule.read(), dailyAt }, new Date('2026-03-01T10:00:00'))
@@ -78,14 +78,14 @@ test('another time of day counts today if it is still to come', async () => {
   expect(await at('01T15:00')).toBe('auto-1.bak auto-0.bak')
 })
 
-test('a backup of a clock that was ahead holds up no other', async () => {
+test('ignores backups that are dated in the future', async () => {
   const { at } = start({ intervalHours: 6 })
   expect(await at('20T10:00')).toBe('auto-0.bak')
   expect(await at('01T10:00')).toBe('auto-1.bak auto-0.bak')
   expect(await at('01T11:00')).toBe('auto-1.bak auto-0.bak')
 })
 
-test('once the disk is back, a missed backup is made up for at any time of day', async () => {
+test('retries a failed daily backup after an hour, at any time of day', async () => {
   const { schedule, disk, at } = start({ mode: 'daily', dailyAt: '03:00' })
   disk.isThere = false
   await at('01T03:00')

@@ -9,7 +9,7 @@ import { type BackupStore, isDatedInFuture } from './store'
 interface Failures {
   count: number
   reason: LocalizedText | null
-  /** The last automatic backup stands, but did not arrive elsewhere. */
+  /** Why the last automatic backup, which was made, could not be sent. */
   notSent?: LocalizedText | null
 }
 
@@ -30,8 +30,9 @@ const minute = 60_000
 const hour = 60 * minute
 
 /**
- * Looks at the clock each minute: a timer of weeks would fire at once, again and again. What counts is the last automatic
- * backup, not the start of the server. `sendOut` carries a new one elsewhere, and gives what went wrong there.
+ * Makes automatic backups. Checks every minute whether one is due, since timers longer than 24 days fire immediately. The
+ * interval counts from the last automatic backup, not from the start of the server. `sendOut` sends a new backup through
+ * the configured channels and returns the error, or null.
  */
 export function createSchedule(
   { db }: Services,
@@ -49,13 +50,14 @@ export function createSchedule(
   const failures = () => parseStoredJson<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
-  /** After a failure, an hour passes before the next try. */
+  /** Earliest time of the next attempt, an hour after a failure. */
   let notBefore = 0
+  /** Day of the last daily backup. */
   let startedOn: string | undefined
-  /** What has failed is made up for, whatever the time of day. */
+  /** A daily backup has failed, and is retried at any time of day. */
   let isOwed = false
 
-  /** Another time of day counts today, if it is still to come. */
+  /** A changed time of day applies today if it is still to come. */
   function write(schedule: AutoBackupSettings, now = new Date()): void {
     const { dailyAt, mode } = read()
     if (schedule.dailyAt !== dailyAt || schedule.mode !== mode) {
@@ -95,7 +97,7 @@ export function createSchedule(
     }
   }
 
-  /** Only automatic backups of the database, and only once a newer one stands. */
+  /** Deletes the oldest automatic backups of the database. Always keeps the newest one. */
   async function prune(keepCount: number): Promise<void> {
     const automatic = (await store.list()).filter(
       ({ filename, type }) => filename.startsWith('auto-') && type === 'db-only',
@@ -118,7 +120,7 @@ function dueOn(day: Date, dailyAt: string): Date {
   return due
 }
 
-/** The time of today has come, and nothing was made since. A server that starts later waits for tomorrow. */
+/** Within ten minutes after today's time, if there was no backup since. A server that starts later waits for tomorrow. */
 function isDailyDue(dailyAt: string, now: Date, lastAt: number): boolean {
   const due = dueOn(now, dailyAt)
   const late = now.getTime() - due.getTime()

@@ -14,7 +14,7 @@ import { notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import { inspectDatabase, rowsOf } from './inspect'
 
-/** Who made a backup stands at the beginning of its name. Only automatic ones are ever cleared away by themselves. */
+/** The beginning of a backup's file name. Only automatic backups are deleted automatically. */
 export type BackupOrigin = 'auto' | 'manual' | 'upload' | 'pre-restore'
 
 export interface BackupManifest {
@@ -23,7 +23,7 @@ export interface BackupManifest {
   notes: number
   notebooks: number
   schemaVersion: number
-  /** Files that were missing already. */
+  /** Ids of files that were missing when the backup was made. */
   missing: string[]
 }
 
@@ -35,26 +35,26 @@ export const keyInZip = 'secret.key'
 export const directorySetting = 'backup.directory'
 /** The backup folder, if it was on another disk than the data when it was last used. */
 export const otherDiskSetting = 'backup.directory.otherDisk'
-/** Disks and clocks may differ a little. */
+/** Milliseconds by which the clocks of network disks may differ. */
 const aMoment = 60_000
 
-/** The folder of the backups, which may lie on another disk. */
+/** Lists, receives and deletes backups. Their folder may be on another disk. */
 export function createBackupStore({ settings, db, files }: Services) {
   const known = new Map<string, BackupEntry>()
 
   const ownFolder = join(settings.dataFolder, 'backups')
   const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
 
-  /** Call before anything is written there. */
+  /** Returns the backup folder. Call before writing to it: throws if its disk isn't mounted. */
   async function openFolder(): Promise<string> {
     const path = folder()
-    // Somebody else's disk that isn't there must not become a folder on this one.
+    // Other folders are never created, since their disk may just not be mounted.
     if (path === ownFolder) await mkdir(path, { recursive: true, mode: 0o700 })
     requireDisk(path)
     return path
   }
 
-  /** While a disk isn't mounted, its mount point is an empty folder on the disk of the data. */
+  /** Detects an unmounted disk: its mount point is then an empty folder on the disk of the data. */
   function requireDisk(path: string): void {
     const wasOnOtherDisk = readSetting(db, otherDiskSetting) === path
     if (!isSameVolume(path)) {
@@ -75,12 +75,12 @@ export function createBackupStore({ settings, db, files }: Services) {
     return `${origin}-${toDateKey(now)}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
   }
 
-  /** Newest first; those of a clock that was ahead are the oldest. What can't be read is no backup, and not in the list. */
+  /** Newest first. Backups that are dated in the future come last. Unreadable files are left out. */
   async function list(): Promise<BackupEntry[]> {
     const path = folder()
     const names = await readdir(path).catch(() => [] as string[])
     const entries: BackupEntry[] = []
-    // Each database is looked at on a thread of its own: a hundred at once take more memory than small servers have.
+    // A few at a time, since each unpacked database needs a worker thread.
     await forEachConcurrent(names.filter(isBackup), async (name) => {
       const entry = await describe(path, name)
       if (entry) entries.push(entry)
@@ -98,7 +98,7 @@ export function createBackupStore({ settings, db, files }: Services) {
       known.set(key, entry)
       return entry
     } catch {
-      return undefined // another file, or one that is going away just now
+      return undefined // Not a backup, or just deleted.
     }
   }
 
@@ -120,7 +120,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
   }
 
-  /** A file that somebody brings, as large as the disk allows. It is in no list yet; of half a one nothing stays. */
+  /** Writes an upload to a hidden file, and returns its path. Incomplete uploads are deleted. */
   async function receive(content: Readable): Promise<string> {
     const path = join(await openFolder(), `.making-upload-${randomUUID()}`)
     try {
@@ -132,7 +132,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
   }
 
-  /** Names are looked up, never joined to a path. */
+  /** Only finds names in the list, so that `filename` can't point outside the folder. */
   async function find(filename: string): Promise<BackupEntry & { path: string }> {
     const entry = (await list()).find((one) => one.filename === filename)
     if (!entry) throw notFound()
@@ -173,13 +173,13 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
   }
 
-  /** Whether backups could lie there. Never among the uploads or the pages, which others may fetch. */
+  /** Whether the folder can be used for backups. Refuses folders whose files are served to clients. */
   async function check(typed: string): Promise<BackupDirCheck> {
     if (!isAbsolute(typed)) return { ok: false, resolved: typed, reason: 'NOT_ABSOLUTE' }
     const path = resolve(typed)
     const isInside = (outer: string) => !relative(resolve(outer), path).startsWith('..')
     if ([files.folder, settings.clientFolder].some(isInside)) return { ok: false, resolved: path, reason: 'SERVED' }
-    await makeFolders(path).catch(() => {}) // the next line tells
+    await makeFolders(path).catch(() => {}) // `isWritable` reports the failure.
     if (!(await isWritable(path))) return { ok: false, resolved: path, reason: 'NOT_WRITABLE' }
     return { ok: true, resolved: path, freeBytes: freeBytes(path), sameVolume: isSameVolume(path) }
   }
@@ -213,12 +213,12 @@ export function createBackupStore({ settings, db, files }: Services) {
 
 const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
-/** Made by a clock that was ahead. Nobody knows when that was. */
+/** The clock was wrong when the backup was made, so its date is unknown. */
 export function isDatedInFuture({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
   return Date.parse(createdAt) > now.getTime() + aMoment
 }
 
-/** Databases alone are packed, too. Those of older versions lie there as they are. */
+/** Whether the backup is an archive. Older versions stored the bare database. */
 export async function isArchive(path: string): Promise<boolean> {
   const file = await open(path)
   const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0).finally(() => file.close())
@@ -231,7 +231,7 @@ export async function readManifest(path: string): Promise<BackupManifest & { hol
     const manifest = archive.entries.get(manifestInZip)
     if (!manifest || !archive.entries.has(databaseInZip)) throw noBackup()
     const found = (await manifest.json()) as BackupManifest
-    // The list is sorted by it, and the schedule counts from there.
+    // The list and the schedule need a valid date.
     if (Number.isNaN(Date.parse(found.createdAt))) throw noBackup()
     return { ...found, holdsKey: archive.entries.has(keyInZip) }
   } finally {
@@ -246,14 +246,14 @@ export function noBackup(): Refusal {
   })
 }
 
-/** One by one: where nothing can ever be made, as among the system's processes, "recursive" tries for ever. */
+/** Not `mkdir` with `recursive`, which never returns for some paths, such as those in /proc. */
 async function makeFolders(path: string): Promise<void> {
   if (existsSync(path)) return
   await makeFolders(dirname(path))
   await mkdir(path, { mode: 0o700 })
 }
 
-/** Also from one disk to another. */
+/** Also works across disks. */
 export async function moveFile(from: string, to: string): Promise<void> {
   try {
     await rename(from, to)

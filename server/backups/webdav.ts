@@ -16,7 +16,7 @@ const passwordSetting = 'webdav.password.sealed'
 const statusSetting = 'webdav.status'
 const usualFolder = 'sorna-note/backups'
 
-/** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
+/** Uploads backups to the configured WebDAV server. */
 export function createWebDavChannel({ db, secrets }: Services) {
   const stored = () => parseStoredJson<Stored | null>(readSetting(db, webDavSetting, 'null'))
 
@@ -30,7 +30,8 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
-  const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
+  const updateStatus = (next: Partial<Status>) =>
+    writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
 
   function storedPassword(): string {
     const sealed = readSetting(db, passwordSetting)
@@ -54,7 +55,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
-  const join = (body: Input) =>
+  const merge = (body: Input) =>
     mergeConnection(body, {
       names: ['endpoint', 'username'],
       secret: 'password',
@@ -62,7 +63,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
       storedSecret: storedPassword,
     })
 
-  /** A blank password means the stored one, as long as the server is the same. */
+  /** Whether an empty password stands for the stored one, which is never sent to another server. */
   function isStoredServer({ endpoint }: WebDavSettings): boolean {
     const known = stored()
     return known !== null && originOf(known.endpoint) === originOf(endpoint)
@@ -85,16 +86,16 @@ export function createWebDavChannel({ db, secrets }: Services) {
     const { AuthType, createClient } = await import('webdav')
     const password = settings.password || (isStoredServer(settings) ? storedPassword() : '')
     const { endpoint, username } = settings
-    // The library itself would write the password in an alphabet that servers don't expect, and fails at Chinese ones.
-    // This header counts until the server asks for a digest.
+    // The library doesn't encode passwords as UTF-8, and fails for Chinese ones. It replaces this header if the server
+    // requires digest authentication.
     const Authorization = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`
     const client = createClient(endpoint, {
       authType: username ? AuthType.Digest : AuthType.None,
       ...(username && { username, password, headers: { Authorization } }),
     })
     const directory = directoryOf(settings)
-    // A small request first: where the server wants a digest, the first one only learns how. The library passes over a
-    // refused password.
+    // A small request first, since the first one fails if the server requires digest authentication. Also detects a refused
+    // password, which the library ignores.
     const look = { method: 'PROPFIND', headers: { Depth: '0' } }
     const { status } = await client.customRequest(directory, look).catch((error: Partial<Response>) => {
       if (error.status) return error
@@ -112,13 +113,13 @@ export function createWebDavChannel({ db, secrets }: Services) {
       const probe = `${directory}/.sorna-connection-test`
       await client.putFileContents(probe, 'ok')
       await client.deleteFile(probe)
-      note({ lastTestAt, lastTestOk: true, lastError: null })
+      updateStatus({ lastTestAt, lastTestOk: true, lastError: null })
     } catch (error) {
-      throw failed(error, (lastError) => note({ lastTestAt, lastTestOk: false, lastError }))
+      throw failed(error, (lastError) => updateStatus({ lastTestAt, lastTestOk: false, lastError }))
     }
   }
 
-  /** Under another name until it has arrived whole. */
+  /** Uploads to a temporary name, and renames the file once its size is confirmed. */
   async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
     const settings = stored()
     if (!settings?.enabled) {
@@ -136,13 +137,13 @@ export function createWebDavChannel({ db, secrets }: Services) {
         throw Object.assign(new Error(`${arrived.size} of ${size} bytes`), { code: 'INCOMPLETE' })
       }
       await client.moveFile(arriving, `${directory}/${filename}`)
-      note({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
+      updateStatus({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
     } catch (error) {
-      throw failed(error, (lastError) => note({ lastError }))
+      throw failed(error, (lastError) => updateStatus({ lastError }))
     }
   }
 
-  return { read, join, write, clear, test, upload }
+  return { read, merge, write, clear, test, upload }
 }
 
 function failed(error: unknown, keep: (reason: string) => void): Refusal {
@@ -166,7 +167,7 @@ function reasonFor(status: number | undefined, code: string | undefined): Locali
       zh: `无法连接 WebDAV 服务器，或连接中断（${code}）`,
     }
   }
-  // Without a status something answered, but not as such a server does: a web page, for one.
+  // No status and no network error: the response wasn't WebDAV, but a web page, for example.
   if (status === undefined || status === 404 || status === 405) {
     return {
       en: 'There is no WebDAV folder at this address. Please check it.',

@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const post = <T>(who: Visitor, path: string, body: object) => who.ask<T>(path, { method: 'POST', body })
+const post = <T>(visitor: Visitor, path: string, body: object) => visitor.ask<T>(path, { method: 'POST', body })
 
 async function upload(noteId: string, name: string, type: string): Promise<Attachment> {
   const form = new FormData()
@@ -28,15 +28,15 @@ async function upload(noteId: string, name: string, type: string): Promise<Attac
   return (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()
 }
 
-async function packed(who: Visitor, body: object) {
-  const started = await post<{ job: MarkdownExportJob }>(who, '/export/markdown-package/jobs', body)
+async function packed(visitor: Visitor, body: object) {
+  const started = await post<{ job: MarkdownExportJob }>(visitor, '/export/markdown-package/jobs', body)
   if (started.status !== 200) return { status: started.status }
   let { job } = started.body
   while (job.state === 'queued' || job.state === 'building') {
     await new Promise((resolve) => setTimeout(resolve, 10))
-    job = (await who.ask<{ job: MarkdownExportJob }>(`/export/markdown-package/jobs/${job.id}`)).body.job
+    job = (await visitor.ask<{ job: MarkdownExportJob }>(`/export/markdown-package/jobs/${job.id}`)).body.job
   }
-  const answer = await who.fetch(`/api/export/download/${job.downloadToken}`)
+  const answer = await visitor.fetch(`/api/export/download/${job.downloadToken}`)
   const files = unzipSync(new Uint8Array(await answer.arrayBuffer()))
   return { status: 200, job, files, text: (name: string) => strFromU8(files[name] as Uint8Array) }
 }
@@ -52,7 +52,7 @@ const record = (note: Partial<Note>, markdown: string) => ({
   inlineAssets: [] as object[],
 })
 
-it('packs notes with the files that their readers may have, under names that fit every system', async () => {
+it('packs notes with the files that the user may download, with names that are valid on every system', async () => {
   const { body: note } = await post<Note>(owner, '/notes', { title: 'Files' })
   const pdf = await upload(note.id, '100% #1.pdf', 'application/pdf')
   const film = await upload(note.id, 'film.mp4', 'video/mp4')
@@ -102,13 +102,13 @@ it('packs notes with the files that their readers may have, under names that fit
     { id: '', title: 'Plan', file: 'Work/Plan.md', folders: ['Work'] },
   ])
 
-  // Naming a file gives nobody the right to it, and nobody sees another's job.
+  // References to others' files are ignored, and jobs are private.
   const stolen = await packed(reader, { notes: [record({}, text)], layout: 'flat' })
   expect(Object.keys(stolen.files ?? {})).toEqual(['Plan.md', 'metadata.json', 'export-warnings.json'])
   expect((await reader.ask(`/export/markdown-package/jobs/${job.id}`)).status).toBe(404)
 })
 
-it('writes links between notes of one archive as paths, which any program can follow', async () => {
+it('converts links between the exported notes to relative paths', async () => {
   const [from, plums, elsewhere] = [randomUUID(), randomUUID(), randomUUID()]
   const text = [
     `See [[note:${plums}]], [[note:${plums}|the *ripe* ones]] and [[note:${plums}#blk:blk_123456|Plums]].`,
@@ -128,7 +128,7 @@ it('writes links between notes of one archive as paths, which any program can fo
   ])
 })
 
-it('refuses what is no list of notes, and files that lead elsewhere', async () => {
+it('refuses invalid lists of notes, and assets with paths outside their folder', async () => {
   const escaping = { ...record({}, ''), inlineAssets: [{ relPath: 'assets/../../x', base64: '' }] }
   const long = { ...record({}, ''), inlineAssets: [{ relPath: `assets/${'x'.repeat(2000)}`, base64: '' }] }
   for (const body of [{}, { notes: [] }, { notes: [{ title: 1 }] }, { notes: [escaping] }, { notes: [long] }]) {
@@ -138,13 +138,13 @@ it('refuses what is no list of notes, and files that lead elsewhere', async () =
   expect(cut.status).toBe(400)
 })
 
-it('holds no note in memory that unpacks to more than any note does', async () => {
+it('refuses notes with too many JSON values', async () => {
   const flood = { ...record({}, ''), inlineAssets: Array.from({ length: 200_000 }, () => ({})) }
   expect((await packed(owner, { notes: [record({}, ''), flood] })).status).toBe(413)
   expect((await packed(owner, { unknown: flood.inlineAssets, notes: [record({}, '')] })).status).toBe(413)
 })
 
-it('lets nobody pack a note that they may only read', async () => {
+it('refuses notes that the user may not download', async () => {
   const { body: note } = await post<Note>(owner, '/notes', { title: 'To read' })
   const db = openDatabase(server.dataFolder)
   const id = db.prepare("SELECT id FROM users WHERE username = 'reader'").pluck().get()
@@ -156,7 +156,7 @@ it('lets nobody pack a note that they may only read', async () => {
   expect(await packed(reader, { notes: [record(note, '')] })).toEqual({ status: 403 })
 })
 
-it('lists the notes of a folder with all below it for whoever may take them along', async () => {
+it('lists the notes of a folder and its subfolders, except locked ones', async () => {
   const { body: outer } = await post<Notebook>(owner, '/notebooks', { name: 'Outer' })
   const { body: inner } = await post<Notebook>(owner, '/notebooks', { name: 'Inner', parentId: outer.id })
   const { body: other } = await post<Notebook>(owner, '/notebooks', { name: 'Other' })
@@ -167,8 +167,8 @@ it('lists the notes of a folder with all below it for whoever may take them alon
   ]) {
     await post(owner, '/notes', { notebookId, title })
   }
-  const titles = async (who: Visitor, query: string) => {
-    const { status, body, headers } = await who.ask<ExportedNote[]>(`/export/notes${query}`)
+  const titles = async (visitor: Visitor, query: string) => {
+    const { status, body, headers } = await visitor.ask<ExportedNote[]>(`/export/notes${query}`)
     return status === 200 ? [...body.map(({ title }) => title).sort(), headers.get('x-locked-notes')] : status
   }
   const folder = `?notebookId=${outer.id}`

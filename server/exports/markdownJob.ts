@@ -45,6 +45,7 @@ import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { openWorkFolder } from './workFolder'
 
+/** Options of an export. */
 interface Order {
   total: number
   inlineImages: boolean
@@ -55,7 +56,7 @@ interface Order {
 interface Job extends Order {
   user: SignedInUser
   request: FastifyRequest
-  /** The notes as they came. Beside it lie their names alone, which links need before any note is written. */
+  /** Path of the request body. A second file has only the titles, which links need before the first note is written. */
   source: string
   shown: MarkdownExportJob
 }
@@ -69,52 +70,53 @@ interface StoredFile {
 }
 
 const maxNamed = 3
-/** Of one account: each leaves its archive on the disk. */
+/** Jobs per user whose archives are kept on the disk. */
 const maxKept = 5
-/** Of one note: its pictures are the only list in it. */
+/** JSON values per note. */
 const maxValues = 100_000
+/** Bytes per note. */
 const maxNoteSize = 2 ** 28
-/** Bytes of the notes that are arriving for everybody, each of which is in memory until it is whole. */
+/** Bytes of incomplete notes in memory, for all users together. Notes below `minCounted` bytes are always accepted. */
 const maxArriving = 2 ** 28
 const minCounted = 2 ** 23
-/** Of what stands beside the notes. */
+/** Bytes of the request besides its notes. */
 const maxHeadSize = 2 ** 20
-/** Of ids and dates, and of the path of a picture. */
+/** Characters of ids and dates, and of the path of an asset. */
 const maxFactLength = 200
 const maxPathLength = 1000
-/** Characters of all names together: they are in memory while the archive is written. */
+/** Characters of all titles, which are in memory while the archive is written. */
 const maxNames = 2 ** 26
-/** Names go to the disk in pieces of so many characters. */
+/** Characters of titles that are written to the disk at once. */
 const maxGathered = 2 ** 18
-/** More than anybody looks after; their number is told in any case. */
+/** Missing files that are listed. The total is always reported. */
 const maxFailures = 10_000
 
-/** Packs notes that a client has turned into Markdown, together with their files. */
+/** Packs notes that the client has converted to Markdown, together with their files. */
 export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const folder = openWorkFolder(settings.dataFolder, 'markdown')
   const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
   const jobs = new Map<string, Job>()
   const keep = createResponseRetention(maxKept)
-  const inTurn = createFairSemaphore(1)
-  const placeFor = createClientSemaphore(1)
+  const withSlot = createFairSemaphore(1)
+  const acquireUpload = createClientSemaphore(1)
   let arriving = 0
 
   async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
     const id = randomUUID()
     const source = join(folder, `${id}.json`)
-    const leave = await placeFor(user.id)
+    const release = await acquireUpload(user.id)
     try {
       const order = await receive(user, body, source)
       const shown: MarkdownExportJob = { id, state: 'queued', current: 0, total: order.total }
       const job = { ...order, user, request, source, shown }
       jobs.set(id, job)
-      void inTurn(user.id, () => run(job))
+      void withSlot(user.id, () => run(job))
       return shown
     } catch (error) {
       await drop(source)
       throw error
     } finally {
-      leave()
+      release()
     }
   }
 
@@ -126,7 +128,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     return job.shown
   }
 
-  /** Onto the disk as it comes, and read on the way: however many notes there are, only one is in memory. */
+  /** Writes the request to the disk and checks it at the same time. Only one note is in memory at once. */
   async function receive(user: SignedInUser, body: Readable, source: string): Promise<Order> {
     const order: Order = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
     const meter = createJsonMeter(maxValues)
@@ -161,7 +163,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       async function* (chunks: AsyncIterable<Buffer>) {
         let failure: unknown
         for await (const chunk of chunks) {
-          // Whoever is still sending reads no answer.
+          // Reads to the end even after a failure, since clients only read the response then.
           if (failure) continue
           try {
             count(chunk.length)
@@ -222,7 +224,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const archived: ArchivedPlace[] = []
     const foldersOf = folderNames(user)
 
-    /** Where each note will stand, in their order, and by its id. */
+    /** Folder and path of each note, in their order. `linkedNotes`: by id. */
     const notePlaces: { home: ArchiveFolder; path: string }[] = []
     const linkedNotes = new Map<string, LinkedFile>()
     const pause = createYieldToMain()
@@ -294,7 +296,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           folders: above.length > 0 ? above : [home.name || path],
           ...(forms && { links: forms }),
         })
-        // As a stream, so that the next note is read when this one is on the disk.
+        // As a stream, so that the next note is only read once this one is written.
         yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + texts.join(''))]) }
         shown.current += 1
       }
@@ -318,7 +320,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
   }
 
-  /** The names that lead to a note, from the top, as far as the user knows them. */
+  /** Names of the folders above a note, from the top, that the user may read. */
   function folderNames(user: SignedInUser): (noteId: string) => string[] {
     const known = new Map<string, string[]>()
     function namesTo(id: string | null | undefined): string[] {
@@ -331,7 +333,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     return (noteId) => namesTo(findNoteHead(db, noteId)?.notebookId)
   }
 
-  /** Only what the user may take away, what the note shows, and what is really there. */
+  /** The file if the user may download it, the note shows it and it exists. */
   async function fileFor(user: SignedInUser, id: string, noteId: string): Promise<StoredFile | undefined> {
     const file = findFile.get(id) as StoredFile | undefined
     if (!file || access.heldOnFile(user, id) !== 'download' || isOnlyNamed(db, 'noteId', noteId, id)) return undefined
@@ -346,7 +348,7 @@ const namesBeside = (source: string) => `${source}.names`
 
 const folderOf = ({ name }: ArchiveFolder) => (name ? `${name}/` : '')
 
-/** Only the note's text and its pictures are as long as they like. */
+/** Validates a note. All fields except its text and its pictures have a maximum length. */
 function recordOf(value: unknown): ExportNoteRecord {
   const input = inputOf(value)
   const markdown = textOf(input, 'markdown', anyLength)
@@ -379,7 +381,7 @@ const tooMany = () =>
 
 const unreadable = () => invalid('These notes can not be packed.', '导出内容无法识别')
 
-/** `order` takes what stands beside the notes. */
+/** Calls `onNote` for each note of the stream, and stores the options of the request in `order`. */
 function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {
   const paths = ['$.notes.*', '$.inlineImages', '$.layout', '$.filenameBase']
   const parser = new JSONParser({ paths, keepStack: false })

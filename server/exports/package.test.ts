@@ -19,7 +19,8 @@ afterAll(async () => {
   await server.close()
 })
 
-const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+const make = async <T>(path: string, body: object, visitor = ann) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 async function upload(noteId: string, content: string, name: string): Promise<Attachment> {
   const form = new FormData()
@@ -42,7 +43,7 @@ async function open(answer: Response) {
   return { archive, read, lines }
 }
 
-it('holds the whole of a space, as one moment shows it', async () => {
+it('contains a whole space, and reports missing files', async () => {
   const trip = await make<Notebook>('/notebooks', { name: 'Trip' })
   const inner = await make<Notebook>('/notebooks', { name: 'Days', parentId: trip.id })
   const tag = await make<Tag>('/tags', { name: 'sea' })
@@ -66,7 +67,7 @@ it('holds the whole of a space, as one moment shows it', async () => {
   })
   const { read, lines } = await open(answer)
   const manifest = JSON.parse((await read('manifest.json')) ?? '') as PackageManifest
-  // The folder that every account begins with is there, too.
+  // Includes the default folder of each account.
   expect(manifest).toMatchObject({ formatVersion: 2, counts: { notebooks: 3, notes: 1, tags: 1, attachments: 2 } })
   expect(await lines<PackageNote>(lists.notes)).toMatchObject([
     { id: note.id, title: 'First day', parent: `notebook:${inner.id}`, tagIds: [tag.id] },
@@ -76,14 +77,14 @@ it('holds the whole of a space, as one moment shows it', async () => {
   expect(files.find(({ id }) => id === lost.id)).toMatchObject({ isMissing: true })
   expect(await readdir(join(server.dataFolder, 'work', 'packages'))).toEqual([])
 
-  // Whoever gets one folder learns nothing of the others' tags.
+  // The package of a single folder only contains tags of its notes.
   const other = await make<Notebook>('/notebooks', { name: 'Other' })
   const ofFolder = await open(await ann.fetch(`/api/settings/import-batches/package?notebookId=${other.id}`))
   expect(await ofFolder.lines(lists.notebooks)).toHaveLength(1)
   expect(await ofFolder.lines(lists.tags)).toEqual([])
 })
 
-it('is refused while a folder in it is locked, and names the folder', async () => {
+it('is refused while a folder in it is locked, with the name of the folder', async () => {
   const secret = await make<Notebook>('/notebooks', { name: 'Diary' })
   await ann.ask(`/knowledge-tree/nodes/notebook:${secret.id}/password`, {
     method: 'PUT',
@@ -94,7 +95,7 @@ it('is refused while a folder in it is locked, and names the folder', async () =
   expect(refused.body.error).toContain('Diary')
 })
 
-it('holds members only when a manager asks for them, and never a viewer’s hidden folder', async () => {
+it('only contains members if a manager requests them', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Team' })
   const ben = await server.register('ben')
   const { code } = await make<{ code: string }>(`/workspaces/${team.id}/invites`, { role: 'viewer' })

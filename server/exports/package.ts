@@ -32,44 +32,44 @@ import { openWorkFolder } from './workFolder'
 interface PackageRequest {
   user: SignedInUser
   space: Resource
-  /** Folders that are closed to the user for now. */
+  /** Ids of folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
   includesPermissions?: boolean
-  /** Only this folder, with or without those in it. */
+  /** Limits the package to this folder, with or without its subfolders. */
   notebook?: { id: string; includesFoldersBelow: boolean }
 }
 
-/** What a package lacks, and the first few of it by name. */
+/** Number of missing files, and the first few of them. */
 interface MissingFiles {
   failed: number
   failures: { src: string; noteTitle?: string }[]
 }
 
 const maxNamed = 4
-/** Other people's requests get their turn after so many notes. */
+/** Records after which other requests can run. */
 const portion = 100
-/** Packages that one account takes along at once. */
+/** Concurrent downloads per user. */
 const maxOfOne = 2
-/** Lists that are written at once, for everybody. */
+/** Packages that are prepared at once, for all users together. */
 const maxAtOnce = 2
 
-/** The whole of a space as one stream. Everything is read at one moment, while others go on writing. */
+/** Exports a space as a package, in one stream. Contains a consistent snapshot, without blocking other users. */
 export function createPackages({ settings, db, access, files, documents, turns }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
-  /** Until it is read to its end, a package keeps its lists on the disk, and files from being removed. */
-  const placeFor = createClientSemaphore(maxOfOne)
-  const inTurn = createFairSemaphore(maxAtOnce)
+  /** Held until the download ends: it needs disk space, and postpones the removal of files. */
+  const acquireDownload = createClientSemaphore(maxOfOne)
+  const withSlot = createFairSemaphore(maxAtOnce)
 
   async function pack(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     refuseLocked(request)
-    const leave = await placeFor(request.user.id)
+    const release = await acquireDownload(request.user.id)
     try {
-      const packed = await inTurn(request.user.id, () => packNow(request))
-      packed.stream.once('close', leave)
+      const packed = await withSlot(request.user.id, () => packNow(request))
+      packed.stream.once('close', release)
       return packed
     } catch (error) {
-      leave()
+      release()
       throw error
     }
   }
@@ -78,10 +78,10 @@ export function createPackages({ settings, db, access, files, documents, turns }
     const folder = join(workFolder, randomUUID())
     await mkdir(folder, { mode: 0o700 })
     const drop = () => rm(folder, { recursive: true, force: true })
-    // A connection of its own: its view stands still, and nobody waits for it.
+    // A separate connection, whose transaction is the snapshot. It doesn't block writes.
     documents.settle()
     const view = new SqliteDatabase(db.name, { readonly: true })
-    // What its records name must still be there when its turn comes.
+    // Files that the snapshot refers to must not be deleted before they are packed.
     const allowRemovals = files.postponeRemovals()
     try {
       view.exec('BEGIN')
@@ -89,7 +89,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
       const stream = zipStream(partsOf(folder, manifest, held, request))
       stream.once('close', () => {
         allowRemovals()
-        drop().catch((error) => console.error('A packed list is still on the disk:', error))
+        drop().catch((error) => console.error('Temporary files of an export could not be deleted:', error))
       })
       return { stream, missing }
     } catch (error) {
@@ -101,7 +101,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     }
   }
 
-  /** A package that lacks folders would pass for a whole one. */
+  /** Refuses the export while a folder in it is locked: the package would look complete without it. */
   function refuseLocked({ user, space, locked, notebook }: PackageRequest): void {
     const { where, values } = access.listed({ id: user.id }, space, 'read', { table: 'notebooks' })
     const folders = db
@@ -198,7 +198,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     return { manifest, held, missing: nameMissing(view, held, noteIds) }
   }
 
-  /** People who take a whole space along have those, too, that no note carries. */
+  /** The tags of the exported notes. Exports of a whole space also contain unused tags, unless an access token is used. */
   function readTags(
     view: Database,
     { user, space, notebook }: PackageRequest,
@@ -214,7 +214,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
       .all(...values, isWhole ? 1 : 0, JSON.stringify(noteIds)) as PackageTag[]
   }
 
-  /** All that the notes show or were given, and what was uploaded to the space by itself. */
+  /** The files that the notes show, those uploaded to them, and for whole spaces also those of the file library. */
   async function listFiles(
     view: Database,
     { user, space, notebook }: PackageRequest,
@@ -258,7 +258,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     }
   }
 
-  /** Only what lets people be recognised elsewhere, and what they were given. */
+  /** Members with the names that identify them on other servers, their roles and grants. */
   function readPermissions({ workspaceId }: Resource): PackagePermissions {
     function grantsOn(table: 'notebooks' | 'notes', gone: string) {
       return db
@@ -294,7 +294,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
   return { pack }
 }
 
-/** By the notes that show them, as people find them again. */
+/** Lists missing files with the title of a note that shows them. */
 function nameMissing(view: Database, held: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
   const lost = held.filter(({ isMissing }) => isMissing)
   const findTitle = view
@@ -311,7 +311,7 @@ function nameMissing(view: Database, held: readonly PackageFile[], noteIds: read
   return { failed: lost.length, failures }
 }
 
-/** How packages name this server, for ever. */
+/** Identifies this server in packages. Never changes, so that later imports recognize their source. */
 function instanceId(db: Database): string {
   const known = readSetting(db, 'instanceId')
   if (known) return known
@@ -336,7 +336,7 @@ async function writeLines<T>(
 ): Promise<void> {
   const file = createWriteStream(path, { mode: 0o600 })
   const written = finished(file)
-  // Told where it is awaited.
+  // Errors are thrown where `written` is awaited. This avoids an unhandled rejection before.
   written.catch(() => {})
   for (const [index, item] of items.entries()) {
     const hasRoom = file.write(await piece(() => `${JSON.stringify(recordOf(item))}\n`))

@@ -13,7 +13,8 @@ let teamId: string
 let folder: Notebook
 let own: Notebook
 
-const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+const make = async <T>(path: string, body: object, visitor = ann) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -94,7 +95,7 @@ it('moves notes with their files, tags and the links between them', async () => 
   expect((await ann.ask<Note>(`/notes/${first.id}`)).body.isTrashed).toBe(1)
 })
 
-it('refuses words that come for a note after it has moved, until it is brought back', async () => {
+it('refuses changes to a note that was moved to another space, until it is restored from the trash', async () => {
   const note = await save(await write('Leaving'), 'early')
   await transfer(requestFor([note], { mode: 'move' }))
   const put = async (body: object) =>
@@ -102,14 +103,14 @@ it('refuses words that come for a note after it has moved, until it is brought b
   const exchanged = () => ann.ask(`/notes/${note.id}/yjs/exchange`, { method: 'POST', body: { updateBase64: 'AAA=' } })
   expect(await put({ content: 'early and late', contentText: 'early and late' })).toBe(403)
   expect(await exchanged()).toMatchObject({ status: 409, body: { reason: 'forbidden' } })
-  // What had arrived is no new word.
+  // Repeating a save that succeeded before is fine.
   expect(await put({ content: 'early', contentText: 'early' })).toBe(200)
   expect((await ann.ask<Note>(`/notes/${note.id}`)).body.content).toBe('early')
   expect(await put({ isTrashed: 0 })).toBe(200)
   expect(await put({ content: 'early and late', contentText: 'early and late' })).toBe(200)
 })
 
-it('warns of notes that link to what moves, and not of those that go along or are only copied', async () => {
+it('warns about links to moved notes from notes that stay behind', async () => {
   const target = await write('Linked to')
   const linking = await save(await write('Linking'), `[[note:${target.id}]]`)
   const warned = async (notes: Note[], mode: 'move' | 'copy') =>
@@ -119,7 +120,7 @@ it('warns of notes that link to what moves, and not of those that go along or ar
   expect(await warned([target], 'copy')).toBe('')
 })
 
-it('gives nobody a right to files that stay behind', async () => {
+it('gives no access to files that are not transferred', async () => {
   const draft = await write('Lonely')
   const photo = await upload(draft.id)
   await transfer(requestFor([await save(draft, `![](${photo.url})`)], { includeAttachments: false }))
@@ -128,7 +129,7 @@ it('gives nobody a right to files that stay behind', async () => {
   expect((await ben.fetch(photo.url)).status).toBe(404)
 })
 
-it('does nothing when a note has changed since the check, or may not go', async () => {
+it('changes nothing if a note was edited since the preview, or may not be moved', async () => {
   const note = await write('Changing', 'old')
   const request = requestFor([note], { mode: 'move' })
   const { sourceVersions } = await make<NoteTransferPreview>('/note-transfers/preview', request)
@@ -151,7 +152,7 @@ it('does nothing when a note has changed since the check, or may not go', async 
   expect(byReader.blockers.map(({ code }) => code)).toEqual(['TARGET_FORBIDDEN', 'SOURCE_NOT_FOUND'])
 })
 
-it('moves hundreds in their order, or leaves them all where they were', async () => {
+it('moves hundreds of notes in their order, or none of them', async () => {
   const titles = Array.from({ length: 230 }, (_, index) => `Many ${index}`)
   const list = titles.map((title) => ({ title, content: title, contentFormat: 'markdown' }))
   const { notes } = await make<{ notes: Note[] }>('/export/import', { notebookId: own.id, notes: list })
@@ -163,7 +164,7 @@ it('moves hundreds in their order, or leaves them all where they were', async ()
   const { sourceVersions } = await make<NoteTransferPreview>('/note-transfers/preview', request)
   const body = { ...request, expectedVersions: sourceVersions }
   const sent = ann.ask('/note-transfers', { method: 'POST', body })
-  // Into the middle, where the machine is fast enough: then nothing is moved.
+  // Edits a note during the transfer, if the machine is fast enough. Then nothing is moved.
   const last = notes.at(-1) as Note
   const change = { title: 'Many more', version: last.version }
   while ((await many(teamId)).length === 0);
@@ -176,7 +177,7 @@ it('moves hundreds in their order, or leaves them all where they were', async ()
   expect((await many(teamId)).slice(0, 229)).toEqual(titles.slice(0, 229))
 })
 
-it('says once what keeps thousands of notes back', async () => {
+it('reports a reason only once for thousands of notes', async () => {
   const unknown = Array.from({ length: 20_000 }, () => ({ id: randomUUID() }) as Note)
   const { check, answer } = await transfer(requestFor(unknown))
   expect(check).toMatchObject({ canExecute: false, blockers: [{ code: 'SOURCE_NOT_FOUND' }] })

@@ -18,16 +18,16 @@ import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
 import type { Resource, SignedInUser, Space } from '../types'
 
-/** Who asks, what is closed to them, and in which language they are told. */
 export interface TransferReader {
   user: SignedInUser
+  /** Ids of folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
   say: Localize
 }
 
-/** All of them together may be longer than there is memory: texts are read when their turn comes. */
+/** A note without its text, since all texts together may exceed the memory. */
 interface Source extends NoteHead {
-  /** Of its text. */
+  /** Bytes of the text. */
   size: number
 }
 
@@ -46,17 +46,17 @@ interface StoredFile {
   hash: string | null
 }
 
-/** Whoever reads them has understood by then. */
+/** Blockers that are reported. */
 const maxBlockers = 100
-/** Transfers at once: each holds a list of its notes. */
+/** Concurrent transfers, since each keeps a list of its notes in memory. */
 const maxAtOnce = 2
 
-/** Notes on their way from one space into another. */
+/** Moves and copies notes from one space to another. */
 export function createTransfers(services: Services, library: Library) {
   const { db, files, transaction, turns, realtime } = services
   const { access } = library
   const arrivals = createArrivals(services)
-  const inOrder = createFairSemaphore(maxAtOnce)
+  const withSlot = createFairSemaphore(maxAtOnce)
   const findSize = db
     .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
     .pluck()
@@ -69,10 +69,10 @@ export function createTransfers(services: Services, library: Library) {
 
   async function judge({ user, locked }: TransferReader, request: NoteTransferRequest): Promise<Judged> {
     const blockers: Judged['blockers'] = []
-    const told = new Set<string>()
+    const reported = new Set<string>()
     function block(code: string, en: string, zh: string): void {
-      if (told.has(en) || told.size >= maxBlockers) return
-      told.add(en)
+      if (reported.has(en) || reported.size >= maxBlockers) return
+      reported.add(en)
       blockers.push({ code, said: { en, zh } })
     }
     const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
@@ -208,7 +208,7 @@ export function createTransfers(services: Services, library: Library) {
     return warnings
   }
 
-  /** Among those that the user may read. */
+  /** Number of other notes with links to these, among those that the user may read. */
   function notesThatLinkTo(user: SignedInUser, ids: readonly string[]): number {
     const linking = db
       .prepare(
@@ -221,16 +221,16 @@ export function createTransfers(services: Services, library: Library) {
     return linking.filter((note) => access.may(user, 'read', note)).length
   }
 
-  /** Judges everything anew. All of it happens, or nothing. */
+  /** Checks everything again, and then transfers all notes or none. */
   async function execute(reader: TransferReader, request: NoteTransferRequest): Promise<NoteTransferResult> {
     const { files: shown } = await requireSame(reader, request)
-    // Without its file, an address leads nowhere: the old one would open it for whoever reads the copy.
+    // All references get new ids, also those to files that aren't copied: the old ones would open the original files.
     const newIds = new Map(shown.map(({ id }) => [id, randomUUID() as string]))
     const copied: StoredFile[] = []
     arrivals.expect(newIds.values())
     try {
       for (const file of request.includeAttachments ? shown : []) {
-        // What the server has lost is missing there, too.
+        // Missing on this server. The copy shows it as missing as well.
         if ((await files.sizeOf(file.id)) !== file.size) continue
         await files.copy(file.id, newIds.get(file.id) as string)
         copied.push(file)
@@ -275,7 +275,7 @@ export function createTransfers(services: Services, library: Library) {
     return now?.version === version && !now.isTrashed
   }
 
-  /** A portion at a time, and in the end all of it or nothing. */
+  /** Stores the copies in portions. They stay provisional until all are stored, and are deleted after a failure. */
   async function store(
     user: SignedInUser,
     request: NoteTransferRequest,
@@ -288,8 +288,8 @@ export function createTransfers(services: Services, library: Library) {
     for (const { id } of notes) ids.set(id, randomUUID())
     const idOf = ({ id }: Source) => ids.get(id) as string
     const filesThere = new Set(copied.map(({ id }) => ids.get(id) as string))
-    const quick = withStatementCache(library)
-    const onTrial: string[] = []
+    const cachedLibrary = withStatementCache(library)
+    const provisional: string[] = []
     let first = 0
 
     function storeFiles(place: Space): void {
@@ -306,7 +306,7 @@ export function createTransfers(services: Services, library: Library) {
 
     function storePortion(portion: readonly Source[]): string[] {
       const { parent, ...place } = library.placeFor(user, library.notebook(user, target.id, 'write'))
-      const isFirst = onTrial.length === 0
+      const isFirst = provisional.length === 0
       if (isFirst) {
         storeFiles(place)
         first = firstOrder(db, place) - notes.length + 1
@@ -324,7 +324,7 @@ export function createTransfers(services: Services, library: Library) {
         const contentText = replaceIds(text.contentText, ids)
         const flags = { isPinned, isFavorite, isLocked, isArchived }
         const times = { createdAt, updatedAt }
-        insertNote(quick, user, {
+        insertNote(cachedLibrary, user, {
           id,
           title,
           content,
@@ -347,7 +347,7 @@ export function createTransfers(services: Services, library: Library) {
       return made
     }
 
-    /** Pages below pages stay so, as far as both came along. */
+    /** Restores the hierarchy of notes below notes, if both were transferred. */
     function placePages(portion: readonly Source[]): void {
       for (const note of portion) {
         const above = note.treeParent?.startsWith('note:') && ids.get(note.treeParent.slice(5))
@@ -356,22 +356,23 @@ export function createTransfers(services: Services, library: Library) {
     }
 
     try {
-      const storeNext = (portion: readonly Source[]) => void onTrial.push(...transaction(() => storePortion(portion)))
+      const storeNext = (portion: readonly Source[]) =>
+        void provisional.push(...transaction(() => storePortion(portion)))
       await turns.inPortions(user.id, notes, storeNext, sizeOf)
       await turns.inPortions(user.id, notes, (portion) => transaction(() => placePages(portion)))
       await turns.inPortions(user.id, notes, (portion) => {
         const changed = portion.find((note) => !isSame(note))
         if (changed) throw changedSince(changed)
       })
-      transaction(() => confirmProvisional(db, onTrial))
+      transaction(() => confirmProvisional(db, provisional))
     } catch (error) {
-      await rollBackProvisional(services, user, onTrial)
+      await rollBackProvisional(services, user, provisional)
       throw error
     }
     return notes.map((note) => ({ id: idOf(note) }))
   }
 
-  /** Once their copies are there. What somebody has gone on with in this moment stays, too. */
+  /** Moves the originals to the trash after their copies are stored. Notes that were edited in the meantime stay. */
   async function trashSources(user: SignedInUser, notes: readonly Source[]): Promise<Source[]> {
     const moved: Source[] = []
     await turns.inPortions(user.id, notes, (portion) =>
@@ -389,9 +390,9 @@ export function createTransfers(services: Services, library: Library) {
 
   return {
     preview: (reader: TransferReader, request: NoteTransferRequest) =>
-      inOrder(reader.user.id, () => preview(reader, request)),
+      withSlot(reader.user.id, () => preview(reader, request)),
     execute: (reader: TransferReader, request: NoteTransferRequest) =>
-      inOrder(reader.user.id, () => execute(reader, request)),
+      withSlot(reader.user.id, () => execute(reader, request)),
   }
 }
 

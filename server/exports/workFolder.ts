@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** A place for what is being packed, apart from the files. What a stopped server left there goes at the next start. */
+/** Creates an empty folder for temporary files. Deletes what a stopped server left in it. */
 export function openWorkFolder(dataFolder: string, name: string): string {
   const folder = join(dataFolder, 'work', name)
   rmSync(folder, { recursive: true, force: true })

@@ -210,7 +210,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.put('/email/smtp', (request) => {
     auth.requireSudoAdmin(request)
     const body = inputOf(request.body)
-    return transaction(() => mailer.write(mailServerOf(mailer.join(body), mailer.read())))
+    return transaction(() => mailer.write(mailServerOf(mailer.merge(body), mailer.read())))
   })
 
   app.post('/email/smtp/test', { config: { runsAgain: true } }, (request) => {
@@ -234,7 +234,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.put('/backups/webdav', (request) => {
     auth.requireSudoAdmin(request)
     const body = inputOf(request.body)
-    return transaction(() => webDav.write(webDavOf(webDav.join(body), webDav.read())))
+    return transaction(() => webDav.write(webDavOf(webDav.merge(body), webDav.read())))
   })
 
   app.delete('/backups/webdav', (request) => {
