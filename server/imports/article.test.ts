@@ -55,7 +55,7 @@ async function bring(url: string): Promise<{ result?: UrlImportAnswer; failed?: 
   )
 }
 
-test('an article becomes a note with its pictures, and nothing in it runs', async () => {
+test('imports an article with its pictures, and without its scripts', async () => {
   const { result } = await bring(`${host}/s/boats`)
   expect(result).toMatchObject({ title: 'Paper boats', images: { downloaded: 1, failed: 1 } })
   const { body: note } = await admin.ask<Note>(`/notes/${result?.noteId}`)
@@ -70,14 +70,14 @@ test('an article becomes a note with its pictures, and nothing in it runs', asyn
   expect(notebooks.find(({ id }) => id === note.notebookId)?.name).toBe('Imported Articles')
 })
 
-test('a page without an article says why, and leaves no note', async () => {
+test('reports the reason if a page has no article', async () => {
   expect((await bring(`${host}/s/deleted`)).failed?.error).toBe('该内容已被发布者删除')
   for (const url of [`http://mp.weixin.qq.com/s/boats`, `${host}/s`, `${host}.example.com/s/boats`]) {
     expect((await admin.ask('/url-import', { method: 'POST', body: { url } })).status).toBe(400)
   }
 })
 
-test('other kinds of article keep their text in a script, which is read and never run', () => {
+test('reads the text of other kinds of article from their script, without running it', () => {
   const data = `window.cgiDataNew = { item_show_type: '8' * 1, title: '', nick_name: JsDecode('Pond \\x26 News'),
     is_pay_subscribe: '' * 1, list: [1, { a: fn('}', 2) }], // a remark
     content_noencode: JsDecode('One\\x0aTwo \\x3ca href=\\x22https://x.test\\x22\\x3elink\\x3c/a\\x3e'),

@@ -21,27 +21,27 @@ interface ArticleOrder {
   say: Localize
 }
 
-/** The host shows its articles to browsers. */
+/** Headers of a browser: the host refuses other clients. */
 const asBrowser = {
   'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0 Safari/537.36',
   Referer: `https://${articleHost}/`,
 }
 
-/** Pages at once: each is in memory until it is a note. */
-const inTurn = createFairSemaphore(4)
+/** Imports a few pages at once, since each is in memory until its note is stored. */
+const withSlot = createFairSemaphore(4)
 
-/** A public article becomes a note, its pictures the note's files. */
+/** Imports a public article as a note, with its pictures as files. */
 export function importArticle(
-  filing: ImportContext,
+  context: ImportContext,
   link: string,
   order: ArticleOrder,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  return inTurn(order.user.id, () => importNow(filing, link, order, onProgress))
+  return withSlot(order.user.id, () => importNow(context, link, order, onProgress))
 }
 
 async function importNow(
-  filing: ImportContext,
+  context: ImportContext,
   link: string,
   { user, space, notebookId, say }: ArticleOrder,
   onProgress: OnProgress,
@@ -57,7 +57,7 @@ async function importNow(
     return undefined
   })
   const brought = await bringFiles(
-    filing,
+    context,
     shown,
     (address) => fetchPicture(address, { headers: { ...asBrowser } }),
     (current, total) => onProgress({ phase: 'files', current, total, message: article.title }),
@@ -79,7 +79,7 @@ async function importNow(
     })
     const title = article.title || article.account || link
     const createdAt = article.publishedAt && serverTimestamp(article.publishedAt)
-    const { notes } = await storeImportedNotes(filing, user, space, [{ ...note, title, createdAt }], {
+    const { notes } = await storeImportedNotes(context, user, space, [{ ...note, title, createdAt }], {
       notebookId,
       folder: say({ en: 'Imported Articles', zh: '导入的文章' }),
       files: brought.files,
@@ -92,7 +92,7 @@ async function importNow(
   }
 }
 
-/** In the page's own words, where it has some. */
+/** `reason`: the page's own explanation, or ''. */
 function noArticle(reason: string): Refusal {
   return new Refusal(422, 'NO_ARTICLE', {
     en: reason || 'There is no article at this address, or its site wants to see a person first.',

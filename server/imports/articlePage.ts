@@ -5,12 +5,12 @@ import { type Literal, readScriptObject } from './scriptLiteral'
 
 interface Article {
   title: string
-  /** With the addresses of its pictures as they are on the web. */
+  /** Contains the original URLs of the pictures. */
   html: string
   account: string
   author: string
   publishedAt?: Date
-  /** Only its beginning is open to all. */
+  /** Paid article: `html` is only its beginning. */
   isPreview: boolean
 }
 
@@ -18,9 +18,9 @@ const maxTitleLength = 120
 const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
 const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
 
-/** Reads the page of a public article; of any other page, what it says instead. */
+/** Parses the page of a public article. `refusal`: the message of a page without one. */
 export function readArticlePage(page: string): Article | { refusal: string } {
-  // Nearly all of it is scripts, some of which hold the text.
+  // Removes the scripts before parsing, since they are most of the page. Keeps those with the text or the date.
   const scripts: string[] = []
   const markup = page.replace(/<script\b[^>]*>([\s\S]*?)<\/script\s*>/gi, (_, script: string) => {
     if (script.includes('cgiDataNew') || /var ct\s*=/.test(script)) scripts.push(script)
@@ -60,7 +60,7 @@ export function readArticlePage(page: string): Article | { refusal: string } {
 type Element = Tree.Element
 type Data = Record<string, Literal>
 
-/** The page's own text, else what its script keeps for the other kinds of article. */
+/** The text in the page, or else in its script, which some kinds of article use. */
 function articleText(shown: Element | undefined, data: Data): string {
   const kind = Number(data.item_show_type ?? 0)
   const onPage = shown ? writeAll(shown.childNodes) : ''
@@ -108,13 +108,13 @@ function write(node: Tree.ChildNode): string {
     .map(([name, value]) => ` ${name}="${escapeHtml(value)}"`)
     .join('')
   if (empty.has(tag)) return `<${tag}${attributes}>`
-  // A picture may be only the ground of an element that holds nothing else.
+  // Pictures may be the background of an otherwise empty element.
   const written = writeAll(inside)
   const ground = saysSomething(written) ? '' : picture(backgroundOf(node))
   return `<${tag}${attributes}>${written}${ground}</${tag}>`
 }
 
-/** One line for each `br`, and for each `code` of its own. */
+/** The text of a code block, in which each `br` and each `code` element ends a line. */
 function codeOf(pre: Element): string {
   function lines(node: Tree.ChildNode): string {
     if ('value' in node) return node.value
@@ -141,7 +141,7 @@ function picture(address: string, alt = ''): string {
   return found && `<img src="${escapeHtml(found)}" alt="${escapeHtml(alt)}">`
 }
 
-/** Scripts keep addresses escaped once or twice. */
+/** Scripts contain URLs that are escaped once or twice. */
 function webAddress(address: string): string {
   const known = address.replace(/&(?:amp;)+/g, '&').trim()
   const whole = known.startsWith('//') ? `https:${known}` : known

@@ -10,7 +10,7 @@ import { createFileStore } from '../files/fileStore'
 import type { Services } from '../services'
 import { bringFiles } from './bringFiles'
 
-test('a full disk keeps nothing of what still arrives', async () => {
+test('deletes all files after a disk error, also those still being downloaded', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sorna-bring-'))
   const db = openDatabase(folder)
   const files = createFileStore(folder)

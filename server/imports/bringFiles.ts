@@ -13,16 +13,19 @@ export interface BroughtFile {
 }
 
 export interface BroughtFiles {
-  /** For `storeImportedNotes`, which takes them over. */
+  /** Pass these to `storeImportedNotes`, which stores their records. */
   files: ArrivedFile[]
-  /** The address of each file here, by its source. */
+  /** The new URL of each file, by source. */
   places: Map<string, string>
   failed: string[]
-  /** After a failure of what was to follow. */
+  /** Deletes the files. Call if the notes can't be stored. */
   giveUp(): Promise<void>
 }
 
-/** Gets the files of notes that are about to be stored. What can't be had is told, and stops nothing. */
+/**
+ * Copies the files of an import to the disk, before its notes are stored. Files that can't be read are listed in `failed`.
+ * Only errors of this server's disk or database throw.
+ */
 export async function bringFiles(
   { services, attachments }: Pick<ImportContext, 'services' | 'attachments'>,
   sources: Iterable<string>,
@@ -50,7 +53,7 @@ export async function bringFiles(
         brought.places.set(source, `/api/attachments/${id}`)
       } catch (error) {
         if (isOwnFault(error)) {
-          // Thrown once the others have ended: what still arrives has to be given up, too.
+          // Thrown after the other downloads have ended, so that their files are deleted as well.
           failure = error
           return
         }
@@ -67,5 +70,5 @@ export async function bringFiles(
   }
 }
 
-/** Of this server's disk or database: such a file isn't missing where it comes from. */
+/** Errors of this server's disk or database, not of the source. */
 const isOwnFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test(codeOf(error) ?? '')

@@ -1,6 +1,6 @@
 import { shortName } from '../requests/input'
 
-/* What other programs have written: a field may hold anything, and none is missed. */
+/* Reads JSON of other programs, in which any field may be missing or have the wrong type. */
 
 export type Json = Record<string, unknown>
 
@@ -8,7 +8,7 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
 }
 
-/** Of what is no text to read: a name, a number, a path. */
+/** For short values such as names, numbers and paths. Longer ones are cut. */
 export const nameIn = (value: unknown) => shortName(textOf(value))
 
 export function listOf(value: unknown): Json[] {

@@ -15,32 +15,32 @@ import { textTooLong } from './textLimit'
 import { createTextSpool, type SpooledText } from './textSpool'
 import type { CloudOrder } from './xiaomi/jobs'
 
-/** Beside the pictures within it. Turning a longer text into paragraphs would take all memory: it stays as it is. */
+/** Characters, not counting embedded pictures. Longer texts would need too much memory, and are stored unconverted. */
 const maxConverted = 4_000_000
 
 interface MemoOrder extends CloudOrder {
   folder: LocalizedText
-  /** Some services give HTML where they can, others never do. */
+  /** Whether the service may return HTML. */
   hasMarkup: boolean
-  /** Of the device: the dates come without one. */
+  /** Time zone of the client, since the dates have none. */
   zone: string
 }
 
-/** Notes as people have copied them from a phone's cloud: plain text, or HTML. */
+/** Imports notes that were copied from the website of a phone's cloud, as plain text or HTML. */
 export async function importMemos(
-  filing: ImportContext,
+  context: ImportContext,
   memos: readonly SpooledText<Input>[],
   { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
 ): Promise<{ success: boolean; count: number }> {
-  const texts = createTextSpool(filing.services.settings.dataFolder)
+  const texts = createTextSpool(context.services.settings.dataFolder)
   const ownFolder = say(folder)
   try {
     const notes: ArrivingNote[] = []
     for (const [index, memo] of memos.entries()) {
       notes.push(await read(await memo(), index))
     }
-    const { count } = await storeImportedNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
+    const { count } = await storeImportedNotes(context, user, space, notes, { notebookId, folder: ownFolder })
     return { success: true, count }
   } finally {
     await texts.drop()
@@ -64,7 +64,7 @@ export async function importMemos(
   }
 }
 
-/** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
+/** Never throws: a memo that can't be converted is stored as plain text. */
 async function convert(content: string, hasMarkup: boolean): Promise<ConvertedText> {
   const to = 'tiptap-json'
   const isLong = content.length > maxConverted && withoutPictureData(content).length > maxConverted
@@ -77,7 +77,7 @@ async function convert(content: string, hasMarkup: boolean): Promise<ConvertedTe
   try {
     return await convertText({ text: paragraphs(content), from: 'html', to })
   } catch {
-    // Too long even for that: as Markdown it stands as it is.
+    // Too long for any conversion: stored unchanged, as Markdown.
     return { content, contentText: content, contentFormat: 'markdown' }
   }
 }
@@ -89,7 +89,7 @@ function paragraphs(text: string): string {
     .join('')
 }
 
-/** Whole dates only: "yesterday" was another day when it was copied. */
+/** Server timestamp of a date with year, month and day. Relative ones such as "yesterday" are ignored. */
 export function dateIn(text: string | undefined, zone: string): string | undefined {
   const found = /(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})(?:\D{1,3}?(\d{1,2}):(\d{2}))?/.exec(text ?? '')
   if (!found) return undefined

@@ -1,14 +1,14 @@
 export interface ListItem {
-  /** 1 and deeper. */
+  /** 1 is the outermost level. */
   level: number
   kind: 'bullet' | 'order' | 'task'
   html: string
   isChecked?: boolean
-  /** Where the numbers begin. */
+  /** First number of an ordered list. */
   start?: number
 }
 
-/** Items that follow one another, each level inside the item above it. */
+/** Converts a flat list of items to nested HTML lists. */
 export function nestedList(items: readonly ListItem[]): string {
   const [first] = items
   if (!first) return ''

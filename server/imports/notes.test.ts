@@ -26,7 +26,7 @@ async function send(body: object): Promise<Filed> {
   return answer
 }
 
-test('notes arrive in their folders and their order, and pictures become their files', async () => {
+test('imports notes into their folders, in their order, with embedded pictures as files', async () => {
   const text = `![](data:image/png;base64,${dot})`
   const format = { contentFormat: 'markdown', contentText: '' }
   const filed = await send({
@@ -48,11 +48,11 @@ test('notes arrive in their folders and their order, and pictures become their f
   expect(JSON.stringify(files)).toContain(id)
 })
 
-test('notes go into no folder of that name that is closed to whoever imports', async () => {
+test('does not import notes into a folder of the same name that the user has no access to', async () => {
   const ben = await server.register('ben')
   const { body: me } = await ben.ask<{ id: string }>('/me')
-  const make = async <T>(path: string, body: object, who = admin) =>
-    (await who.ask<T>(path, { method: 'POST', body })).body
+  const make = async <T>(path: string, body: object, visitor = admin) =>
+    (await visitor.ask<T>(path, { method: 'POST', body })).body
   const { id: workspaceId } = await make<{ id: string }>('/workspaces', { name: 'Team' })
   const { code } = await make<{ code: string }>(`/workspaces/${workspaceId}/invites`, { role: 'editor' })
   await make('/workspaces/join', { code }, ben)
@@ -65,7 +65,7 @@ test('notes go into no folder of that name that is closed to whoever imports', a
   expect((await admin.ask<Note[]>(`/notes?notebookId=${salaries.id}&workspaceId=${workspaceId}`)).body).toEqual([])
 })
 
-test('an account whose switches are off moves notes in and out of its teams only, whichever road they take', async () => {
+test('every route for imports and exports respects the switches for the personal space', async () => {
   const kim = await server.register('kim')
   const { id } = (await kim.ask<{ id: string }>('/me')).body
   const { id: workspaceId } = (
@@ -95,7 +95,7 @@ test('an account whose switches are off moves notes in and out of its teams only
   expect((await kim.ask('/notes', { method: 'POST', body: { title: 'Written here' } })).status).toBe(200)
 })
 
-test('notes that come in several lists stand below one another', async () => {
+test('keeps the order of notes that are sent in several lists', async () => {
   const note = (title: string, sortOrder?: number) => ({
     title,
     content: title,
@@ -111,7 +111,7 @@ test('notes that come in several lists stand below one another', async () => {
   expect(notes.map(({ title }) => title)).toEqual(['1', '2', '3'])
 })
 
-test('an archive of a folder goes into that folder; notes without a folder get one, and never a locked one', async () => {
+test('merges the archive of a folder into that folder, and other notes into an unlocked one', async () => {
   const rest = { content: 'x', contentText: 'x', contentFormat: 'markdown' }
   const loose = await send({ notes: [{ title: 'Loose', ...rest }] })
   const find = async (id: string) =>
@@ -128,7 +128,7 @@ test('an archive of a folder goes into that folder; notes without a folder get o
   }
 })
 
-test('a list whose answer got lost is sent again, and each note stands there once', async () => {
+test('creates each note once if a list is sent again after a lost response', async () => {
   const note = (title: string, id: string) => ({
     id,
     title,
@@ -154,7 +154,7 @@ const plain = (title: string, folder: string, id?: string) => ({
   notebookPath: [folder],
 })
 
-test('a long list lets others in between, stands in its order, and comes whole or not at all', async () => {
+test('imports a long list in its order, completely or not at all, without blocking other users', async () => {
   const other = await server.register('other')
   const titles = Array.from({ length: 950 }, (_, index) => `${index}`)
   const ended: string[] = []
@@ -178,7 +178,7 @@ test('a long list lets others in between, stands in its order, and comes whole o
   expect(await files()).toBe(filesBefore)
 })
 
-test('what a stopped server had of a long list goes at its next start, but for what somebody has gone on with', async () => {
+test('rolls back an interrupted import at the next start of the server, except notes that were edited', async () => {
   const picture = { ...plain('Touched', 'Kept'), content: `![](data:image/png;base64,${dot})` }
   const { notes } = await send({ notes: [picture, plain('Untouched', 'Kept'), plain('Untouched', 'Gone')] })
   const { body: touched } = await admin.ask<Note>(`/notes/${notes[0]?.id}`)

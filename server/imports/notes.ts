@@ -32,36 +32,36 @@ import { confirmProvisional, markProvisional, rollBackProvisional } from './prov
 import { withStatementCache } from './statementCache'
 import { textTooLong } from './textLimit'
 
-/** A note from elsewhere. Pictures may stand in its text as data. */
+/** A note to import. Its text may contain pictures as data URLs. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
-  /** In place of a text at hand: of thousands, each is read when its turn comes. */
+  /** Reads the text when the note is stored. Use this instead of `content` if all texts may exceed the memory. */
   text?: () => Promise<ConvertedText>
-  /** Folder names from the top; none: it lies in the target itself. */
+  /** Folder names from the top. Empty: the note goes into the target itself. */
   folders?: string[]
-  /** For the last of them, where it is new. */
+  /** Icon of the last folder, if it is created. */
   folderIcon?: string
-  /** Where other notes of the list name it already. */
+  /** For notes that other notes of the list link to. */
   id?: string
-  /** The note before it in the list that it hangs on; its folders don't count then. */
+  /** Id of the parent note, which has to come earlier in the list. `folders` is ignored then. */
   below?: string
   icon?: string
   tags?: string[]
 }
 
 interface ImportTarget {
-  /** Everything goes below this folder; with the space's own id, to its top. */
+  /** The folder to import into. The id of the space stands for its top level. */
   notebookId?: string
-  /** Where notes go that come without a folder, when there is no target either. */
+  /** Name of the folder for notes without one, if there is no target. */
   folder: string
-  /** So many notes come in all, in lists of their own: they are to stand below one another. */
+  /** Total number of notes if they are sent in several lists, so that later lists are sorted below this one. */
   room?: number
-  /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
+  /** The notes' files, from `bringFiles`. The caller deletes them after a failure. */
   files?: ArrivedFile[]
-  /** In the transaction that stores the notes, in the order of their list: what has to be known with them. */
+  /** Called in the last transaction, with all notes in their order, to store further records. */
   alsoStore?(notes: readonly NoteHead[]): void
 }
 
-/** What every import works with. */
+/** The services that every import needs. */
 export interface ImportContext {
   services: Services
   library: Library
@@ -72,27 +72,27 @@ interface FiledNotes extends ImportBatchResult {
   stored: NoteHead[]
 }
 
-/** With its pictures as files. */
+/** A text whose embedded pictures were replaced by files. */
 type ReadText = Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'> & { content: string }
 
-/** More would hold up everybody else. */
-const maxIndexedAtOnce = 100
+// Limits per transaction, so that other requests can run. Names are those of folders and tags.
 const maxAtOnce = 100
 const maxFilesAtOnce = 500
-/** Each note may have a path of its own, and tags that nobody else has. */
 const maxNamesAtOnce = 1000
-/** Nobody gives a note more. */
-const maxTags = 1000
-/** Pictures in the texts of one import; the others stay where they are. */
-const maxPictures = 20_000
 const maxCharactersAtOnce = 8 * 2 ** 20
-/** The last list of each account that is being stored. */
-const underWay = new Map<string, Promise<unknown>>()
+/** Longer imports are added to the search index afterwards. */
+const maxIndexedAtOnce = 100
+/** Tags per note. */
+const maxTags = 1000
+/** Pictures per import that are converted to files. Others stay embedded. */
+const maxPictures = 20_000
+/** The latest running import of each user. */
+const runningImports = new Map<string, Promise<unknown>>()
 
 /**
- * Where every import ends: folders are made or used again, pictures become files of their notes, and the notes are stored
- * in the order of the list: all of them, or none. Long lists are stored in portions, between which everybody else gets
- * their turn. Afterwards the others hear of it.
+ * Stores the notes of any import, in the order of the list: all of them or none. Creates missing folders, and converts
+ * embedded pictures to files. Long lists are stored in several transactions, so that other requests can run. Notifies other
+ * clients at the end.
  */
 export async function storeImportedNotes(
   { services, library, attachments }: ImportContext,
@@ -105,24 +105,24 @@ export async function storeImportedNotes(
   access.requireTransfer(user, space, 'import')
   const pictures = new Map<string, ArrivedFile>()
   const stored: NoteHead[] = []
-  /** What the portions so far have brought. */
-  const onTrial: string[] = []
+  /** Records of the portions so far, which are rolled back after a failure. */
+  const provisional: string[] = []
   const isIndexedLater = notes.length > maxIndexedAtOnce
   try {
     const fileIds = new Set(target.files?.map(({ id }) => id))
-    const quick = withStatementCache(library)
+    const cachedLibrary = withStatementCache(library)
     let first = 0
-    /** Read for a portion that it was too long for. */
+    /** A text that was read already, but didn't fit into the last portion. */
     let ahead: ReadText | undefined
 
-    /** The texts of the next portion. Their pictures are on the disk by then. */
+    /** Reads the texts of the next portion, and writes their embedded pictures to the disk. */
     async function readPortion(from: number): Promise<ReadText[]> {
       const texts: ReadText[] = []
       let size = 0
       let names = 0
       for (const note of notes.slice(from, from + maxAtOnce)) {
         const { content = '', contentText, contentFormat } = ahead ?? (await note.text?.()) ?? note
-        ahead = { content: await withoutData(content, pictures, attachments), contentText, contentFormat }
+        ahead = { content: await extractPictures(content, pictures, attachments), contentText, contentFormat }
         if (!fitsNote(ahead.content)) throw textTooLong(note.title)
         size += ahead.content.length
         names += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
@@ -135,19 +135,19 @@ export async function storeImportedNotes(
 
     function storePortion(from: number, texts: readonly ReadText[], files: readonly ArrivedFile[]) {
       const to = from + texts.length
-      const { db } = quick
+      const { db } = cachedLibrary
       const made: string[] = []
       const isAtTop = target.notebookId === spaceValue(space)
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
-      // The notes stand a level below the last folder.
+      // Levels of folders that fit above the notes.
       const room = Math.max(0, maxDepth - pathOf(db, parent).length)
       made.push(...recordFiles(files, place))
       if (from === 0) {
         first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       }
       const isOpen = (node: NodeKey) => library.access.may(user, 'write', { ...place, node })
-      const folders = folderFinder(quick, place, isOpen, (folder) => made.push(folder))
+      const folders = folderFinder(cachedLibrary, place, isOpen, (folder) => made.push(folder))
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const filed = notes.slice(from, to).map((arriving, at) => {
         const { folders: path = [], folderIcon, below, icon, tags = [], text: _, ...note } = arriving
@@ -159,7 +159,7 @@ export async function storeImportedNotes(
           content: __,
           contentText: ___,
           ...head
-        } = insertNote(quick, user, {
+        } = insertNote(cachedLibrary, user, {
           ...note,
           ...text,
           ...place,
@@ -168,7 +168,7 @@ export async function storeImportedNotes(
           sortOrder: note.sortOrder ?? first + index,
           origin: inheritedFilesFrom(text.content, fileIds),
           parent:
-            // Somebody may have deleted it since it came.
+            // The parent may have been deleted since it was stored.
             below && findPlaced(db, noteKey(below))?.isTrashed === 0
               ? noteKey(below)
               : names.reduce(
@@ -192,7 +192,7 @@ export async function storeImportedNotes(
       if (to < notes.length) markProvisional(db, made)
       else {
         target.alsoStore?.([...stored, ...filed])
-        if (onTrial.length > 0) confirmProvisional(db, onTrial)
+        if (provisional.length > 0) confirmProvisional(db, provisional)
       }
       return { filed, made }
     }
@@ -203,7 +203,7 @@ export async function storeImportedNotes(
       return files.map(({ id }) => `file:${id}`)
     }
 
-    /** More files than one portion takes. */
+    /** Stores the records of many files in separate transactions, before their notes. */
     async function storeEarly(files: readonly ArrivedFile[]): Promise<void> {
       await turns.inPortions(user.id, files, (portion) => {
         const made = transaction(() => {
@@ -212,7 +212,7 @@ export async function storeImportedNotes(
           markProvisional(db, things)
           return things
         })
-        onTrial.push(...made)
+        provisional.push(...made)
       })
     }
 
@@ -227,14 +227,14 @@ export async function storeImportedNotes(
       const store = () => transaction(() => storePortion(from, texts, isMuch ? [] : fresh))
       const { filed, made } = from === 0 ? store() : await turns.inTurn(user.id, store)
       stored.push(...filed)
-      onTrial.push(...made)
+      provisional.push(...made)
     } while (stored.length < notes.length)
   } catch (error) {
-    if (onTrial.length > 0) {
-      await rollBackProvisional(services, user, onTrial)
+    if (provisional.length > 0) {
+      await rollBackProvisional(services, user, provisional)
       notifyImported(realtime, space)
     }
-    const known = new Set(onTrial)
+    const known = new Set(provisional)
     for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.drop()
     throw error
   }
@@ -260,28 +260,28 @@ function answerFor(space: Resource, stored: readonly NoteHead[]): ImportBatchRes
 }
 
 /**
- * For senders who try again when an answer got lost: what they have stored under its id already is there once. A list that
- * is still being stored is waited for.
+ * Idempotent: for clients that repeat a request after a lost response. Notes that this user has already stored under the
+ * same id are skipped. Waits for the user's previous import.
  */
 export function storeImportedNotesOnce(
-  filing: ImportContext,
+  context: ImportContext,
   user: SignedInUser,
   space: Resource,
   notes: readonly ArrivingNote[],
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
-  const before = underWay.get(user.id)?.catch(() => {}) // told to whoever sent it
+  const before = runningImports.get(user.id)?.catch(() => {}) // Its own request reports the error.
   const own = fileMissing()
-  underWay.set(user.id, own)
+  runningImports.set(user.id, own)
   const forget = () => {
-    if (underWay.get(user.id) === own) underWay.delete(user.id)
+    if (runningImports.get(user.id) === own) runningImports.delete(user.id)
   }
   own.then(forget, forget)
   return own
 
   async function fileMissing(): Promise<ImportBatchResult> {
     await before
-    const { db } = withStatementCache(filing.services)
+    const { db } = withStatementCache(context.services)
     const holders: (NoteHead | undefined)[] = []
     for (const { id } of notes) {
       holders.push(id ? findNoteHead(db, id) : undefined)
@@ -290,12 +290,12 @@ export function storeImportedNotesOnce(
     const known = holders.map((note) =>
       note && note.userId === user.id && !note.isTrashed && isSameSpace(space, note) ? note : undefined,
     )
-    // An id that is taken otherwise gives way to a new one.
+    // Notes whose id is taken by another note get a new one.
     const rest = notes
       .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
       .filter((_, index) => !known[index])
     const stored =
-      rest.length > 0 || notes.length === 0 ? (await storeImportedNotes(filing, user, space, rest, target)).stored : []
+      rest.length > 0 || notes.length === 0 ? (await storeImportedNotes(context, user, space, rest, target)).stored : []
     const fresh = stored.values()
     return answerFor(
       space,
@@ -304,7 +304,7 @@ export function storeImportedNotesOnce(
   }
 }
 
-/** The folder that an import names, if it is one: notes outside all folders name their space. */
+/** The folder to import into. undefined: the top level, also if `notebookId` is the id of the space. */
 export function targetFolder(
   library: Library,
   user: SignedInUser,
@@ -317,7 +317,10 @@ export function targetFolder(
   return folder
 }
 
-/** An archive of a folder begins with that folder's own name; it is not made again inside itself. */
+/**
+ * The folder names of a note relative to `root`. Archives of a folder begin with its own name, which is left out.
+ * `otherwise`: for notes without a folder.
+ */
 function namesBelow(
   path: readonly string[],
   root: StoredNotebook | undefined,
@@ -328,15 +331,15 @@ function namesBelow(
   return root && names[0] === root.name.trim() ? names.slice(1) : names
 }
 
-/** What lies deeper than folders can is joined into the last name. */
+/** Joins the names of folders that would be too deep: "a / b / c". */
 function joinDeepest(names: readonly string[], room: number): readonly string[] {
   if (names.length <= room) return names
   return room === 0 ? [] : [...names.slice(0, room - 1), names.slice(room - 1).join(' / ')]
 }
 
 /**
- * The folder of that very name, made where it is missing, or closed to the user. Folders behind a password are nobody's
- * target unasked.
+ * Returns a function that finds a folder by name, or creates it. Never returns folders that have a password or that the user
+ * may not write in.
  */
 function folderFinder(
   { db }: Pick<Services, 'db'>,
@@ -370,8 +373,8 @@ function folderFinder(
   }
 }
 
-/** A single photo as text would make a note too large to be edited. */
-async function withoutData(
+/** Replaces pictures in data URLs by files, since a single photo would make the note too large to edit. */
+async function extractPictures(
   text: string,
   pictures: Map<string, ArrivedFile>,
   attachments: Attachments,
@@ -393,10 +396,10 @@ async function withoutData(
   })
 }
 
-/** The data itself would keep all texts in memory that have pictures. */
+/** Identifies a picture. The data itself as a key would keep all texts in memory. */
 const fingerprint = (data: string) => createHash('sha256').update(data).digest('base64')
 
-/** Whoever may write in the space, as far as imports into it are open. */
+/** The space to import into. Throws if the user may not write there, or if imports are disabled. */
 export function requireImportSpace(
   { access }: Pick<Services, 'access'>,
   user: Principal,

@@ -4,13 +4,15 @@ import type { Resource } from '../types'
 
 type Realtime = Services['realtime']
 
+/** Milliseconds. */
 const firstDelay = 2000
 const longestDelay = 8000
+/** For each space: whether another import has ended since the last notification. */
 const waiting = new WeakMap<Realtime, Map<string, boolean>>()
 
 /**
- * An import comes in many lists, and each would have all pages load their folders again: the first is told at once, those
- * right after it together, and the longer it goes on, the more of them. The page that imports loads its own at the end.
+ * Notifies clients of imported notes, so that they reload their lists. Long imports arrive in many requests: the first one
+ * notifies at once, later ones are combined, with delays that grow to 8 seconds.
  */
 export function notifyImported(realtime: Realtime, space: Resource, delay = firstDelay): void {
   const spaces = waiting.get(realtime) ?? new Map<string, boolean>()

@@ -4,23 +4,23 @@ import { unescapeMarkdown } from '@/content/markdownParser'
 import { parseStoredJson } from '../requests/json'
 import { findPictures } from '../scheduling/contentWorker'
 
-/* Where pictures stand in a text. Code is shown as it was written. */
+/* Finds and replaces the URLs of pictures in notes of all formats. Ignores code. */
 
 interface Text {
   content: string
   contentFormat: ContentFormat
 }
 
-/** Gives an address its successor, or undefined: it stays. */
+/** Returns the new URL of a picture. undefined: the URL stays. */
 type Successor = (address: string) => string | undefined
 
-/** Nobody shows more in one note; each takes a look at its address. */
+/** Pictures per note. */
 const maxPictures = 20_000
-/** Longer ones are no address that a server answers. */
+/** Characters. Servers refuse longer URLs. */
 const maxAddressLength = 10_000
 const htmlPicture = /(<img\b[^<>]*?\ssrc\s*=\s*)(?:"([^"]*)"|'([^']*)')/gi
 
-/** Throws when a rich text isn't one, and where a text shows more pictures than notes have. */
+/** Returns the text with new URLs. Throws for invalid rich text, and for more than 20,000 pictures. */
 export async function replacePictures({ content, contentFormat }: Text, successor: Successor): Promise<string> {
   let count = 0
   for (const _ of content.matchAll(/!\[|<img\b|"image"/gi)) count += 1
@@ -64,12 +64,12 @@ function replaceInNodes(content: string, successor: Successor): string {
 
 const plainAddress = (written: string) => written.replaceAll('&amp;', '&').trim()
 
-/** On somebody else's server, which may take it away. Each as often as it is shown. */
+/** URLs of pictures on other servers, in their order, with repetitions. */
 export async function remotePictures(text: Text): Promise<string[]> {
   const found: string[] = []
   if (!/https?:/i.test(text.content)) return found
   await replacePictures(text, (address) => {
-    // A copy: the part of a text that an address is would keep the whole text in memory.
+    // Copied, since a substring keeps the whole text in memory.
     if (isRemote(address)) found.push(Buffer.from(address).toString())
     return undefined
   })

@@ -6,23 +6,23 @@ import type { Services } from '../services'
 import type { Database, Principal } from '../types'
 
 /*
- * A long import or transfer is stored in portions, so that everybody else gets their turn. What it has brought is on trial
- * until the last one is there: when that fails, or the server stops, all of it goes again, but for what somebody has used
- * meanwhile.
+ * Long imports and transfers are stored in several transactions, so that other requests can run. Their records are
+ * provisional until the last transaction. If the import fails or the server stops, they are deleted, except those that
+ * were used in the meantime.
  */
 
-/** Inside the transaction that stores the things: keys of folders and notes, and `file:…`. */
+/** Call in the transaction that stores the records. `things`: keys of folders and notes, and `file:<id>`. */
 export function markProvisional(db: Database, things: readonly string[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO arriving_things (thing) VALUES (?)')
   for (const thing of things) insert.run(thing)
 }
 
-/** Inside the last one. */
+/** Call in the last transaction. */
 export function confirmProvisional(db: Database, things: readonly string[]): void {
   db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(JSON.stringify(things))
 }
 
-/** After a failure, while the server goes on for everybody else. */
+/** Deletes provisional records after a failure, in portions. Never throws. */
 export async function rollBackProvisional(
   services: Services,
   user: Pick<Principal, 'id'>,
@@ -30,15 +30,15 @@ export async function rollBackProvisional(
 ): Promise<void> {
   const { db, transaction, turns } = services
   try {
-    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => takeBack(db, portion)))
+    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => rollBack(db, portion)))
     await removeDeletedFiles(services)
   } catch (error) {
-    console.error('Half of something long stays until the next start:', error)
+    console.error('A failed import will be rolled back at the next start:', error)
   }
 }
 
-/** Inside a transaction, the last things first: what lies in a folder goes before it. */
-function takeBack(db: Database, things: readonly string[]): void {
+/** Call in a transaction, with the newest records first, so that folders are empty when their turn comes. */
+function rollBack(db: Database, things: readonly string[]): void {
   const findUsed = db.prepare(
     `SELECT 1 FROM notes WHERE id = @id AND (version > 1
        OR EXISTS (SELECT 1 FROM note_documents WHERE noteId = @id AND isAhead = 1)
@@ -60,8 +60,8 @@ function takeBack(db: Database, things: readonly string[]): void {
   confirmProvisional(db, things)
 }
 
-/** Before the first request: what a stopped server left. */
+/** Rolls back imports that a stop of the server has interrupted. Call before the first request. */
 export function rollBackUnfinished(db: Database): void {
   const things = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
-  if (things.length > 0) db.transaction(() => takeBack(db, things)).immediate()
+  if (things.length > 0) db.transaction(() => rollBack(db, things)).immediate()
 }

@@ -13,7 +13,7 @@ vi.mock('../network/webPictures', () => ({
   fetchPicture: async (address: string) => {
     await whileFetching()
     if (address.includes('gone')) throw invalid('There is no picture at this address.', '该地址不是图片')
-    // Each address has a picture of its own.
+    // A different picture for each URL.
     const bytes = Buffer.concat([Buffer.from(dot, 'base64'), Buffer.from(address)])
     return { bytes, mimeType: 'image/png', filename: 'dot.png' }
   },
@@ -57,7 +57,7 @@ test.each([
   ],
   ['<p><img class="a" src=\'http://x.test/a.png\'></p>', 'html', 1],
   ['![a][b] <img src=http://x.test/a.png>\n\n[b]: <http://x.test/b.png> "B"', 'markdown', 2],
-] as const)('pictures from elsewhere are found in %s', async (content, contentFormat, count) => {
+] as const)('finds and replaces remote pictures in %s', async (content, contentFormat, count) => {
   const text = { content, contentFormat }
   expect(await remotePictures(text)).toHaveLength(count)
   const replaced = await replacePictures(text, (address) => (address.startsWith('http://x.test') ? '/new' : undefined))
@@ -65,7 +65,7 @@ test.each([
   expect(replaced.split('/new')).toHaveLength(count + 1)
 })
 
-test('pictures become files of the note; what fails keeps its address, and can be tried again', async () => {
+test('stores remote pictures as files; failed ones keep their URL and can be retried', async () => {
   const plain = await write('![a](http://x.test/a.png) `![](http://x.test/a.png)` ![b](http://x.test/gone.png)')
   const image = { type: 'image', attrs: { src: 'http://x.test/a.png', alt: 'A' } }
   const rich = await write(JSON.stringify({ type: 'doc', content: [image] }), 'tiptap-json')
@@ -93,7 +93,7 @@ test('pictures become files of the note; what fails keeps its address, and can b
   expect((await stranger.ask(`${base}/jobs/${job.id}`)).status).toBe(404)
 })
 
-test('thousands of notes that nobody has take no job, and nobody piles up jobs', async () => {
+test('ignores unknown notes, and limits the number of jobs per user', async () => {
   const unknown = Array.from({ length: 20_000 }, () => randomUUID())
   const start = async (noteIds: string[]) =>
     (await admin.ask(`${base}/jobs`, { method: 'POST', body: { noteIds } })).status
@@ -116,7 +116,7 @@ test('thousands of notes that nobody has take no job, and nobody piles up jobs',
   await vi.waitFor(async () => expect(await start([slow.id])).toBe(200))
 })
 
-test('words that are written meanwhile stay, and the note is left for another try', async () => {
+test('keeps text that was written during the download, and reports a conflict', async () => {
   const form = new FormData()
   form.set('file', new File([Buffer.from(dot, 'base64'), 'http://x.test/late.png'], 'mine.png', { type: 'image/png' }))
   const own = (await (await admin.fetch('/api/files/upload', { method: 'POST', body: form })).json()) as { url: string }
@@ -129,7 +129,7 @@ test('words that are written meanwhile stay, and the note is left for another tr
   const job = await finish('/jobs', { noteIds: [note.id], expectedVersions: { [note.id]: note.version } })
   expect(job.noteResults).toEqual([{ noteId: note.id, status: 'conflict' }])
   expect((await read(note)).content).toBe('new words ![a](http://x.test/late.png)')
-  // The same picture, which the user had uploaded before.
+  // The user had uploaded the same picture before, so it must not be deleted.
   expect((await admin.fetch(own.url)).status).toBe(200)
   expect((await finish(`/jobs/${job.id}/retry`, {})).status).toBe('completed')
   expect((await read(note)).content).toMatch(/^new words !\[a\]\(\/api\/attachments\//)

@@ -23,9 +23,10 @@ import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
-/** On whose behalf. Folders that are locked for them stay out. */
+/** The requesting user. */
 export interface Order {
   user: SignedInUser
+  /** Ids of folders that the user hasn't unlocked. Their notes are skipped. */
   locked: ReadonlySet<string>
   say: Localize
 }
@@ -33,9 +34,9 @@ export interface Order {
 interface ActiveJob {
   job: ImageLocalizationJob
   order: Order
-  /** What has been fetched for an earlier note: the file, or why there is none. */
+  /** Downloads by URL, so that each picture is only fetched once per job. */
   fetched: LruCache<Promise<Fetched>>
-  /** Files that weren't here before. */
+  /** Ids of files that this job has created. */
   brought: Set<string>
 }
 
@@ -47,27 +48,29 @@ interface StoredJob {
   selection: string
 }
 
+/** Milliseconds since the last edit. Notes edited more recently are processed last. */
 const quietDelay = 60_000
+/** Stored jobs per user, and their total length in characters. */
 const keptJobs = 50
-/** Characters of one account's kept jobs. */
 const maxKept = 16 * 2 ** 20
-/** Of one account at once, the others waiting for the first. */
+/** Queued and running jobs per user. */
 const maxActive = 5
-/** In the jobs of all accounts together. */
+/** Notes in the active jobs of all users. */
 const maxNotesUnderWay = 500_000
 const maxFailures = 500
 const maxFetched = 10_000
+/** Milliseconds between updates of a job's record. */
 const storeEvery = 2000
-/** Storing the record of a long job takes longer, and is done less often. */
+/** Updates take at most 1/100 of the time, since the records of long jobs are large. */
 const shareOfTime = 100
 const summaryOfChange = '网络图片本地化'
 
-/** Copies the pictures that notes show from other servers, so that they outlive those servers. */
+/** Jobs that download the remote pictures of notes and store them as files. */
 export function createImageJobs(services: Services, library: Library) {
   const { db, access, transaction, turns, realtime, files } = services
   const attachments = createAttachments(services)
   const active = new Map<string, ActiveJob>()
-  /** The last job of each user: one at a time. */
+  /** The latest job of each user, which the next one waits for. */
   const lastOf = new Map<string, Promise<void>>()
   let isStopped = false
 
@@ -81,7 +84,7 @@ export function createImageJobs(services: Services, library: Library) {
          FROM image_jobs WHERE userId = @id WINDOW latest AS (ORDER BY createdAt DESC, id))
        WHERE place > ${keptJobs} OR (place > ${maxActive} AND size > ${maxKept}))`,
   )
-  const findTwin = db
+  const findDuplicate = db
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
     .pluck()
 
@@ -91,8 +94,8 @@ export function createImageJobs(services: Services, library: Library) {
     return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
   }
 
-  /** Lists may name anything: what isn't there, or not for the user, takes no further time. */
-  async function thoseThere({ user }: Order, ids: readonly string[]): Promise<string[]> {
+  /** Filters out notes that don't exist or that the user may not read. */
+  async function readableNotes({ user }: Order, ids: readonly string[]): Promise<string[]> {
     const there: string[] = []
     await turns.inPortions(user.id, ids, (portion) => {
       for (const id of portion) {
@@ -121,10 +124,10 @@ export function createImageJobs(services: Services, library: Library) {
     let remoteReferenceCount = 0
     let skippedNoteCount = 0
     const ids = notesIn(order, scope)
-    const there = await thoseThere(order, ids)
+    const there = await readableNotes(order, ids)
     skippedNoteCount += ids.length - there.length
     for (const id of there) {
-      // Others write meanwhile.
+      // Lets other requests run.
       await nextTurn()
       const note = writable(order, id)
       const found = note && (await picturesOf(note))
@@ -150,15 +153,15 @@ export function createImageJobs(services: Services, library: Library) {
 
   async function create(order: Order, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
     const { user } = order
-    refuseMany(user)
+    checkLimits(user)
     const selection =
       'noteIds' in scope
-        ? { ...scope, noteIds: await thoseThere(order, [...new Set(scope.noteIds)]) }
+        ? { ...scope, noteIds: await readableNotes(order, [...new Set(scope.noteIds)]) }
         : (await scan(order, scope)).snapshot
     if (selection.noteIds.length === 0) {
       throw invalid('There is nothing to be done in these notes.', '没有需要处理的笔记')
     }
-    refuseMany(user)
+    checkLimits(user)
     const job: ImageLocalizationJob = {
       id: randomUUID(),
       status: 'queued',
@@ -201,8 +204,8 @@ export function createImageJobs(services: Services, library: Library) {
     return structuredClone(job)
   }
 
-  /** Each holds its list until its turn has come. */
-  function refuseMany(user: SignedInUser): void {
+  /** Throws if there are too many active jobs, since each keeps its list in memory. */
+  function checkLimits(user: SignedInUser): void {
     const all = [...active.values()]
     const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
     if (all.filter(({ order }) => order.user.id === user.id).length < maxActive && notes < maxNotesUnderWay) return
@@ -231,10 +234,10 @@ export function createImageJobs(services: Services, library: Library) {
     }
     const isOver = () => isStopped || job.cancelRequested
     if (!isOver()) job.status = 'running'
-    // Somebody may be writing in these: they get a minute to finish.
+    // Notes that are probably being edited, and come last.
     const later: string[] = []
     for (const id of selection.noteIds) {
-      // A note may give nothing to wait for, and others are heard in between.
+      // Lets other requests run, also if there is nothing to download.
       await nextTurn()
       if (isOver()) break
       const { updatedAt = '' } = findNoteHead(db, id) ?? {}
@@ -294,10 +297,10 @@ export function createImageJobs(services: Services, library: Library) {
       return now
     })
     if (!saved) {
-      await forget(started, places)
+      await deleteUnused(started, places)
       return conflict(started, id)
     }
-    // The page that asked for it has to hear of it, too.
+    // Without a connection, so that the requesting client is notified as well.
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
     library.tellListed(actor, saved)
@@ -315,10 +318,12 @@ export function createImageJobs(services: Services, library: Library) {
       const { bytes, ...picture } = await fetchPicture(address)
       if (isStopped) throw notFound()
       job.summary.downloadedBytes += bytes.length
-      const twin = findTwin.get(user.id, createHash('sha256').update(bytes).digest('hex')) as string | undefined
-      if (twin && (await files.sizeOf(twin)) === bytes.length) {
+      const duplicate = findDuplicate.get(user.id, createHash('sha256').update(bytes).digest('hex')) as
+        | string
+        | undefined
+      if (duplicate && (await files.sizeOf(duplicate)) === bytes.length) {
         job.summary.deduplicatedAttachments += 1
-        return { fileId: twin }
+        return { fileId: duplicate }
       }
       const { id } = await attachments.keep(user, bytes, picture, { noteId })
       brought.add(id)
@@ -329,8 +334,8 @@ export function createImageJobs(services: Services, library: Library) {
     }
   }
 
-  /** Nothing shows them now. What was here before is not this job's to delete. */
-  async function forget({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>): Promise<void> {
+  /** Deletes new files if their note could not be saved. Files that existed before the job stay. */
+  async function deleteUnused({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>): Promise<void> {
     for (const [address, place] of places) {
       const id = place.split('/').at(-1) ?? ''
       if (!brought.has(id) || isFileInUse(db, id)) continue
@@ -350,7 +355,7 @@ export function createImageJobs(services: Services, library: Library) {
     if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
   }
 
-  /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */
+  /** The current state of a job. Jobs that a restart has interrupted count as failed, and so do their remaining notes. */
   function read({ job: text, selection }: StoredJob): ImageLocalizationJob {
     const job = parseStoredJson<ImageLocalizationJob>(text)
     const running = active.get(job.id)
@@ -388,7 +393,7 @@ export function createImageJobs(services: Services, library: Library) {
     list: (user: SignedInUser, limit: number) => (listOwn.all(user.id, limit) as StoredJob[]).map(read),
     cancel,
     retry,
-    /** Before the database closes. */
+    /** Call before the database is closed. */
     stop() {
       isStopped = true
     },
@@ -399,7 +404,7 @@ async function picturesOf(note: StoredNote): Promise<string[] | undefined> {
   try {
     return await remotePictures(note)
   } catch {
-    // A rich text that is none: the caller counts it.
+    // Invalid rich text, which the caller reports.
     return undefined
   }
 }

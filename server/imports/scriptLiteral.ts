@@ -3,8 +3,8 @@ export type Literal = string | number | boolean | null | Literal[] | { [name: st
 const maxDepth = 50
 
 /**
- * Reads the object that a page's script gives to `name`, without ever running the script: objects, lists, texts (also in
- * the page's own `JsDecode('…')`), numbers, true, false and null. What else stands there counts as null.
+ * Parses the object literal that a script assigns to `name`, without running the script. Supports objects, arrays, strings
+ * (also in the page's own function `JsDecode('…')`), numbers, booleans and null. All other expressions are read as null.
  */
 export function readScriptObject(script: string, name: string): Record<string, Literal> | undefined {
   const assigned = script.indexOf(`${name} = {`)
@@ -61,7 +61,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
     return read
   }
 
-  /** Whatever else the expression holds. */
+  /** Skips the rest of an expression that isn't a literal. */
   function skipRest(): void {
     let open = 0
     for (; at < script.length; at += 1) {
@@ -120,7 +120,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   try {
     return record(0)
   } catch {
-    // Not the object that it was: the caller goes by the rest of the page.
+    // Not a plain object. The caller uses the rest of the page.
     return undefined
   }
 }

@@ -1,15 +1,15 @@
 import type { Database } from '../types'
 
 /**
- * For thousands of the same inside one transaction: each statement is prepared once. Not for those that are read row by
- * row, nor for `afterCommit`, which knows only the database itself.
+ * Returns services whose database prepares each statement only once, for thousands of similar writes. Don't use it with
+ * `iterate`, nor with `afterCommit`, which needs the original database.
  */
 export function withStatementCache<T extends { db: Database }>(services: T): T {
   const { db } = services
   const statements = new Map<string, ReturnType<Database['prepare']>>()
   function prepare(sql: string) {
     const known = statements.get(sql)
-    // Whoever used it last may have wanted single values.
+    // The last caller may have called `pluck`.
     if (known) return known.reader ? known.pluck(false) : known
     const statement = db.prepare(sql)
     statements.set(sql, statement)

@@ -4,7 +4,7 @@ import { Refusal } from '../refusal'
 
 const maxNamed = 80
 
-/** Whoever brings a longer text than a note may have learns which it is, and how long it may be. */
+/** The error for texts that are too long for a note. */
 export function textTooLong(title = ''): Refusal {
   const name = sliceText(title.trim(), 0, maxNamed)
   const million = maxNoteText / 1_000_000

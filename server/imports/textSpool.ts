@@ -4,18 +4,18 @@ import { join } from 'node:path'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { parseStoredJson } from '../requests/json'
 
-/** Below the data folder's `work`; `openWorkFolder` has made it. */
+/** Below the data folder's `work`. Created by `openWorkFolder`. */
 export const textSpoolFolder = 'imports'
-/** Characters: most imports have fewer, and never touch the disk. */
+/** Characters. Most imports stay below, and never use the disk. */
 const maxInMemory = 4 * 2 ** 20
-/** What stands beside a text takes room, too. */
+/** Characters that are counted for each text in addition, for its overhead in memory. */
 const shortest = 500
 
 export type SpooledText<T> = () => Promise<T>
 
 /**
- * The texts of an import until they are stored, or whatever else has one: a small archive may hold more than there is
- * memory. `hold` answers with what gives the text back, until `drop`.
+ * Buffers the texts of an import until they are stored: 4 million characters in memory, the rest in a temporary file, since
+ * all texts together may exceed the memory. `hold` returns a function that reads the text. Call `drop` at the end.
  */
 export function createTextSpool<T extends object = ConvertedText>(dataFolder: string) {
   const path = join(dataFolder, 'work', textSpoolFolder, randomUUID())
@@ -34,7 +34,7 @@ export function createTextSpool<T extends object = ConvertedText>(dataFolder: st
     end += bytes.length
     file ??= open(path, 'wx+', 0o600)
     const opened = await file
-    // More than one call, where a disk takes only a part.
+    // A single call may write only a part.
     for (let done = 0; done < bytes.length; ) {
       done += (await opened.write(bytes, done, bytes.length - done, at + done)).bytesWritten
     }
@@ -53,8 +53,9 @@ export function createTextSpool<T extends object = ConvertedText>(dataFolder: st
 
   async function drop(): Promise<void> {
     const opened = await file?.catch(() => undefined)
-    await opened?.close().catch(() => {}) // it goes in any case
-    if (file) await rm(path, { force: true }).catch((error) => console.error('A text is still on the disk:', error))
+    await opened?.close().catch(() => {})
+    if (file)
+      await rm(path, { force: true }).catch((error) => console.error('A temporary file could not be deleted:', error))
   }
 
   return { hold, drop }

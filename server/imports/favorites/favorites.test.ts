@@ -92,7 +92,7 @@ async function send(
 
 const notes = async () => (await admin.ask<NoteListItem[]>('/notes')).body
 
-test('favorites become notes once, and a newer package renews only what nobody has edited', async () => {
+test('imports favorites once, and updates notes from a newer package unless they were edited', async () => {
   const look = (await send('Packing list\nSocks', {}, 1)).result
   expect(look).toMatchObject({
     counts: { total: 3, duplicateExisting: 0 },
@@ -127,7 +127,7 @@ test('favorites become notes once, and a newer package renews only what nobody h
   expect((await notes()).length).toBe(3)
 })
 
-test('a damaged picture is told, and its favorite comes all the same', async () => {
+test('imports a favorite with a damaged picture, and reports it', async () => {
   const name = 'media/images/0f0f.dat'
   const harm = (archive: Buffer) => {
     const at = archive.indexOf(name) + name.length
@@ -143,6 +143,6 @@ test('a damaged picture is told, and its favorite comes all the same', async () 
   expect(result?.items).toMatchObject([{ title: 'Picnic', status: 'partial', warnings: ['Damaged files: 1'] }])
 })
 
-test('a package of another kind is refused by its name', async () => {
+test('refuses other packages, and names their kind', async () => {
   expect((await send('x', {}, 1, 'wxid_friend')).failed?.error).toBe('This package holds chats, not favorites.')
 })

@@ -29,43 +29,44 @@ interface FavoritesOrder {
   space: Resource
   config: WechatImportConfig
   isDryRun: boolean
-  /** Of the device: years begin there. */
+  /** Time zone of the client, for folders by year. */
   zone: string
   say: Localize
 }
 
-/** So many are stored in one transaction, and told to the others at once. */
+/** Favorites per transaction. */
 const portion = 25
+/** Bytes. The type of larger files is taken from their name. */
 const maxGuessSize = 50 * 2 ** 20
-/** Packages at once: their lists are in memory until the end. */
-const inOrder = createFairSemaphore(1)
+/** Imports one package at a time, since its favorites are in memory. */
+const withSlot = createFairSemaphore(1)
 const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string, string> }>(
   new URL('./writeStart.mjs', import.meta.url),
 )
 
-/** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
+/** Imports an uploaded package, and deletes it. Each favorite becomes a note whose source is stored for later updates. */
 export function importFavorites(
-  filing: ImportContext,
+  context: ImportContext,
   incoming: IncomingFile,
   order: FavoritesOrder,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  return inOrder(order.user.id, () => importNow(filing, incoming, order, onProgress))
+  return withSlot(order.user.id, () => importNow(context, incoming, order, onProgress))
 }
 
 async function importNow(
-  filing: ImportContext,
+  context: ImportContext,
   incoming: IncomingFile,
   order: FavoritesOrder,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  const path = join(filing.services.files.folder, incoming.place)
+  const path = join(context.services.files.folder, incoming.place)
   try {
     const archive = await openZip(path)
     try {
-      const favorites = await readFavorites(archive, filing.services.turns, order.user.id)
-      const report = await describe(filing, archive, favorites, order)
-      return order.isDryRun ? report : await store(filing, archive, favorites, order, report, onProgress)
+      const favorites = await readFavorites(archive, context.services.turns, order.user.id)
+      const report = await describe(context, archive, favorites, order)
+      return order.isDryRun ? report : await store(context, archive, favorites, order, report, onProgress)
     } finally {
       archive.close()
     }
@@ -78,12 +79,12 @@ async function importNow(
 }
 
 async function describe(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
   order: FavoritesOrder,
 ): Promise<WechatImportReport> {
-  const origin = originFinder(filing, order)
+  const origin = originFinder(context, order)
   const types: Record<string, number> = {}
   const paths = new Set<string>()
   let available = 0
@@ -103,7 +104,7 @@ async function describe(
       }
     }
   }
-  await filing.services.turns.inPortions(order.user.id, favorites, (portion) => portion.forEach(count))
+  await context.services.turns.inPortions(order.user.id, favorites, (portion) => portion.forEach(count))
   const hasTags = favorites.some(({ tags }) => tags.length > 0)
   const noTags = { en: 'The package holds no tags.', zh: '数据包中不包含标签信息' }
   return {
@@ -126,7 +127,7 @@ interface Origin {
   storedState: string
 }
 
-/** The living note of an earlier import into this space. */
+/** Finds the note that an earlier import into this space has created, unless it is in the trash. */
 function originFinder(
   { services: { db } }: ImportContext,
   { space }: FavoritesOrder,
@@ -142,7 +143,7 @@ function originFinder(
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 
 async function store(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
   order: FavoritesOrder,
@@ -151,7 +152,7 @@ async function store(
 ): Promise<WechatImportReport> {
   const { config, say } = order
   const chosen = favorites.filter(({ type }) => config.selectedTypes.includes(type))
-  const origin = originFinder(filing, order)
+  const origin = originFinder(context, order)
   const items: WechatImportItem[] = []
   let attachments = 0
   let first: number | undefined
@@ -180,11 +181,11 @@ async function store(
       const known = config.duplicateStrategy === 'duplicate' ? undefined : origin(favorite)
       if (!known) added.push({ favorite, place: at + index, item })
       else if (config.duplicateStrategy === 'skip' || known.sourceState === favorite.state) item.status = 'skipped'
-      else attachments += await renew(filing, archive, favorite, known, order, item)
+      else attachments += await updateNote(context, archive, favorite, known, order, item)
     }
     if (added.length === 0) continue
     try {
-      const stored = await add(filing, archive, added, order, { first, room: chosen.length - at })
+      const stored = await add(context, archive, added, order, { first, room: chosen.length - at })
       attachments += stored.attachments
       first ??= stored.first
     } catch (error) {
@@ -209,13 +210,13 @@ async function store(
 }
 
 async function add(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   added: { favorite: Favorite; place: number; item: WechatImportItem }[],
   { user, space, config, zone, say }: FavoritesOrder,
   { first, room }: { first?: number; room: number },
 ): Promise<{ attachments: number; first?: number }> {
-  const brought = await bringMedia(filing, archive, added)
+  const brought = await bringMedia(context, archive, added)
   try {
     const root = config.rootNotebookName.trim() || say({ en: 'WeChat Favorites', zh: '微信收藏' })
     const notes: ArrivingNote[] = []
@@ -235,7 +236,7 @@ async function add(
           ...(first !== undefined && { sortOrder: first + place }),
         })
         kept.push(one)
-        tellDamaged(favorite, brought, item, say)
+        reportDamaged(favorite, brought, item, say)
       } catch (error) {
         fail(item, error, say)
       }
@@ -244,15 +245,15 @@ async function add(
       await brought.giveUp()
       return { attachments: 0 }
     }
-    const { stored } = await storeImportedNotes(filing, user, space, notes, {
+    const { stored } = await storeImportedNotes(context, user, space, notes, {
       folder: root,
       room,
       files: brought.files,
       alsoStore(all) {
         for (const [index, note] of all.entries()) {
           const favorite = kept[index]?.favorite
-          const whole = favorite && findNote(filing.services.db, note.id)
-          if (whole) remember(filing, favorite, whole)
+          const whole = favorite && findNote(context.services.db, note.id)
+          if (whole) remember(context, favorite, whole)
         }
       },
     })
@@ -264,16 +265,16 @@ async function add(
   }
 }
 
-/** The favorite has changed since. Whoever has written in its note keeps that. */
-async function renew(
-  filing: ImportContext,
+/** Updates the note of a changed favorite, unless the note was edited here. Returns the number of new files. */
+async function updateNote(
+  context: ImportContext,
   archive: Archive,
   favorite: Favorite,
   known: Origin,
   { user, say }: FavoritesOrder,
   item: WechatImportItem,
 ): Promise<number> {
-  const { services, library } = filing
+  const { services, library } = context
   const { access, transaction, realtime } = services
 
   function untouched(): StoredNote | undefined {
@@ -290,7 +291,7 @@ async function renew(
   }
 
   if (!untouched()) return keep()
-  const brought = await bringMedia(filing, archive, [{ favorite }])
+  const brought = await bringMedia(context, archive, [{ favorite }])
   try {
     const text = await textOf(favorite, brought.places)
     const saved = transaction(() => {
@@ -305,7 +306,7 @@ async function renew(
         brought.files.map(({ id }) => id),
       )
       saveText(library, user, note, { ...text, title: item.title, origin }, note.version, 'edit', summary)
-      remember(filing, favorite, note)
+      remember(context, favorite, note)
       return note
     })
     if (!saved) {
@@ -315,7 +316,7 @@ async function renew(
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
     library.tellListed(actor, saved)
-    tellDamaged(favorite, brought, item, say)
+    reportDamaged(favorite, brought, item, say)
     if (item.status === 'imported') item.status = 'updated'
     return brought.files.length
   } catch (error) {
@@ -340,14 +341,14 @@ async function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): 
 }
 
 function bringMedia(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   wanted: readonly { favorite: Favorite }[],
 ): Promise<BroughtFiles> {
   const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap(({ media }) => media))
   const titles = new Map(media.map(({ path, title }) => [path, title]))
   const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
-  return bringFiles(filing, here, async (path): Promise<BroughtFile> => {
+  return bringFiles(context, here, async (path): Promise<BroughtFile> => {
     const entry = archive.entries.get(path)
     if (!entry) throw new ArchiveError(`missing: ${path}`)
     const filename = titles.get(path) || path.split('/').at(-1) || 'file'
@@ -366,8 +367,8 @@ function bringMedia(
   })
 }
 
-/** Files that the package names and holds, and that could not be taken out of it. */
-function tellDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Localize): void {
+/** Adds a warning for files that are in the package, but can't be read. */
+function reportDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Localize): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
   const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })

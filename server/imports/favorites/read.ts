@@ -22,7 +22,7 @@ export interface FavoritePart {
   history: string
   length: number
   media: { kind: string; path: string; title: string }[]
-  /** Files that the exporter hasn't found. */
+  /** Number of files that are missing from the package. */
   missing: number
 }
 
@@ -34,15 +34,16 @@ export interface Favorite {
   time?: Date
   tags: string[]
   parts: FavoritePart[]
-  /** Of all that it says. */
+  /** Hash of the whole content. */
   state: string
 }
 
+/** Bytes of the list. */
 const maxTextSize = 128 * 2 ** 20
-/** Of a single message. */
+/** JSON values per message. */
 const maxValues = 1_000_000
 const maxFavorites = 100_000
-/** Bytes that are read before others are heard. */
+/** Bytes that are parsed before other requests can run. */
 const pieceSize = 2 ** 18
 
 const typeNames: Record<number, string> = {
@@ -64,7 +65,7 @@ const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
 const maxTitleLength = 80
 
-/** What is kept of a favorite while its messages come in. */
+/** A favorite whose messages are still being read. */
 interface Group {
   server: string
   local: string
@@ -79,18 +80,19 @@ interface List {
   groups: Map<string, Group>
 }
 
-type InTurn = <T>(piece: () => T) => Promise<T>
+/** Runs a short piece of work in the user's turn. */
+type Schedule = <T>(piece: () => T) => Promise<T>
 
-/** Throws a refusal that names what else the archive is. */
+/** Throws a `Refusal` that names the kind of archive if it has no favorites. */
 export async function readFavorites(archive: Archive, turns: Scheduler, userId: string): Promise<Favorite[]> {
-  const inTurn: InTurn = (piece) => turns.inTurn(userId, piece)
+  const schedule: Schedule = (piece) => turns.inTurn(userId, piece)
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
     if (!entry || entry.size > maxTextSize) continue
     const text = await entry.bytes(maxTextSize)
     if (!text.includes('__favorites__')) continue
-    const list = await readList(text, await readMissing(archive), inTurn)
+    const list = await readList(text, await readMissing(archive), schedule)
     if (!list) {
       throw invalid(
         'The list of favorites in this package is damaged. Please export it again.',
@@ -106,7 +108,7 @@ export async function readFavorites(archive: Archive, turns: Scheduler, userId: 
       )
     }
     const favorites: Favorite[] = []
-    for (const group of list.groups.values()) favorites.push(await inTurn(() => favoriteOf(group, list.account)))
+    for (const group of list.groups.values()) favorites.push(await schedule(() => favoriteOf(group, list.account)))
     return favorites
   }
   throw await refusalFor(archive, names)
@@ -139,24 +141,28 @@ async function refusalFor(archive: Archive, names: readonly string[]): Promise<R
     : refuse('There are no WeChat favorites in this archive.', '该压缩包中没有微信收藏数据')
 }
 
-/** How many files each message has lost already. */
+/** Number of missing files by message, from the exporter's report. */
 async function readMissing(archive: Archive): Promise<Map<string, number>> {
   const missing = new Map<string, number>()
-  // A damaged report takes nothing else along.
+  // A damaged report is ignored.
   const report = (await archive.entries
     .get('report.json')
     ?.json()
     .catch(() => undefined)) as Json | null | undefined
   for (const one of listOf(report?.missingMedia)) {
-    // Either may be the file's own.
+    // Either field can have the message's id; the other one is the file's.
     const id = [textOf(one.id), textOf(one.messageId)].find((name) => name.startsWith('favorite_')) ?? ''
     missing.set(id, (missing.get(id) ?? 0) + 1)
   }
   return missing
 }
 
-/** Message by message: a long list would hold up everybody else. undefined: it is damaged. */
-async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTurn: InTurn): Promise<List | undefined> {
+/** Parses the list in pieces, so that other requests can run. undefined: it is damaged. */
+async function readList(
+  text: Buffer,
+  missing: ReadonlyMap<string, number>,
+  schedule: Schedule,
+): Promise<List | undefined> {
   const list: List = { username: '', account: '', groups: new Map() }
   const meter = createJsonMeter(maxValues)
   let isSound = true
@@ -175,7 +181,7 @@ async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTu
   }
   for (let at = 0; at < text.length && isSound; at += pieceSize) {
     const piece = text.subarray(at, at + pieceSize)
-    await inTurn(() => {
+    await schedule(() => {
       isSound &&= meter.fits(piece)
       if (isSound) parser.write(piece)
     })
@@ -183,7 +189,7 @@ async function readList(text: Buffer, missing: ReadonlyMap<string, number>, inTu
   return isSound && parser.isEnded ? list : undefined
 }
 
-/** Each text and each file of a favorite is a message of its own. */
+/** Adds a message to its favorite: each text and each file is a separate message. */
 function group(groups: List['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
   const id = nameIn(message.id)
   const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
@@ -198,7 +204,7 @@ function group(groups: List['groups'], message: Json, missing: ReadonlyMap<strin
 
 function favoriteOf({ server, local, parts, createTime, tags }: Group, account: string): Favorite {
   return {
-    // The local number belongs to one computer.
+    // The local id is only unique on one computer.
     id: server === '0' ? `local:${local}` : server,
     account,
     type: typeOf(parts),
@@ -237,7 +243,7 @@ function partOf(message: Json, kind: string, missing: number): FavoritePart {
   }
 }
 
-/** The favorite's own type isn't written: its parts tell it. */
+/** Derives the type of a favorite from its parts, since packages don't contain it. */
 function typeOf(parts: readonly FavoritePart[]): string {
   if (parts.some(({ kind }) => kind === 'chat_history')) return 'chatHistory'
   const fallback = parts.find(({ kind }) => kind === 'fallback')

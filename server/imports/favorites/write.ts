@@ -2,15 +2,15 @@ import { parseFragment, type DefaultTreeAdapterTypes as Tree } from 'parse5'
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import type { Favorite, FavoritePart } from './read'
 
-/** Gives a file of the package its address here; undefined: it isn't there. */
+/** Returns the new URL of a file in the package. undefined: it is missing. */
 type MediaPlace = (path: string) => string | undefined
 
-/* For the other thread of `favorites/index.ts`: a chat's history may be as long as a book. */
+/* Runs in the worker thread of `favorites/index.ts`, since chat histories may be very long. */
 
 const maxDepth = 5
 const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
-/** All that a favorite holds, in its order, and where it came from. */
+/** The content of a favorite, followed by its source. */
 export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {
   const sources = new Set(parts.flatMap(({ from, sender }) => [from, sender]).filter(Boolean))
   const source = sources.size > 0 ? `<p><em>${escapeHtml([...sources].join(' · '))}</em></p>` : ''
@@ -29,11 +29,11 @@ function partToHtml(part: FavoritePart, place: MediaPlace): string {
     return `<p><strong>${escapeHtml(title)}</strong></p>${items || paragraphs(content)}${files}`
   }
   if (part.place && renderType === 'location') return paragraphs(`📍 ${part.place}`) + files
-  // "[图片]" only stands for the picture.
-  const words = content === title || /^\[[^\]]{1,8}\]$/.test(content) ? '' : content
-  if (url) return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(words)}${files}`
-  if (files) return files + paragraphs(words)
-  return paragraphs([title, words].filter(Boolean).join('\n') || content)
+  // "[图片]" is a placeholder for the picture.
+  const text = content === title || /^\[[^\]]{1,8}\]$/.test(content) ? '' : content
+  if (url) return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(text)}${files}`
+  if (files) return files + paragraphs(text)
+  return paragraphs([title, text].filter(Boolean).join('\n') || content)
 }
 
 function mediaToHtml(kind: string, address: string | undefined, title: string): string {
@@ -52,7 +52,7 @@ function paragraphs(text: string): string {
     .join('')
 }
 
-/** Who said what, and when. Empty for what can't be read. */
+/** The messages of a chat, with author and time. '' if the XML is unreadable. */
 function historyToHtml(xml: string, depth = 0): string {
   if (depth > maxDepth || /<!(?:DOCTYPE|ENTITY)/i.test(xml)) return ''
   const root = parseFragment(asMarkup(xml))
@@ -60,24 +60,24 @@ function historyToHtml(xml: string, depth = 0): string {
     .map((item) => {
       const field = (name: string) => textIn(findAll(item, name)[0])
       const type = item.attrs.find(({ name }) => name === 'datatype')?.value ?? field('datatype')
-      const who = [field('sourcename'), field('sourcetime')].filter(Boolean).join(' · ')
+      const author = [field('sourcename'), field('sourcetime')].filter(Boolean).join(' · ')
       const place = [field('poiname'), field('label')].filter(Boolean).join(' · ')
       const nested = findAll(item, 'recordxml')[0]
       const inside = nested && historyToHtml(textIn(nested) || '', depth + 1)
       const link = field('link')
-      const words = [field('datatitle'), field('datadesc')].filter(
+      const texts = [field('datatitle'), field('datadesc')].filter(
         (one, index, all) => one && all.indexOf(one) === index,
       )
       const said = /^https?:\/\//i.test(link)
-        ? `<p><a href="${escapeHtml(link)}">${escapeHtml(words.join(' ') || link)}</a></p>`
-        : paragraphs([kinds[type], ...words, place].filter(Boolean).join('\n'))
+        ? `<p><a href="${escapeHtml(link)}">${escapeHtml(texts.join(' ') || link)}</a></p>`
+        : paragraphs([kinds[type], ...texts, place].filter(Boolean).join('\n'))
       const all = said + (inside || '')
-      return all && `${who && `<p><strong>${escapeHtml(who)}</strong></p>`}<blockquote>${all}</blockquote>`
+      return all && `${author && `<p><strong>${escapeHtml(author)}</strong></p>`}<blockquote>${all}</blockquote>`
     })
     .join('')
 }
 
-/** No name of an XML element may mean something in HTML. */
+/** Converts XML for the HTML parser. Prefixes element names, so that none has a meaning in HTML. */
 function asMarkup(xml: string): string {
   return xml
     .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
@@ -86,7 +86,7 @@ function asMarkup(xml: string): string {
     .replace(/<(\/?)([a-z])/gi, '<$1x-$2')
 }
 
-/** Not inside those that were found already: a history may hold another. */
+/** Finds the outermost elements of this name, since a history may contain another one. */
 function findAll(node: Tree.ParentNode, name: string): Tree.Element[] {
   return node.childNodes.flatMap((child) =>
     'tagName' in child ? (child.tagName === `x-${name}` ? [child] : findAll(child, name)) : [],

@@ -1,4 +1,4 @@
-// The other thread of favorites/index.ts.
+// The worker thread of favorites/index.ts.
 import { parentPort } from 'node:worker_threads'
 import { tsImport } from 'tsx/esm/api'
 

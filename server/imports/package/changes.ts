@@ -3,11 +3,11 @@ import { parseStoredJson } from '../../requests/json'
 import type { Database } from '../../types'
 
 /*
- * All that an import does, in its order: the way back goes through it from the end. So files and tags come first, then folders
- * and notes from the top, and people last, who are the first to lose sight of what goes again.
+ * The undo log of an import. Undo reads it backwards, so the import has to write in this order: files, tags, folders and
+ * notes from the top, members. Members thus lose access first, and folders are empty when they are deleted.
  */
 
-/** One thing that an import made, or changed: what it was before, and how the import left it. */
+/** A record that an import created (`before` is null) or changed, with its state before and afterwards. */
 export interface Change {
   kind: 'notebook' | 'note' | 'tag' | 'file' | 'member' | 'grant'
   thing: string
@@ -32,7 +32,7 @@ export function recorder(db: Database, batchId: string): (change: Change) => voi
   }
 }
 
-/** The last so many of a batch, the last first: with `below`, of those before that position. */
+/** The latest changes of a batch, newest first. `below`: only those before this position. */
 export function lastChanges(
   db: Database,
   batchId: string,

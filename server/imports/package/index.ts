@@ -22,14 +22,14 @@ import { writePackage } from './write'
 
 export type { PackageOrder } from './members'
 
-/** Packages that come in: looked through, planned, stored as a whole, and taken back if somebody thinks better of it. */
+/** Imports packages: validates them, plans the changes, and stores all of them or none. `history` can undo an import. */
 export function createPackageImports(services: Services, library: Library) {
   const { db, realtime, settings } = services
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
   const arrivals = createArrivals(services)
   const history = createHistory(services, library)
-  /** What their lists hold stays in memory until the end. */
-  const inTurn = createFairSemaphore(2)
+  /** Two imports at once, since their lists are in memory. */
+  const withSlot = createFairSemaphore(2)
   history.settleInterrupted()
   indexLater()
 
@@ -39,7 +39,7 @@ export function createPackageImports(services: Services, library: Library) {
     })
   }
 
-  /** Onto the disk, as large as it may be. Answers where it lies; whoever has that hands it to `take`. */
+  /** Writes an upload to the disk, and returns its path for `take` or `drop`. */
   async function receive(stream: Readable): Promise<string> {
     const path = join(workFolder, `${randomUUID()}.zip`)
     try {
@@ -53,9 +53,9 @@ export function createPackageImports(services: Services, library: Library) {
 
   const drop = (path: string) => rm(path, { force: true })
 
-  /** With a package that has arrived whole; afterwards it goes. */
+  /** Previews or imports an uploaded package, and deletes the upload. */
   function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
-    return inTurn(order.user.id, () => takeNow(path, order, onProgress))
+    return withSlot(order.user.id, () => takeNow(path, order, onProgress))
   }
 
   async function takeNow(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
@@ -106,12 +106,12 @@ export function createPackageImports(services: Services, library: Library) {
     const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress).catch(
       async (error: unknown) => {
         await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((fault) => {
-          console.error('Half of an import stays until the next start:', fault)
+          console.error('A failed import will be rolled back at the next start:', fault)
         })
         throw error
       },
     )
-    // From here on it is stored, whatever becomes of the answer.
+    // Committed. Nothing below may fail the request.
     realtime.publishNotesImported(space, 'notes-imported')
     if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
     indexLater()

@@ -13,24 +13,24 @@ import type { OpenedPackage } from './read'
 
 export interface PackageOrder extends ImportOrder {
   dryRun: boolean
-  /** Accounts for the package's members, when they are to be restored. */
+  /** Account ids by the members' ids in the package. undefined: members aren't restored. */
   mappings: Readonly<Record<string, unknown>> | undefined
 }
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
-/** What hangs further up than it did would be open to whom its folder was closed. */
+/** Too deep folders are moved up, out of folders that may have been closed to some members. */
 export const tooDeepForMembers: LocalizedText = {
   en: 'Folders of the package lie deeper in each other than they can here, so its members can’t be restored.',
   zh: '数据包中的目录层级过深，无法恢复成员与权限',
 }
 const maxNamed = 50
-/** In the list of members, of all together. */
+/** Names of closed folders in the list of members, for all members together. */
 const maxClosedNamed = 1000
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
-/** What the package knows of people, and whom of this server they may be. */
+/** Lists the members in the package, and suggests an account of this server for each. */
 export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
@@ -59,7 +59,7 @@ export function inspectMembers(
     'SELECT id, username, displayName FROM users WHERE email = ? COLLATE NOCASE AND isDisabled = 0 LIMIT 2',
   )
   const byName = db.prepare('SELECT id, username, displayName FROM users WHERE username = ? AND isDisabled = 0')
-  // Whoever isn't in a team that others are in has left it, or was removed: they come back only if somebody says so.
+  // If the workspace has other members, users outside it may have been removed, so they aren't suggested.
   const team = space.workspaceId === null ? [] : access.membersOf(space.workspaceId)
   const isExpected = ({ id }: Account) => team.length <= 1 || team.includes(id)
   let namedFolders = 0
@@ -79,7 +79,7 @@ export function inspectMembers(
       const closedFolders = [...closed].flatMap((id) => names.get(id) ?? []).slice(0, maxClosedNamed - namedFolders)
       namedFolders += closedFolders.length
       const principal = { ...known, ...(closedFolders.length > 0 && { closedFolders }) }
-      // Whoever may not restore them learns nothing of this server's accounts.
+      // Reveals no accounts to users who may not restore members.
       const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])
       if (found.length > 1) return { ...principal, match: 'ambiguous' }
       const named = reason ? undefined : (byName.get(principal.username) as Account | undefined)
@@ -91,7 +91,7 @@ export function inspectMembers(
   }
 }
 
-/** Folders that more people will be able to open here than there. Nothing about them may come as a surprise. */
+/** Warnings for folders that will be open to more users than in the source. */
 export function openedFolders(
   { db, access }: Library,
   { permissions }: Pick<OpenedPackage, 'permissions'>,
@@ -169,7 +169,7 @@ export function openedFolders(
   ]
 }
 
-/** What somebody is to hold on a folder or note, or that they are shut out of it. */
+/** A user's right on a folder or note. 'none': no access. */
 interface Grant {
   userId: string
   node: NodeKey
@@ -180,23 +180,23 @@ interface Grant {
 
 interface MembersPlan {
   members: { userId: string; role: WorkspaceRole }[]
-  /** By the nodes that the import makes: stored with them, so that nothing stands open meanwhile. */
+  /** Grants on new nodes. Stored in the same transaction as the node, which is therefore never open to others. */
   onNew: ReadonlyMap<NodeKey, readonly Grant[]>
-  /** What was here before only ever opens to more people. */
-  onOthers: { thing: Resource; grant: Grant }[]
+  /** Grants on existing nodes. These only ever add rights. */
+  onExisting: { thing: Resource; grant: Grant }[]
 }
 
-/** Something of the package, as it is here, or will be. */
+/** The resource for a node of the package, existing or to be created. */
 interface Arrived {
   thing: Resource & { node: NodeKey }
-  /** Of something new, the nearest above it that was here before. */
+  /** For new resources: the nearest existing node above. undefined: the resource exists already. */
   above?: NodeKey | null
 }
 
 /**
- * Only mapped accounts. What the import makes is as open to them as it was there; what was here before never becomes less
- * so, and what was said here of somebody stays, also where it was said of a folder above. To members of the workspace, it is
- * as open as before. Whoever owned the source becomes an administrator.
+ * Plans the rights of mapped accounts. New nodes get the grants of the package. On existing nodes, rights are only added:
+ * never for current members of the workspace, and never against a grant here, also not one on a folder above. The owner of
+ * the source becomes an administrator.
  */
 export function planMembers(
   { db, access }: Library,
@@ -222,11 +222,11 @@ export function planMembers(
     ...noteGrants.map((grant) => ({ ...grant, sourceId: grant.noteId })),
   ]
   const onNew = new Map<NodeKey, Grant[]>()
-  const onOthers: MembersPlan['onOthers'] = []
+  const onExisting: MembersPlan['onExisting'] = []
   for (const { sourceUserId, sourceId, right, ...may } of grants) {
     const userId = accountOf(sourceUserId)
     const { thing, above } = find(String(sourceId)) ?? {}
-    // Nobody shuts themselves out of what they bring.
+    // Grants never apply to the importing user, who could lose access.
     if (!userId || userId === user.id || !thing || !grantable.includes(right)) continue
     const grant: Grant = {
       userId,
@@ -241,18 +241,18 @@ export function planMembers(
       own.push(grant)
       onNew.set(thing.node, own)
     } else if (!known.has(userId) && right !== 'none') {
-      // What members may do in what was here, others have decided since.
-      onOthers.push({ thing, grant })
+      // The rights of current members on existing nodes stay as they are.
+      onExisting.push({ thing, grant })
     }
   }
-  return { members, onNew, onOthers }
+  return { members, onNew, onExisting }
 }
 
-/** Inside the last transaction, once all is as closed as it was. */
+/** Adds members. Call in the last transaction, when all restrictions are stored. */
 export function addMember(
   { db, access }: Library,
   { workspaceId }: Resource,
-  { members, onOthers }: MembersPlan,
+  { members, onExisting }: MembersPlan,
   record: (change: Change) => void,
 ): void {
   const insert = db.prepare(
@@ -265,22 +265,22 @@ export function addMember(
   const findGrant = db.prepare(
     'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
   )
-  const wanted = onOthers.filter(
+  const wanted = onExisting.filter(
     ({ thing, grant }) =>
       !findGrant.get(grant.userId, JSON.stringify(access.pathOf(thing.node))) &&
       grant.right !== 'none' &&
       !holds(access.heldOn({ id: grant.userId }, thing)?.right, grant.right),
   )
-  // Only now: what the package says of one folder is no word against what it says of another.
+  // Stored after all checks, so that one grant of the package doesn't prevent another.
   for (const { grant } of wanted) {
     const { userId, node, ...after } = grant
     if (storeGrant(db, grant)) record({ kind: 'grant', thing: `${userId} ${node}`, before: null, after })
   }
 }
 
-/** Inside a transaction. Answers whether it is new. */
+/** Call in a transaction. Returns false if the user has a grant on this node already. */
 export function storeGrant(db: Database, { node, right, ...grant }: Grant): boolean {
-  // Members of a folder always hold something.
+  // Members of a folder always have a right, so exclusions are overrides.
   const kind = right === 'none' && node.startsWith('notebook:') ? 'override' : 'member'
   const { changes } = db
     .prepare(

@@ -18,44 +18,44 @@ import { folderStateOf, type OpenedPackage, type PackageNode, stateOf } from './
 export interface ImportOrder {
   user: SignedInUser
   space: Resource
-  /** What is created goes below this folder. */
+  /** The folder for new nodes. undefined: the top level. */
   target: StoredNotebook | undefined
   mode: PackageImportMode
-  /** Folders that are closed to the user. */
+  /** Ids of folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
   say: Localize
 }
 
 /**
- * What becomes of one folder or note of the package. `keep`: what is here stays, and takes in what hangs on it. `skip`:
- * it lies in a folder that is locked, or closed to the user, and so does all below it.
+ * The action for a folder or note of the package. `keep`: the existing node stays unchanged, and becomes the parent of the
+ * package's nodes below. `skip`: its folder here is locked or not writable, so all nodes below are skipped as well.
  */
 export interface Step {
   node: PackageNode
   action: 'create' | 'update' | 'keep' | 'skip'
-  /** The thing here. */
+  /** The existing or new node in this space. */
   key: NodeKey
   parent: NodeKey | null
-  /** With a number, where the package's own is taken. */
+  /** With a number if the name is taken. */
   name: string
 }
 
 export interface Plan {
   steps: ReadonlyMap<NodeKey, Step>
-  /** Files of the package that are here already, by their id there. */
+  /** Existing files with the same content, by their id in the package. */
   filesHere: ReadonlyMap<string, string>
-  /** Those that have to be brought. */
+  /** Files to import. */
   filesNeeded: PackageFile[]
-  /** The first of them. */
+  /** Limited to `maxConflicts`; `conflictCount` is the total. */
   conflicts: PackageConflictEntry[]
   conflictCount: number
   warnings: PackageWarning[]
-  /** How many hang further up than in the package, where they would lie too deep. */
+  /** Number of nodes that are moved up, since they would be too deep. */
   raised: number
   counts: PackageCounts
 }
 
-/** Nobody reads more, and each plan is kept until whoever asked has come for it. */
+/** Conflicts that are reported. */
 const maxConflicts = 1000
 
 interface Origin {
@@ -65,7 +65,7 @@ interface Origin {
   storedState: string
 }
 
-/** Reads only. The same plan is shown before an import, and made anew inside its transaction. */
+/** Plans an import without writing. Used for the preview, and again in the transaction of the import. */
 export function planImport(library: Library, opened: OpenedPackage, order: ImportOrder): Plan {
   const { db, access } = library
   const { user, mode, locked, say } = order
@@ -87,7 +87,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     tags: 0,
   }
   const origins = mode === 'sync' ? findOrigins(library, opened, order) : new Map<string, Origin>()
-  /** What comes new, and where it will hang. */
+  /** The nodes to create, with their level and parent. */
   const created = new Map<NodeKey, { level: number; parent: NodeKey | null }>()
   const root = mode === 'sync' ? null : (order.target?.node ?? null)
   const takenAt = takenNames(library, order)
@@ -109,7 +109,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     })
   }
 
-  /** Below what was here before, only where the user may write. */
+  /** Whether the user may add nodes below an existing one. */
   function isOpen(parent: NodeKey): boolean {
     const known = openParents.get(parent) ?? access.may(user, 'write', { ...order.space, node: parent })
     openParents.set(parent, known)
@@ -130,7 +130,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
 
   function create(node: PackageNode, wanted: NodeKey | null): Step {
     const above = wanted === null ? undefined : created.get(wanted)
-    // Trees from before there was a limit come back, too: what lies deeper hangs on the last that can take it.
+    // Packages may contain trees from before the limit. Deeper nodes are added to the last parent that allows it.
     const isTooDeep = above !== undefined && above.level > maxDepth
     const parent = isTooDeep ? above.parent : wanted
     if (isTooDeep) raised += 1
@@ -151,7 +151,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     return { node, action: 'create', key, parent, name }
   }
 
-  /** Only folders of that very name among those that are there, each once. */
+  /** Merges folders into existing ones of the same name, each of which is used once. */
   function merge(node: PackageNode, parent: NodeKey | null): Step {
     if (node.kind === 'notebook' && (parent === null || !created.has(parent))) {
       const known = takenAt(parent, 'notebook').reuse(node.record.name)
@@ -246,7 +246,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
 }
 
-/** Somebody has gone on with it since the plan: it stays as it is. */
+/** Corrects the plan's report for a node that was changed since planning, and is therefore not updated. */
 export function noteConflict(plan: Plan, { kind, record }: PackageNode): void {
   const { localConflicts = 0, updatedNotes = 0, updatedNotebooks = 0 } = plan.counts
   const updated = kind === 'note' ? { updatedNotes: updatedNotes - 1 } : { updatedNotebooks: updatedNotebooks - 1 }
@@ -263,7 +263,7 @@ export function sourceState(node: PackageNode): string {
 
 const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
 
-/** The latest living import of each thing of that server into this space. */
+/** The latest import of each record of the package's server into this space. Existing ones win over deleted ones. */
 export function findOrigins(
   { db }: Library,
   { manifest }: Pick<OpenedPackage, 'manifest'>,
@@ -282,7 +282,7 @@ export function findOrigins(
   return new Map(rows.filter((row) => isSameSpace(row, space)).map((row) => [row.sourceId, row]))
 }
 
-/** The names that are taken below a node that was there before, as far as the user knows of them. */
+/** Finds free names below existing nodes. Ignores nodes that the user can't see, so that names don't reveal them. */
 function takenNames({ db, access }: Library, { user, space, locked }: ImportOrder) {
   const known = new Map<string, ReturnType<typeof readNames>>()
   const inSight = new Map<PackageNode['kind'], ReadonlySet<string>>()

@@ -38,11 +38,11 @@ import { parseJson } from '../../requests/json'
 import type { NodeKey } from '../../types'
 import { textTooLong } from '../textLimit'
 
-/** A note without its text, which is read again when it is stored. */
+/** A note without its text. `readNote` returns the whole note. */
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
-  /** Changes when title or text do. */
+  /** Hash of title and text. */
   state: string
-  /** The files that its text names. */
+  /** The files that its text refers to. */
   files: ReadonlySet<string>
 }
 
@@ -53,44 +53,44 @@ export type PackageNode = { key: NodeKey; depth: number } & (
 
 export interface OpenedPackage {
   manifest: PackageManifest
-  /** Folders and notes, parents before what hangs on them, each level in its order. */
+  /** Folders and notes, sorted by depth and then by their order. */
   nodes: PackageNode[]
   tags: ReadonlyMap<string, PackageTag>
   files: ReadonlyMap<string, PackageFile>
   permissions: PackagePermissions | undefined
-  /** What can't be imported, and why. */
+  /** Errors that prevent the import. */
   errors: string[]
   warnings: PackageWarning[]
-  /** With its text, until the package is closed. */
+  /** Reads the whole note from the disk. Not available after `close`. */
   readNote(id: string): PackageNote | undefined
   openFile(id: string): Promise<Readable>
   close(): Promise<void>
 }
 
-/** So many complaints say enough: the rest isn't read. */
+/** Reading stops after this number of errors. */
 const maxErrors = 20
 const maxWarnings = 1000
 const maxMembers = 10_000
-/** Of one note. */
+/** Tags per note. */
 const maxTags = 1000
-/** A picture of a mebibyte, as text. */
+/** Characters: a picture of 1 MB as Base64. */
 const maxIconLength = 1_400_000
-/** Bytes of what a package says of itself, and characters of each fact: a date, an id. */
+/** Bytes of the manifest, and characters of each of its fields. */
 const maxManifest = 2 ** 20
 const maxFact = 200
-/** Of members and their rights, which the answer to a trial brings along. */
+/** Bytes of members and grants, which the preview contains. */
 const maxPermissions = 2 ** 25
-/** Bytes of a note with the longest text that one may have. Each is read in one piece, for which everybody waits. */
+/** Bytes of a note with the longest allowed text. Each note is parsed at once, which blocks other requests. */
 const maxNoteLength = 96 * 2 ** 20
-/** Of folders, tags and files, whose longest part is an icon. */
+/** Bytes of other records. Their longest field is an icon. */
 const maxRecordLength = 2 ** 23
-/** What is kept of all records until the end, and what each takes beside its own letters. */
+/** Bytes of all records in memory, and the overhead of each. */
 const maxKept = 2 ** 28
 const recordSize = 2 ** 10
-/** Bytes of one record: parsing it and working on it are two pieces for those who wait. */
+/** Bytes. For larger records, other requests can run between parsing and validation. */
 const maxAtOnce = 2 ** 22
 
-/** Opens a package that has arrived, and looks through all of it but its files. */
+/** Opens an uploaded package, and validates everything except the content of its files (`checkFiles`). */
 export async function openPackage(
   path: string,
   folder: string,
@@ -104,7 +104,7 @@ export async function openPackage(
   const errors: string[] = []
   const warnings: PackageWarning[] = []
 
-  function complain(en: string, zh: string): void {
+  function addError(en: string, zh: string): void {
     if (errors.length < maxErrors) errors.push(say({ en, zh }))
   }
 
@@ -118,7 +118,7 @@ export async function openPackage(
     const manifest = await readManifest(archive)
     for (const name of Object.values(lists)) await unpack(archive, name, join(folder, name))
 
-    const read = readerOf(complain, () => errors.length >= maxErrors)
+    const read = readerOf(addError, () => errors.length >= maxErrors)
     const notebooks = await read(join(folder, lists.notebooks), notebookOf)
     const tags = await read(join(folder, lists.tags), tagOf)
     const files = await read(join(folder, lists.files), fileOf)
@@ -129,7 +129,7 @@ export async function openPackage(
         const note = noteOf(input)
         if (!fitsNote(note.content)) {
           const { en, zh } = textTooLong(note.title).said
-          complain(en, zh)
+          addError(en, zh)
         }
         return headOf(note)
       },
@@ -143,7 +143,7 @@ export async function openPackage(
 
     const { attachments, notes } = manifest.counts
     if (heads.size !== notes || files.size !== attachments || notebooks.size !== manifest.counts.notebooks) {
-      complain(
+      addError(
         'The package does not hold as much as it says. It may not have been saved completely.',
         '数据包内容与清单数量不符，可能没有完整保存',
       )
@@ -159,7 +159,7 @@ export async function openPackage(
           zh: `附件「${filename}」在数据包中缺失，笔记会保留原链接`,
         })
         warnings.push({ type: 'missing-attachment', message })
-      } else if (entry?.size !== size) complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
+      } else if (entry?.size !== size) addError(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
     }
     if (missing > maxWarnings) {
       const rest = missing - maxWarnings
@@ -172,7 +172,7 @@ export async function openPackage(
     const permissions = await archive.entries.get(permissionsFile)?.json(maxPermissions)
     return {
       manifest,
-      nodes: inOrder(notebooks, heads, complain),
+      nodes: sortNodes(notebooks, heads, addError),
       tags,
       files,
       permissions: permissionsOf(permissions),
@@ -195,7 +195,7 @@ export async function openPackage(
   }
 }
 
-/** The list of an archive's files stands at its end, which a broken download lacks. */
+/** Tells an incomplete ZIP archive, whose directory at the end is missing, from other files. */
 async function beginsAsArchive(path: string): Promise<boolean> {
   const file = await open(path)
   try {
@@ -205,7 +205,7 @@ async function beginsAsArchive(path: string): Promise<boolean> {
   }
 }
 
-/** Reads every file once, as the import will. */
+/** Verifies the content of all files, for the preview. */
 export async function checkFiles(opened: OpenedPackage, say: Localize, onProgress: OnProgress): Promise<void> {
   let current = 0
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
@@ -229,7 +229,7 @@ export async function checkFiles(opened: OpenedPackage, say: Localize, onProgres
   }
 }
 
-/** What two texts have to share so that neither counts as changed. */
+/** Hashes of folders and notes. An import only updates a node whose hash is the one that the last import stored. */
 export const folderStateOf = (folder: FolderContent) => stateOf(...Object.values(contentOf(folder)))
 
 export function stateOf(...parts: readonly string[]): string {
@@ -254,7 +254,7 @@ async function readManifest(archive: Archive): Promise<PackageManifest> {
   const count = (name: string) => numberOf(counts, name) ?? 0
   const formatCount = (name: string) => numberOf(formats, name) ?? 0
   const fact = (name: string) => textOf(manifest, name, maxFact) ?? ''
-  // The answer to a trial brings all of it along, and is kept until somebody comes for it.
+  // Only known fields with limited length, since the preview contains the manifest.
   return {
     format: 'sorna-package',
     app: 'sorna-note',
@@ -290,7 +290,7 @@ interface Line {
   at: { from: number; length: number }
 }
 
-/** By bytes: a text may hold every kind of line end but this one. */
+/** Splits at \n only, since JSON texts may contain other line separators. */
 function* readLines(path: string, maxLength: number, tooLong: () => Error): Generator<Line> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
@@ -334,8 +334,8 @@ function readLine(path: string, { from, length }: Line['at']): Buffer {
   }
 }
 
-/** Reads lists into memory, a little at a time: others want their answers meanwhile. */
-function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => boolean) {
+/** Returns a function that reads a list into memory. Other requests can run in between. */
+function readerOf(addError: (en: string, zh: string) => void, hasTooManyErrors: () => boolean) {
   const pause = createYieldToMain()
   let kept = 0
   return async <T extends { id: string }>(
@@ -347,11 +347,11 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
   ): Promise<Map<string, T>> => {
     const records = new Map<string, T>()
     for (const { bytes, at } of readLines(path, maxLength, tooLong)) {
-      if (isHopeless()) break
+      if (hasTooManyErrors()) break
       const written = parseJson(bytes)
       if (bytes.length > maxAtOnce) await nextTurn()
       const record = recordIn(written, read)
-      if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
+      if (!record || records.has(record.id)) addError('The package holds a damaged record.', '数据包中有一条记录已损坏')
       else {
         records.set(record.id, record)
         kept += recordSize + sizeOf(record)
@@ -364,7 +364,7 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
   }
 }
 
-/** Packages come from anywhere: whatever is no record of ours is none. */
+/** Validates a record. undefined: it is invalid. */
 function recordIn<T extends { id: string }>(written: unknown, read: (input: Input) => T): T | undefined {
   try {
     const record = read(inputOf(written))
@@ -375,7 +375,7 @@ function recordIn<T extends { id: string }>(written: unknown, read: (input: Inpu
   }
 }
 
-/** Characters that stay in memory with it. */
+/** Estimated size of a record in memory. */
 function sizeOf(value: unknown): number {
   if (typeof value === 'string') return value.length
   if (value === null || typeof value !== 'object') return 0
@@ -438,7 +438,7 @@ function noteOf(input: Input): PackageNote {
     .map((id) => id.toLowerCase())
   return {
     id: textOf(input, 'id') ?? '',
-    // It stays in memory with all others, so it has a limit here.
+    // Limited in length, since all titles are in memory.
     title: textOf(input, 'title') ?? '',
     parent: parentOf(input),
     sortOrder,
@@ -460,7 +460,7 @@ function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
   return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
 }
 
-/** A few characters, or a picture. Larger ones stay behind, as everywhere. */
+/** An emoji or a picture. Icons that are too large are dropped. */
 function iconOf(input: Input): string | null {
   const icon = textOf(input, 'icon', anyLength) ?? null
   const isFitting = (text: string) =>
@@ -477,7 +477,7 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
     const [sourceUserId, username] = [short(one?.sourceUserId), short(one?.username)]
     if (!sourceUserId || username === null) return []
     const workspaceRole = short(one?.workspaceRole) as WorkspaceRole | null
-    // Whoever asks for a trial gets them all back.
+    // Only known fields, since the preview contains all members.
     return {
       sourceUserId,
       username,
@@ -503,10 +503,10 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
   }
 }
 
-function inOrder(
+function sortNodes(
   notebooks: ReadonlyMap<string, PackageNotebook>,
   notes: ReadonlyMap<string, NoteHead>,
-  complain: (en: string, zh: string) => void,
+  addError: (en: string, zh: string) => void,
 ): PackageNode[] {
   const nodes = new Map<NodeKey, PackageNode>()
   for (const record of notebooks.values()) {
@@ -524,11 +524,11 @@ function inOrder(
       path.add(at)
       const parent: NodeKey | null = at.record.parent
       if (parent && !nodes.has(parent)) {
-        complain('A note or folder of the package hangs on one that is not in it.', '数据包中有内容的上级目录缺失')
+        addError('A note or folder of the package hangs on one that is not in it.', '数据包中有内容的上级目录缺失')
       }
       at = parent ? nodes.get(parent) : undefined
     }
-    if (at && at.depth === -1) complain('Folders of the package lie in each other.', '数据包中的目录互相嵌套')
+    if (at && at.depth === -1) addError('Folders of the package lie in each other.', '数据包中的目录互相嵌套')
     let depth = at?.depth ?? -1
     for (const one of [...path].reverse()) {
       depth += 1

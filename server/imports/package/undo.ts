@@ -22,29 +22,29 @@ interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   result: string
 }
 
-/** What became of a batch that is taken back. */
-interface Way {
+/** Progress of an undo. */
+interface UndoProgress {
   gone: string[]
   restored: StoredNote[]
-  /** It never came to its end: whoever began it needs no right on it. */
-  isTrial: boolean
-  /** Things that somebody has gone on with. */
+  /** Rolls back an import that didn't complete. This needs no rights on its nodes. */
+  isRollback: boolean
+  /** Ids of nodes that stay, since they were changed after the import. */
   kept: Set<string>
   stays: LocalizedText[]
 }
 
 const undoDays = 30
-/** So many changes at once: everybody else waits for no more. */
+/** Changes per transaction. */
 const maxAtOnce = 50
 const maxNamed = 100
 
-/** The packages that somebody has imported, and the way back. */
+/** Lists the packages that a user has imported, and undoes imports. */
 export function createHistory(services: Services, library: Library) {
   const { db, transaction, realtime, turns } = services
-  const quick = withStatementCache(library)
+  const cached = withStatementCache(library)
   const limits = createInvitationLimits(services)
-  /** Taken back at this moment. */
-  const underWay = new Set<string>()
+  /** Batches that are being undone. */
+  const activeUndos = new Set<string>()
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
   const findLater = db.prepare(
     `SELECT 1 FROM import_changes JOIN import_batches ON import_batches.id = batchId
@@ -75,19 +75,19 @@ export function createHistory(services: Services, library: Library) {
 
   function get(user: Principal, id: string, say: Localize): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
-    const undo = undoOf(row, underWay.has(id), say)
+    const undo = undoOf(row, activeUndos.has(id), say)
     return { ...row, counts: parseStoredJson(counts), result: parseStoredJson<PackageReport>(result), undo }
   }
 
   /**
-   * Everything goes back to what it was, or, when somebody has gone on from there, nothing does. It takes its time: what is
-   * changed meanwhile stays, and the report names it.
+   * Undoes an import completely. Throws without changing anything if its records were changed since. Runs in several
+   * transactions: records that are changed in the meantime stay, and are listed in the report.
    */
   async function undo(user: SignedInUser, id: string, say: Localize): Promise<ImportBatch> {
     const batch = rowOf(user, id)
-    const { available, reason = '' } = undoOf(batch, underWay.has(id), say)
+    const { available, reason = '' } = undoOf(batch, activeUndos.has(id), say)
     if (!available) throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
-    underWay.add(id)
+    activeUndos.add(id)
     try {
       const conflicts = await findConflicts(user, batch)
       if (conflicts.length > 0) {
@@ -98,9 +98,9 @@ export function createHistory(services: Services, library: Library) {
         throw new Refusal(409, 'UNDO_CONFLICT', said, { conflicts: conflicts.map((conflict) => say(conflict)) })
       }
       db.prepare("UPDATE import_batches SET status = 'running' WHERE id = ?").run(id)
-      await takeBack(user, batch, say)
+      await revertAll(user, batch, say)
     } finally {
-      underWay.delete(id)
+      activeUndos.delete(id)
     }
     return get(user, id, say)
   }
@@ -110,9 +110,9 @@ export function createHistory(services: Services, library: Library) {
     let below: number | undefined
     do {
       below = await turns.inTurn(user.id, () => {
-        const changes = lastChanges(quick.db, id, maxAtOnce, below)
+        const changes = lastChanges(cached.db, id, maxAtOnce, below)
         for (const change of changes) {
-          // Whoever brought members may have lost their say in them since.
+          // The user may have lost the right to manage members since the import.
           if (change.kind === 'member' || change.kind === 'grant') {
             library.access.require(user, 'manage', { userId: user.id, workspaceId, node: null })
           }
@@ -124,16 +124,16 @@ export function createHistory(services: Services, library: Library) {
     return conflicts.reverse()
   }
 
-  /** Why a folder or note can't go back to what it was. Lists of members and files have no say in that. */
+  /** Reasons why a folder or note can't be restored or deleted. Other records never prevent an undo. */
   function objectionsTo(
     user: Principal,
     batchId: string,
     { kind, thing, before, after }: StoredChange,
-    { isTrial, kept }: Pick<Way, 'isTrial' | 'kept'> = { isTrial: false, kept: new Set() },
+    { isRollback, kept }: Pick<UndoProgress, 'isRollback' | 'kept'> = { isRollback: false, kept: new Set() },
   ): LocalizedText[] {
     if (kind !== 'note' && kind !== 'notebook') return []
-    const here = kind === 'note' ? library.find(thing) : findNotebook(quick.db, thing)
-    // What was deleted needs no undoing, unless an old text was to come back.
+    const here = kind === 'note' ? library.find(thing) : findNotebook(cached.db, thing)
+    // A deleted node is only a conflict if its former text has to be restored.
     if (!here) {
       const said = {
         en: 'Something that the import changed has been deleted.',
@@ -145,7 +145,7 @@ export function createHistory(services: Services, library: Library) {
     const object = (en: string, zh: string) => objections.push({ en, zh })
     const isNote = 'isTrashed' in here
     const name = (isNote ? here.title : here.name) || '—'
-    if (!isTrial && !library.access.may(user, 'maintain', here)) throw forbidden()
+    if (!isRollback && !library.access.may(user, 'maintain', here)) throw forbidden()
     if (isNote ? here.version !== after.version : here.name !== after.name || here.icon !== after.icon) {
       object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
     } else if (here.treeParent !== after.treeParent) {
@@ -169,21 +169,27 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /**
-   * From the end, in portions: what hangs on something goes before it. An import that failed or was cut short goes the same
-   * way, and so does an undoing that a restart has cut short.
+   * Reverts the changes of an import, newest first, in several transactions. Also used for imports that failed, and for
+   * imports and undos that a restart has interrupted. `error`: why the import failed.
    */
-  async function takeBack(user: Principal, batch: StoredBatch, say: Localize, error?: LocalizedText): Promise<void> {
+  async function revertAll(user: Principal, batch: StoredBatch, say: Localize, error?: LocalizedText): Promise<void> {
     const { id, workspaceId = null } = batch
-    const way: Way = { isTrial: error !== undefined, gone: [], restored: [], kept: new Set(), stays: [] }
+    const progress: UndoProgress = {
+      isRollback: error !== undefined,
+      gone: [],
+      restored: [],
+      kept: new Set(),
+      stays: [],
+    }
     let isDone = false
     while (!isDone) {
       isDone = await turns.inTurn(user.id, () =>
         transaction(() => {
-          const changes = lastChanges(quick.db, id, maxAtOnce)
-          for (const change of changes) takeBackOne(user, batch, change, way)
+          const changes = lastChanges(cached.db, id, maxAtOnce)
+          for (const change of changes) revertChange(user, batch, change, progress)
           const last = changes.at(-1)
           if (last) dropChanges.run(id, last.position)
-          else settle(id, way, say, error)
+          else settle(id, progress, say, error)
           return !last
         }),
       )
@@ -191,12 +197,12 @@ export function createHistory(services: Services, library: Library) {
     await removeDeletedFiles(services)
     const space = { userId: user.id, workspaceId, node: null }
     const actor = { connectionId: null, ...user }
-    realtime.publishNotesDeleted(space, way.gone, actor)
-    for (const note of way.restored) realtime.publishNoteUpdated(note, actor)
+    realtime.publishNotesDeleted(space, progress.gone, actor)
+    for (const note of progress.restored) realtime.publishNoteUpdated(note, actor)
     realtime.publishNotesImported(space, 'import-undone')
   }
 
-  function settle(id: string, { stays }: Way, say: Localize, error: LocalizedText | undefined): void {
+  function settle(id: string, { stays }: UndoProgress, say: Localize, error: LocalizedText | undefined): void {
     const { result } = findBatch.get(id) as StoredBatch
     const report = error ? { errors: [{ message: say(error) }] } : parseStoredJson<PackageReport>(result)
     const warnings = stays.map((said) => ({ type: 'kept', message: say(said) }))
@@ -208,45 +214,45 @@ export function createHistory(services: Services, library: Library) {
     )
   }
 
-  function takeBackOne(
+  function revertChange(
     user: Principal,
     { id: batchId, workspaceId }: StoredBatch,
     change: StoredChange,
-    way: Way,
+    progress: UndoProgress,
   ): void {
     const { kind, thing, before, after } = change
-    const { db } = quick
+    const { db } = cached
     if (kind === 'member') {
       if (workspaceId) removeMember(thing, workspaceId, before, after)
     } else if (kind === 'grant') {
       const [userId, node] = thing.split(' ')
-      // Whoever was shut out of something stays so, until it goes itself.
+      // Exclusions stay until their node is deleted.
       if (after.right === 'none') return
       db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
     } else if (kind === 'file') {
-      // Others may have put them to use.
+      // Other notes may use the file by now.
       if (!isFileInUse(db, thing)) db.prepare('DELETE FROM attachments WHERE id = ?').run(thing)
     } else if (kind === 'tag') {
       db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(thing)
     } else {
-      const objections = objectionsWhile(user, batchId, change, way)
-      if (!objections) takeBackNode(user, change, way)
+      const objections = objectionsWhile(user, batchId, change, progress)
+      if (!objections) revertNode(user, change, progress)
       else {
-        way.kept.add(thing)
-        way.stays.push(...objections.slice(0, maxNamed - way.stays.length))
+        progress.kept.add(thing)
+        progress.stays.push(...objections.slice(0, maxNamed - progress.stays.length))
       }
     }
   }
 
-  /** undefined: it may go. A folder that only holds what stays does so, too, without a word of its own. */
+  /** undefined: the node can be reverted. An empty list: a folder that stays only because of its content. */
   function objectionsWhile(
     user: Principal,
     batchId: string,
     change: StoredChange,
-    way: Way,
+    progress: UndoProgress,
   ): LocalizedText[] | undefined {
     try {
-      const objections = objectionsTo(user, batchId, change, way)
+      const objections = objectionsTo(user, batchId, change, progress)
       if (objections.length > 0) return objections
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
@@ -256,8 +262,8 @@ export function createHistory(services: Services, library: Library) {
     return isFolder && findInside.get({ key: notebookKey(change.thing) }) ? [] : undefined
   }
 
-  function takeBackNode(user: Principal, { kind, thing, before }: StoredChange, way: Way): void {
-    const { db } = quick
+  function revertNode(user: Principal, { kind, thing, before }: StoredChange, progress: UndoProgress): void {
+    const { db } = cached
     const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
     const keepOrigin = (key: NodeKey) =>
       origin &&
@@ -269,7 +275,7 @@ export function createHistory(services: Services, library: Library) {
       beginVersion(library, note, 'edit')
       const { addedTags, origin: _, version, ...text } = before
       saveText(library, user, note, text as NoteFields, note.version)
-      // For the imports before this one, nobody has touched it.
+      // Earlier imports have to find their own version of the note, or they couldn't be undone any more.
       db.prepare(
         `UPDATE import_changes SET after = json_set(after, '$.version', ?)
          WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
@@ -278,15 +284,15 @@ export function createHistory(services: Services, library: Library) {
         db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(thing, tagId)
       }
       keepOrigin(noteKey(thing))
-      way.restored.push(note)
+      progress.restored.push(note)
     } else if (kind === 'note') {
       deleteNote(db, thing)
-      way.gone.push(thing)
+      progress.gone.push(thing)
     } else if (before) {
       writeFolderContent(db, thing, before)
       keepOrigin(notebookKey(thing))
     } else {
-      // Only what lies in the trash is left in it.
+      // The folder only contains deleted nodes now.
       promoteChildren(db, notebookKey(thing))
       db.prepare('DELETE FROM notebooks WHERE id = ?').run(thing)
     }
@@ -307,12 +313,12 @@ export function createHistory(services: Services, library: Library) {
     limits.endOwnLinks(userId)
   }
 
-  /** An import that couldn't go on: what it has brought goes again. */
+  /** Rolls back a failed import. */
   async function giveUp(user: Principal, id: string, say: Localize, error: LocalizedText): Promise<void> {
-    await takeBack(user, rowOf(user, id), say, error)
+    await revertAll(user, rowOf(user, id), say, error)
   }
 
-  /** Once, when the server starts: what it was in the middle of when it was stopped. */
+  /** Rolls back interrupted imports, and completes interrupted undos. Call once, when the server starts. */
   function settleInterrupted(): void {
     db.prepare(
       `DELETE FROM import_changes WHERE batchId IN (
@@ -320,13 +326,13 @@ export function createHistory(services: Services, library: Library) {
     ).run()
     const batches = db.prepare("SELECT * FROM import_batches WHERE status = 'running'").all() as StoredBatch[]
     for (const batch of batches) {
-      underWay.add(batch.id)
+      activeUndos.add(batch.id)
       const error = batch.completedAt ? undefined : interrupted
-      takeBack({ id: batch.userId }, batch, ({ en }) => en, error)
+      revertAll({ id: batch.userId }, batch, ({ en }) => en, error)
         .catch((error) => {
-          if (db.open) console.error('Half of an import stays until the next start:', error)
+          if (db.open) console.error('An import will be rolled back at the next start:', error)
         })
-        .finally(() => underWay.delete(batch.id))
+        .finally(() => activeUndos.delete(batch.id))
     }
   }
 
@@ -344,7 +350,7 @@ function undoOf(
   say: Localize,
 ): NonNullable<ImportBatch['undo']> {
   const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
-  // One that stopped in the middle can go on.
+  // 'running' without an active undo: an interrupted one, which can continue.
   const isStored = status === 'completed' || status === 'running'
   if (!isStored || isUnderWay || Number.isNaN(end.getTime())) {
     const reasons: Record<string, LocalizedText> = {

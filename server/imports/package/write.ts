@@ -23,13 +23,13 @@ import { addMember, openedFolders, type PackageOrder, planMembers, storeGrant, t
 import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
 import { folderStateOf, type OpenedPackage, stateOf } from './read'
 
-/** So many at once, or so much text: everybody else waits for no more. */
+/** Limits per transaction, so that other requests can run. */
 const maxAtOnce = 50
 const maxCharactersAtOnce = 4 * 2 ** 20
 
 /**
- * Files first, then a portion after the other: folders and notes from the top, each with its rules, so that nothing stands
- * open meanwhile, and at the end the people who may see them. Whoever calls it takes everything back after a failure.
+ * Stores a package in several transactions: files and tags first, then folders and notes from the top, each with its
+ * restrictions, and members last. The caller has to roll back the batch after a failure.
  */
 export async function writePackage(
   services: Services,
@@ -66,7 +66,7 @@ export async function writePackage(
   }
 }
 
-/** Answers how many. */
+/** Stores the next steps in one transaction. Returns their number. */
 function storeSome(steps: readonly Step[], from: number, store: (step: Step) => number): number {
   let count = 0
   for (let size = 0; from + count < steps.length && count < maxAtOnce && size < maxCharactersAtOnce; count += 1) {
@@ -99,7 +99,7 @@ async function bringFiles(
   }
 }
 
-/** Inside the first transaction: files and tags. Answers what stores each step, and what ends it all. */
+/** Stores files and tags, in the first transaction. Returns `store` for each step, and `finish` for the last transaction. */
 function begin(
   { db: database, realtime }: Services,
   library: Library,
@@ -111,7 +111,7 @@ function begin(
 ) {
   const { db } = library
   const { user, space, mappings } = order
-  const place = placeNow()
+  const place = checkTarget()
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
   const record = recorder(db, batchId)
@@ -120,14 +120,14 @@ function begin(
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
 
-  /** Somebody may have deleted the folder since, or closed it to whoever imports. */
-  function placeNow() {
+  /** Throws if the target was deleted, or closed to the user, since the last transaction. */
+  function checkTarget() {
     const target = order.target && library.notebook(user, order.target.id, 'write')
     const { parent: _, ...here } = library.placeFor(user, target, space.workspaceId)
     return here
   }
 
-  function come(node: string, sourceId: string, was: string, is: string): void {
+  function storeOrigin(node: string, sourceId: string, was: string, is: string): void {
     if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
   }
 
@@ -143,7 +143,7 @@ function begin(
   for (const file of plan.filesNeeded) {
     const here = ids.get(file.id) as string
     insertFile.run({ ...file, here, userId: user.id, workspaceId: place.workspaceId })
-    come(`file:${here}`, file.id, file.sha256, file.sha256)
+    storeOrigin(`file:${here}`, file.id, file.sha256, file.sha256)
     record({ kind: 'file', thing: here, before: null, after: {} })
     if (file.noteId) filesOf.set(file.noteId, [...(filesOf.get(file.noteId) ?? []), here])
   }
@@ -157,13 +157,14 @@ function begin(
 
   const stepsHere = new Map([...plan.steps.values()].map((step) => [step.key, step]))
   const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
-  const people = mappings && opened.permissions && space.workspaceId !== null ? planPeople(mappings) : undefined
+  const memberPlan =
+    mappings && opened.permissions && space.workspaceId !== null ? planMemberRights(mappings) : undefined
   const filesHere = new Set([...plan.filesHere.values(), ...brought.values()])
-  // New things keep their order among each other, and stand before what is there.
+  // New nodes keep their order, and are sorted before the existing ones.
   const orders = opened.nodes.map(({ record }) => record.sortOrder)
   const shift = firstOrder(db, place) - orders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)
 
-  function planPeople(chosen: Readonly<Record<string, unknown>>) {
+  function planMemberRights(chosen: Readonly<Record<string, unknown>>) {
     library.access.require(user, 'manage', space)
     if (plan.raised > 0) throw new Refusal(400, 'TREE_TOO_DEEP', tooDeepForMembers)
     const steps = new Map([...plan.steps.values()].map((step) => [step.node.record.id, step]))
@@ -182,17 +183,17 @@ function begin(
     return permissions && planMembers(library, user, permissions, chosen, space, find)
   }
 
-  /** Answers how much it was. */
+  /** Stores a folder or note. Returns the characters of its text. */
   function store(step: Step): number {
-    placeNow()
+    checkTarget()
     const { node, action, key, parent } = step
     if (action === 'update') return update(step)
-    // Whoever has thrown away a folder in the middle doesn't want the rest of it elsewhere.
+    // The parent was deleted during the import. Its content must not appear elsewhere.
     if (parent && (findPlaced(db, parent)?.isTrashed ?? 1)) throw changedMeanwhile()
     const note = node.kind === 'note' ? opened.readNote(node.record.id) : undefined
     const after = node.kind === 'notebook' ? createFolder(node.record, step) : note && createNote(note, step)
     if (!after) throw changedMeanwhile()
-    for (const grant of people?.onNew.get(key) ?? []) storeGrant(db, grant)
+    for (const grant of memberPlan?.onNew.get(key) ?? []) storeGrant(db, grant)
     record({
       kind: node.kind,
       thing: splitNodeKey(key)?.id ?? '',
@@ -214,7 +215,7 @@ function begin(
     if (isNew(parent)) {
       db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
     }
-    come(key, folder.id, sourceState(node), folderStateOf(content))
+    storeOrigin(key, folder.id, sourceState(node), folderStateOf(content))
     return content
   }
 
@@ -244,7 +245,7 @@ function begin(
     if (note.icon) {
       db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, note.icon)
     }
-    come(step.key, note.id, sourceState(step.node), stateOf(step.name, contentFormat, text.content))
+    storeOrigin(step.key, note.id, sourceState(step.node), stateOf(step.name, contentFormat, text.content))
     return { version: 1 }
   }
 
@@ -253,7 +254,7 @@ function begin(
     return { content, contentText: replaceIds(note.contentText, ids), origin: inheritedFilesFrom(content, filesHere) }
   }
 
-  /** Only as long as it is what the last import has left there: somebody may have written in it since the plan. */
+  /** Updates an existing node, unless it was edited since the last import. */
   function update(step: Step): number {
     const { node, key } = step
     const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(key) as
@@ -273,7 +274,7 @@ function begin(
       renameNotebook(db, id, content)
       const before = { ...contentOf(here), origin }
       record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: here.treeParent } })
-      come(key, node.record.id, sourceState(node), folderStateOf(content))
+      storeOrigin(key, node.record.id, sourceState(node), folderStateOf(content))
       return 0
     }
     const note = opened.readNote(node.record.id)
@@ -298,11 +299,11 @@ function begin(
       before: { title, content, contentText, contentFormat, version, addedTags: added, origin },
       after: { version: here.version, treeParent: here.treeParent },
     })
-    come(step.key, note.id, sourceState(step.node), stateOf(here.title, here.contentFormat, here.content))
+    storeOrigin(step.key, note.id, sourceState(step.node), stateOf(here.title, here.contentFormat, here.content))
     afterCommit(database, () => realtime.publishNoteUpdated(here, user))
   }
 
-  /** Answers those that the note didn't have. */
+  /** Returns the ids of tags that the note didn't have before. */
   function addTags(noteId: string, note: PackageNote): string[] {
     return note.tagIds.flatMap((sourceId) => {
       const tagId = tagIds.get(sourceId)
@@ -312,11 +313,11 @@ function begin(
     })
   }
 
-  /** Inside the last transaction. */
+  /** Call in the last transaction. */
   function finish(): void {
-    if (people) {
+    if (memberPlan) {
       library.access.require(user, 'manage', space)
-      addMember(library, space, people, record)
+      addMember(library, space, memberPlan, record)
     }
     plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
     const { counts, conflicts, conflictCount, warnings } = plan
@@ -340,7 +341,7 @@ function changedMeanwhile(): Refusal {
   })
 }
 
-/** An import has put a number behind the name, because others of that name were there. */
+/** Whether an import has added a number to the name, such as "Plan (2)". */
 function isNumbered(name: string, original: string): boolean {
   return name.startsWith(`${original} (`) && /^ \(\d+\)$/.test(name.slice(original.length))
 }

@@ -5,7 +5,7 @@ import { maxDepth } from '../../notes/tree'
 import { numberIn, type SiyuanNode, textIn } from './nodes'
 
 interface SiyuanNotebook {
-  /** Its folder in the archive, with a slash at its end. */
+  /** Its folder in the archive, with a trailing slash. */
   folder: string
   name: string
   icon: string
@@ -16,35 +16,36 @@ interface SiyuanNotebook {
 
 export interface SiyuanFile {
   id: string
-  /** In the archive. */
+  /** Path in the archive. */
   path: string
   notebook: SiyuanNotebook | undefined
-  /** The document above it. */
+  /** Id of the parent document. */
   parent: string | undefined
 }
 
 export interface SiyuanArchive {
   notebooks: SiyuanNotebook[]
   documents: SiyuanFile[]
-  /** Where a file lies that a document names, as one reads it from the document's folder upwards. */
+  /** Resolves a file that a document refers to. Searches the document's folder and those above it. */
   find(path: string, document: string): string | undefined
-  /** A file of the program's own below `storage/`. */
+  /** Resolves a file below `storage/`, such as a database. */
   findStored(path: string, notebook: SiyuanNotebook | undefined): string | undefined
-  /** The folder that holds everything, as people have named it. */
+  /** Name of the top folder. */
   name: string
 }
 
-/** Bytes of one document, or of one database: books are shorter, and a longer one would hold up everybody else. */
+/** Bytes per document and database. Larger ones would block other requests. */
 export const maxDocumentSize = 16 * 2 ** 20
-/** Beyond them, titles are alike. */
+/** Characters of titles that are compared for sorting. */
 const maxCompared = 50
 const byName = new Intl.Collator('zh', { numeric: true }).compare
 const settings = '.siyuan/conf.json'
-/** What lies there belongs to the program. */
+/** Folders of the program, which contain no documents. */
 const own = new Set(['.siyuan', 'storage', 'templates', 'widgets', 'plugins', 'snippets', 'public', 'emojis', 'assets'])
-/** At the top, or one or two folders down. */
+/** The data folder of a whole workspace, up to two levels deep. */
 const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
 
+/** SiYuan's sort modes. All others: the user's own order. */
 const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
   0: ['name', false],
   1: ['name', true],
@@ -56,12 +57,12 @@ const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: b
   10: ['created', true],
 }
 
-/** Where everything lies. Some archives hold one notebook, some a few documents, some all that the program had. */
+/** Finds notebooks and documents in an archive, which may contain a workspace, a notebook or single documents. */
 export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
   const { entries } = archive
   const names = [...entries.keys()]
   const isDocument = (name: string) => /[^/]\.sy$/i.test(name)
-  // Beside the data there may be old copies of them.
+  // Ignores everything outside the data folder, such as old copies.
   const data = names.find((name) => isDocument(name) && dataFolder.test(name))
   const top = (data && dataFolder.exec(data)?.[0]) ?? ''
   const inside = names.filter((name) => name.startsWith(top))
@@ -127,7 +128,7 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
 
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-/** The nearest first, each with a slash at its end, and at last the archive itself as an empty name. */
+/** All folders above a path, the nearest first, with trailing slashes. The last one is '', the top of the archive. */
 function foldersAbove(path: string): string[] {
   const folders: string[] = []
   for (let end = path.lastIndexOf('/'); end > 0 && folders.length < maxDepth; end = path.lastIndexOf('/', end - 1)) {
@@ -159,13 +160,13 @@ interface Titled extends SiyuanFile {
   updated: string
 }
 
-/** Documents above those that hang on them, each level in the order that people saw. */
-export function inOrder<T extends Titled>(documents: readonly T[], notebooks: readonly SiyuanNotebook[]): T[] {
+/** Sorts parents before their children, and each level as in the source. */
+export function sortDocuments<T extends Titled>(documents: readonly T[], notebooks: readonly SiyuanNotebook[]): T[] {
   const known = new Set(documents.map(({ id }) => id))
   const rootOf = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
   const below = groupBy(documents, ({ parent, notebook }) => (parent && known.has(parent) ? parent : rootOf(notebook)))
   const ordered: T[] = []
-  /** The next one last. */
+  /** Stack: the next document is the last element. */
   const left: T[] = []
   function open(key: string): void {
     left.push(...(below.get(key) ?? []).sort(compare).reverse())

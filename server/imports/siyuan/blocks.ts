@@ -1,6 +1,6 @@
 import { childrenOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
-/** Blocks that links can lead to here. */
+/** Blocks that can be link targets in notes. */
 const targets = new Set([
   'NodeParagraph',
   'NodeHeading',
@@ -14,8 +14,8 @@ const targets = new Set([
 ])
 
 /**
- * Which of these blocks the document holds, each with the block that links to it shall find: a list's first entry for the
- * list, an entry for its first paragraph. Empty: the document as a whole.
+ * Finds those of the wanted blocks that the document contains. Returns the link target for each: the first item for a list,
+ * the item for its first paragraph, '' for the document itself.
  */
 export function findBlocks(root: SiyuanNode, wanted: ReadonlySet<string>): Map<string, string> {
   const found = new Map<string, string>()

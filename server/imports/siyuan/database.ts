@@ -1,14 +1,14 @@
 import { escapeHtmlText as asHtml } from '@/content/escapeHtml'
 import { localTime } from '../../requests/clientTime'
-import type { Surroundings } from './document'
+import type { DocumentContext } from './document'
 import { listIn, recordIn, type SiyuanNode, textIn } from './nodes'
 
 const computed = new Set(['rollup', 'lineNumber', 'relation'])
 
-/** A database as a plain table. What it would have to work out anew is left out. */
+/** Converts a database to a table, without computed columns. */
 export function writeDatabase(
   database: SiyuanNode,
-  { file, link }: Pick<Surroundings, 'file' | 'link'>,
+  { file, link }: Pick<DocumentContext, 'file' | 'link'>,
   zone: string,
 ): string {
   const columns = listIn(database, 'keyValues').map((entry) => {

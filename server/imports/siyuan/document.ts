@@ -4,7 +4,7 @@ import { noteTags } from '@/content/noteTags'
 import { clamp } from '@/lib/clamp'
 import { childOf, childrenOf, decode, numberIn, propertyOf, recordIn, type SiyuanNode, textIn, typeOf } from './nodes'
 
-/** A file of the archive, as notes name it. */
+/** An imported file of the archive. */
 export interface PlacedFile {
   id: string
   address: string
@@ -13,21 +13,21 @@ export interface PlacedFile {
   size: number
 }
 
-/** What a document needs to know of the archive around it. */
-export interface Surroundings {
-  /** undefined: the archive lacks it. */
+/** Resolves what a document refers to. */
+export interface DocumentContext {
+  /** undefined: the archive doesn't contain the file. */
   file(path: string): PlacedFile | undefined
-  /** The address of a block or a document; undefined: the archive lacks it. */
+  /** The new URL of a block or document. undefined: the archive doesn't contain it. */
   link(blockId: string): string | undefined
-  /** The name under which links find this block. */
+  /** The new id of a block that links refer to. */
   anchor(blockId: string): string | undefined
-  /** A database as a table. */
+  /** The HTML table of a database. */
   database(id: string): string
-  /** What could only be kept in a simpler form. */
+  /** Reports a node that was converted to a simpler form. */
   simplified(type: string): void
 }
 
-/** From the innermost: code stands inside all others. */
+/** Text marks and their HTML elements, from the innermost. */
 const marks: readonly [word: string, tag: string][] = [
   ['code', 'code'],
   ['kbd', 'code'],
@@ -40,7 +40,7 @@ const marks: readonly [word: string, tag: string][] = [
   ['strong', 'strong'],
 ]
 
-/** Documents of before had a node for each mark. */
+/** Older documents have a node for each mark. */
 const olderMarks: Record<string, string> = {
   NodeStrong: 'strong',
   NodeEmphasis: 'em',
@@ -69,10 +69,10 @@ const inlineTypes = new Set([
   'NodeBr',
 ])
 
-/** Code that is shown as a drawing may be escaped. */
+/** Languages that SiYuan renders as diagrams. Their code may be escaped. */
 const drawn = new Set(['mermaid', 'echarts', 'abc', 'plantuml', 'graphviz', 'flowchart', 'mindmap', 'chart'])
 
-/** Players that may stand in a frame. */
+/** Video players that notes can embed. */
 const players: readonly [address: RegExp, platform: string][] = [
   [/^https:\/\/player\.bilibili\.com\//i, 'bilibili'],
   [/^https:\/\/www\.youtube(?:-nocookie)?\.com\/embed\//i, 'youtube'],
@@ -83,8 +83,8 @@ const players: readonly [address: RegExp, platform: string][] = [
 const open = new Set(['br', 'hr', 'img', 'source', 'col'])
 const tag = /<(\/?)([a-z][a-z0-9]*)((?:\s(?:[^"'<>]|"[^"]*"|'[^']*')*)?)>/gi
 
-/** One document as HTML, which our conversions read next. All that can be read stays, whatever it was. */
-export function writeDocument(root: SiyuanNode, around: Surroundings): string {
+/** Converts a document to HTML for `convertText`. Unknown nodes are kept as text. */
+export function writeDocument(root: SiyuanNode, context: DocumentContext): string {
   const cover = /url\(\s*["']?(assets\/[^"')]+)/.exec(propertyOf(root, 'title-img'))?.[1]
   return (cover ? `<p>${picture(cover, '')}</p>` : '') + memoOf(root) + blocks(childrenOf(root))
 
@@ -92,16 +92,16 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     return nodes.map((node) => block(node) + memoOf(node)).join('')
   }
 
-  /** A remark that hangs on a block. */
+  /** The memo of a block, as a paragraph below it. */
   function memoOf(node: SiyuanNode): string {
     const memo = propertyOf(node, 'memo').trim()
     if (!memo) return ''
-    around.simplified('inline-memo')
+    context.simplified('inline-memo')
     return `<p><em>${lines(memo)}</em></p>`
   }
 
   function idOf(node: SiyuanNode): string {
-    const anchor = around.anchor(textIn(node, 'ID'))
+    const anchor = context.anchor(textIn(node, 'ID'))
     return anchor ? ` data-block-id="${anchor}"` : ''
   }
 
@@ -143,15 +143,15 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
       case 'NodeWidget':
         return embedded(type, node)
       case 'NodeBlockQueryEmbed':
-        around.simplified(type)
+        context.simplified(type)
         return code(decode(textIn(childOf(node, 'NodeBlockQueryEmbedScript'), 'Data')), 'sql')
       case 'NodeAttributeView':
-        around.simplified(type)
-        return around.database(textIn(node, 'AttributeViewID'))
+        context.simplified(type)
+        return context.database(textIn(node, 'AttributeViewID'))
       default:
-        if (isSign(type)) return ''
+        if (isSyntaxNode(type)) return ''
         if (inlineTypes.has(type)) return `<p>${inline([node])}</p>`
-        around.simplified('unknown')
+        context.simplified('unknown')
         return paragraphs(readableText(node))
     }
   }
@@ -178,7 +178,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     return blocks(childrenOf(item)) + memoOf(item)
   }
 
-  /** The editors draw a quote that begins so as a callout. */
+  /** Callouts are quotes that begin with "[!TIP]". */
   function callout(node: SiyuanNode): string {
     const written = textIn(node, 'CalloutType').toLowerCase()
     const kind = ['tip', 'note', 'important', 'warning', 'caution'].includes(written) ? written : 'note'
@@ -205,7 +205,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     const row = (tag: string) => (line: SiyuanNode) => {
       const cells = childrenOf(line).filter((child) => typeOf(child) === 'NodeTableCell')
       const written = cells.map((cell, column) => {
-        // Lies below a merged one.
+        // Covered by a merged cell.
         if (/\bfn__none\b/.test(propertyOf(cell, 'class'))) return ''
         const align = ['', 'left', 'center', 'right'][Number(aligns[column])]
         const attributes = [
@@ -226,24 +226,24 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     return `<table${idOf(node)}>${titles && `<thead>${titles}</thead>`}${body && `<tbody>${body}</tbody>`}</table>`
   }
 
-  /** It goes on as it is only where it ends by itself, or it would swallow what follows. */
+  /** Keeps valid HTML. Other source is shown as code, since unclosed elements would include the following blocks. */
   function htmlBlock(source: string): string {
     const html = withoutHidden(source.replaceAll('\u200b', ''))
     if (html !== undefined && isWhole(html)) return html
-    around.simplified('unknown')
+    context.simplified('unknown')
     return code(source, 'html')
   }
 
   function embedded(type: string, node: SiyuanNode): string {
     const source = sourceIn(textIn(node, 'Data'))
-    const file = isLocal(source) ? around.file(source) : undefined
+    const file = isLocal(source) ? context.file(source) : undefined
     const address = file?.address ?? source.replace(/^\/\//, 'https://')
     const player = players.find(([pattern]) => pattern.test(address))?.[1]
     if (type === 'NodeVideo' && (file || /^https?:/i.test(address))) {
       return video(address, 'file', 'file', idOf(node), file)
     }
     if (type === 'NodeIFrame' && player) return video(address, 'iframe', player, idOf(node))
-    around.simplified(type)
+    context.simplified(type)
     const name = file?.name ?? (nameOf(source) || type.slice(4))
     return `<p${idOf(node)}>${type === 'NodeWidget' ? asHtml(name) : fileLink(address, name)}</p>`
   }
@@ -253,7 +253,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
   }
 
   function picture(path: string, description: string, node?: SiyuanNode): string {
-    const file = isLocal(path) ? around.file(path) : undefined
+    const file = isLocal(path) ? context.file(path) : undefined
     const address = file?.address ?? path.replace(/^\/\//, 'https://')
     const label = description || file?.name || nameOf(path)
     if (!file && !/^(?:https?:|data:image\/)/i.test(address)) return asHtml(label)
@@ -293,7 +293,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
       case 'NodeHTMLEntity':
         return asHtml(decode(data))
       case 'NodeEmojiImg': {
-        const file = around.file(sourceIn(data).replace(/^\//, ''))
+        const file = context.file(sourceIn(data).replace(/^\//, ''))
         return file ? `<img src="${file.address}" alt="${asHtml(file.name)}" width="20">` : ''
       }
       case 'NodeInlineHTML':
@@ -318,28 +318,28 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
       case 'NodeLinkTitle':
         return ''
       default:
-        if (isSign(type)) return ''
+        if (isSyntaxNode(type)) return ''
         return childrenOf(node).length > 0 ? inline(childrenOf(node)) : lines(data)
     }
   }
 
   function mark(node: SiyuanNode): string {
-    const words = new Set(textIn(node, 'TextMarkType').split(/\s+/))
-    if (words.has('inline-math')) return formula(decode(textIn(node, 'TextMarkInlineMathContent')))
+    const types = new Set(textIn(node, 'TextMarkType').split(/\s+/))
+    if (types.has('inline-math')) return formula(decode(textIn(node, 'TextMarkInlineMathContent')))
     const text = clean(decode(textIn(node, 'TextMarkTextContent')))
-    let html = lines(words.has('tag') ? `#${text.replace(/^#|#$/g, '')}` : text)
+    let html = lines(types.has('tag') ? `#${text.replace(/^#|#$/g, '')}` : text)
     if (!html) return ''
-    for (const [word, tag] of marks) if (words.has(word)) html = `<${tag}>${html}</${tag}>`
+    for (const [word, tag] of marks) if (types.has(word)) html = `<${tag}>${html}</${tag}>`
     const style = colorsOf(propertyOf(node, 'style'))
     if (style) html = `<span style="${asHtml(style)}">${html}</span>`
-    if (words.has('a')) html = link(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
-    if (words.has('block-ref')) html = reference(textIn(node, 'TextMarkBlockRefID'), html)
-    if (words.has('file-annotation-ref')) {
-      around.simplified('NodeFileAnnotationRef')
+    if (types.has('a')) html = link(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
+    if (types.has('block-ref')) html = reference(textIn(node, 'TextMarkBlockRefID'), html)
+    if (types.has('file-annotation-ref')) {
+      context.simplified('NodeFileAnnotationRef')
       html = link(textIn(node, 'TextMarkFileAnnotationRefID').replace(/\/[^/.]+$/, ''), html)
     }
-    if (words.has('inline-memo')) {
-      around.simplified('inline-memo')
+    if (types.has('inline-memo')) {
+      context.simplified('inline-memo')
       const memo = decode(textIn(node, 'TextMarkInlineMemoContent')).trim()
       if (memo) html += ` (${lines(memo)})`
     }
@@ -354,14 +354,14 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
   function link(address: string, html: string, title = ''): string {
     const blockId = /^siyuan:\/\/blocks\/([\w-]+)/.exec(address)?.[1]
     if (blockId) return reference(blockId, html)
-    const target = isLocal(address) ? around.file(address)?.address : address
+    const target = isLocal(address) ? context.file(address)?.address : address
     if (!target || !/^(?:https?:|mailto:|\/api\/)/i.test(target)) return html
     return `<a href="${asHtml(target)}"${title && ` title="${asHtml(title)}"`}>${html}</a>`
   }
 
-  /** Keeps its words: lists and search could show nothing of a link that only follows its target's title. */
+  /** An alias link, which keeps its text. Search and lists don't know the text of links that show their target's title. */
   function reference(blockId: string, html: string): string {
-    const href = around.link(blockId)
+    const href = context.link(blockId)
     return href ? `<a href="${href}" data-sorna-title-mode="alias" rel="${noteLinkRel('alias')}">${html}</a>` : html
   }
 }
@@ -374,8 +374,8 @@ function video(address: string, kind: 'file' | 'iframe', platform: string, id: s
   return `<div data-video-platform="${platform}" data-kind="${kind}" data-src="${source}" data-original-url="${source}"${about}${id}></div>`
 }
 
-/** Signs of the written form. */
-const isSign = (type: string) => /(?:Marker|Brace|Bracket|Paren|Bang|Space|IAL)$/.test(type)
+/** Nodes that only represent Markdown syntax. */
+const isSyntaxNode = (type: string) => /(?:Marker|Brace|Bracket|Paren|Bang|Space|IAL)$/.test(type)
 
 const clean = (text: string) => text.replaceAll('\u200b', '')
 
@@ -389,10 +389,10 @@ export function paragraphs(text: string): string {
     .join('')
 }
 
-/** Everything that somebody may have written, line by line. */
+/** All text of a node, one line per block. */
 export function readableText(node: SiyuanNode): string {
   const type = typeOf(node)
-  if (isSign(type)) return ''
+  if (isSyntaxNode(type)) return ''
   const own = type === 'NodeTextMark' ? decode(textIn(node, 'TextMarkTextContent')) : textIn(node, 'Data')
   const isLine =
     type === 'NodeParagraph' || type === 'NodeHeading' || type === 'NodeCodeBlock' || type === 'NodeTableRow'
@@ -419,7 +419,7 @@ function nameOf(path: string): string {
   )
 }
 
-/** Colours that only the other program knows by their names are worth a highlight at most. */
+/** Keeps colours and font sizes, except CSS variables, which only SiYuan defines. */
 function colorsOf(style: string): string {
   return style
     .split(';')
@@ -430,7 +430,7 @@ function colorsOf(style: string): string {
     .join('; ')
 }
 
-/** Without comments, scripts and styles. undefined: one of them has no end. */
+/** Removes comments, scripts and styles. undefined: one of them isn't closed. */
 function withoutHidden(html: string): string | undefined {
   const beginning = /<!--|<(script|style)\b/gi
   let shown = ''
@@ -446,7 +446,7 @@ function withoutHidden(html: string): string | undefined {
   return shown + html.slice(at)
 }
 
-/** Whether every tag is one of ours and is closed in its turn. */
+/** Whether all elements are allowed in notes and correctly closed. */
 function isWhole(html: string): boolean {
   const above: string[] = []
   for (const [, end, name = '', rest = ''] of html.matchAll(tag)) {

@@ -21,10 +21,10 @@ import { bringFiles } from '../bringFiles'
 import { type ArrivingNote, type ImportContext, storeImportedNotes } from '../notes'
 import { textTooLong } from '../textLimit'
 import { createTextSpool } from '../textSpool'
-import { inOrder, maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
+import { maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile, sortDocuments } from './archive'
 import { findBlocks } from './blocks'
 import { writeDatabase } from './database'
-import { type PlacedFile, paragraphs, readableText, type Surroundings, writeDocument } from './document'
+import { type DocumentContext, type PlacedFile, paragraphs, readableText, writeDocument } from './document'
 import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
 export interface SiyuanOrder {
@@ -32,7 +32,7 @@ export interface SiyuanOrder {
   space: Resource
   targetNotebookId?: string
   contentFormat: Extract<ContentFormat, 'markdown' | 'tiptap-json'>
-  /** Of the device that asks: archives write times without one. */
+  /** Time zone of the client, since times in the archive have none. */
   zone: string
   say: Localize
 }
@@ -41,39 +41,39 @@ const newestForm = 2
 const maxIconSize = 2 ** 18
 const maxNames = 100
 const maxDocuments = 50_000
-/** Of what documents name and the archive lacks, or holds elsewhere: more than any archive has, but for one that was made to harm. */
+/** References that are remembered. Only crafted archives have more. */
 const maxNamed = 500_000
-/** No id and no path is longer. */
+/** Characters of ids and paths. */
 const maxNameLength = 1000
 const maxTagsLength = 10_000
-/** Characters of one document's databases: each may be shown again and again. */
+/** Characters of all tables in a document, which may show the same database many times. */
 const maxTables = 8 * 2 ** 20
-/** Archives at once: what they hold is known in memory until the end. */
-const inTurn = createFairSemaphore(2)
+/** Two imports at once, since their lists are in memory. */
+const withSlot = createFairSemaphore(2)
 
-/** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
+/** Imports an uploaded archive, and deletes it. Documents become notes in the same hierarchy, with their files. */
 export function importSiyuanArchive(
-  filing: ImportContext,
+  context: ImportContext,
   incoming: IncomingFile,
   order: SiyuanOrder,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
-  return inTurn(order.user.id, () => importNow(filing, incoming, order, onProgress))
+  return withSlot(order.user.id, () => importNow(context, incoming, order, onProgress))
 }
 
 async function importNow(
-  filing: ImportContext,
+  context: ImportContext,
   incoming: IncomingFile,
   order: SiyuanOrder,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
-  const { files } = filing.services
+  const { files } = context.services
   try {
     const archive = await openZip(join(files.folder, incoming.place)).catch((error: unknown) => {
       throw error instanceof ArchiveError ? unreadable() : error
     })
     try {
-      return await importArchive(filing, archive, order, onProgress)
+      return await importArchive(context, archive, order, onProgress)
     } finally {
       archive.close()
     }
@@ -91,7 +91,7 @@ interface Document extends SiyuanFile {
 }
 
 async function importArchive(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   order: SiyuanOrder,
   onProgress: OnProgress,
@@ -101,7 +101,7 @@ async function importArchive(
   if (layout.documents.length > maxDocuments) throw tooMany()
   const report = createReport(say)
   for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
-  // What the documents are called, which blocks they refer to, and what they show.
+  // First pass: collects titles, references to blocks, and files.
   const read: Document[] = []
   const referredTo = new Set<string>()
   const shown = new Set<string>()
@@ -120,7 +120,7 @@ async function importArchive(
     if ((numberIn(root, 'Spec') ?? 0) > newestForm) report.isNewer = true
     const document = { ...file, ...headOf(root, file) }
     read.push(document)
-    await tryWriting(root, archive, layout, document, zone, {
+    await documentHtml(root, archive, layout, document, zone, {
       file(path) {
         const found = layout.find(path, file.path)
         if (found && !found.endsWith('.sya')) shown.add(found)
@@ -138,7 +138,7 @@ async function importArchive(
   if (read.length === 0) {
     throw report.encrypted.size > 0 ? encrypted() : report.tooLarge.size > 0 ? textTooLong() : noDocuments()
   }
-  const documents = inOrder(read, layout.notebooks)
+  const documents = sortDocuments(read, layout.notebooks)
   const noteIds = new Map(documents.map(({ id, noteId }) => [id, noteId]))
   const links = new Map([...noteIds].map(([id, noteId]) => [id, `note:${noteId}`]))
   const anchors = new Map<string, string>()
@@ -151,15 +151,15 @@ async function importArchive(
     }
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
-  const brought = await bringShown(filing, archive, shown, report, onProgress)
-  const texts = createTextSpool(filing.services.settings.dataFolder)
+  const brought = await bringShown(context, archive, shown, report, onProgress)
+  const texts = createTextSpool(context.services.settings.dataFolder)
   try {
     const notes: ArrivingNote[] = []
     const icons = createIcons(archive, layout)
     for (const [index, document] of documents.entries()) {
       onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
       const root = (await readJson(archive, document.path)) ?? {}
-      const html = await tryWriting(root, archive, layout, document, zone, {
+      const html = await documentHtml(root, archive, layout, document, zone, {
         file: (path) => brought.placed.get(layout.find(path, document.path) ?? ''),
         link: (id) => links.get(id),
         anchor: (id) => anchors.get(id),
@@ -188,7 +188,7 @@ async function importArchive(
       notes: _,
       stored: __,
       ...filed
-    } = await storeImportedNotes(filing, order.user, order.space, notes, {
+    } = await storeImportedNotes(context, order.user, order.space, notes, {
       notebookId: order.targetNotebookId,
       folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
       files: brought.files,
@@ -210,7 +210,7 @@ async function importArchive(
   }
 }
 
-/** A copy: what is a part of a text keeps the whole text in memory. */
+/** Copies a substring, which would otherwise keep the whole text in memory. */
 const copied = (text: string) => Buffer.from(text).toString()
 
 function remember(names: Set<string>, name: string): void {
@@ -230,29 +230,29 @@ function headOf(root: SiyuanNode, { id }: SiyuanFile) {
   }
 }
 
-/** undefined: something in it is so odd that only its plain text is left. */
-async function tryWriting(
+/** Converts a document to HTML. undefined: this failed, and only its plain text can be imported. */
+async function documentHtml(
   root: SiyuanNode,
   archive: Archive,
   layout: SiyuanArchive,
   { notebook }: SiyuanFile,
   zone: string,
-  around: Omit<Surroundings, 'database'>,
+  documentContext: Omit<DocumentContext, 'database'>,
 ): Promise<string | undefined> {
   try {
     const databases = new Map<string, SiyuanNode>()
-    let room = maxTables
+    let remaining = maxTables
     for (const id of databasesIn(root)) {
       const path = layout.findStored(`av/${id}.json`, notebook)
       const database = path && (await readJson(archive, path))
       if (database) databases.set(id, database)
     }
     return writeDocument(root, {
-      ...around,
+      ...documentContext,
       database(id) {
         const database = databases.get(id)
-        const table = database && room > 0 ? writeDatabase(database, around, zone) : ''
-        room -= table.length
+        const table = database && remaining > 0 ? writeDatabase(database, documentContext, zone) : ''
+        remaining -= table.length
         return table
       },
     })
@@ -268,7 +268,7 @@ function databasesIn(node: SiyuanNode, found = new Set<string>()): Set<string> {
   return found
 }
 
-/** A text that can't be converted is kept as plain paragraphs rather than lost. */
+/** Falls back to plain text if the conversion fails. */
 async function convert(
   html: string,
   root: SiyuanNode,
@@ -285,20 +285,20 @@ async function convert(
   try {
     return await convertText({ text: paragraphs(plain), from: 'html', to })
   } catch {
-    // Too long even for that: as Markdown it stands as it is.
+    // Too long for any conversion: stored unchanged, as Markdown.
     return { content: plain, contentText: plain, contentFormat: 'markdown' as const }
   }
 }
 
 async function bringShown(
-  filing: ImportContext,
+  context: ImportContext,
   archive: Archive,
   paths: ReadonlySet<string>,
   report: ReturnType<typeof createReport>,
   onProgress: OnProgress,
 ) {
   const { files, places, failed, giveUp } = await bringFiles(
-    filing,
+    context,
     paths,
     async (path) => {
       const filename = plainName(path)
@@ -318,14 +318,14 @@ async function bringShown(
   return { placed, files, giveUp }
 }
 
-/** Without the id that the program adds to it. */
+/** File name without the id that SiYuan adds. */
 function plainName(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const ending = extname(name)
   return name.slice(0, name.length - ending.length).replace(/-\d{14}-[a-z0-9]{7}$/, '') + ending
 }
 
-/** "20250102030405", with or without what follows it in an id, by the clocks of that zone. */
+/** Server timestamp of a local time such as "20250102030405". Ids begin with one as well. */
 function timeOf(text: string, zone: string): string | undefined {
   const [, year, month, day, hour, minute, second = '00'] = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)?/.exec(text) ?? []
   const local = `${year}-${month}-${day}T${hour}:${minute}`
@@ -333,14 +333,14 @@ function timeOf(text: string, zone: string): string | undefined {
   return serverTimestamp(new Date(instantOf(local, zone) + Number(second) * 1000))
 }
 
-/** An emoji by its code points, or a small picture of one's own. */
+/** Returns a function that converts icons: code points to an emoji, or a file in `emojis/` to a data URL. */
 function createIcons(archive: Archive, layout: SiyuanArchive) {
   const known = new Map<string, string | undefined>()
   return async (icon: string, document: string): Promise<string | undefined> => {
     if (/^[\da-f]{1,6}(?:-[\da-f]{1,6})*$/i.test(icon)) {
       const codes = icon.split('-').map((code) => Number.parseInt(code, 16))
-      const sign = codes.every((code) => code > 0 && code <= 0x10ffff) ? String.fromCodePoint(...codes) : ''
-      return isShortIcon(sign) ? sign : undefined
+      const emoji = codes.every((code) => code > 0 && code <= 0x10ffff) ? String.fromCodePoint(...codes) : ''
+      return isShortIcon(emoji) ? emoji : undefined
     }
     if (!icon || icon.startsWith('api/')) return undefined
     if (!known.has(icon)) {

@@ -1,6 +1,6 @@
 import { isRecord } from '@/lib/isRecord'
 
-/** One node of a SiYuan document. Archives come from anywhere, so no field is sure to be what it should. */
+/** A node of a SiYuan document. Fields aren't validated, so read them with the functions below. */
 export type SiyuanNode = Readonly<Record<string, unknown>>
 
 const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: '\u00a0' }
@@ -31,10 +31,10 @@ export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Chil
 
 export const childOf = (node: SiyuanNode, type: string) => childrenOf(node).find((child) => typeOf(child) === type)
 
-/** An attribute, as people wrote it. */
+/** An attribute, unescaped. */
 export const propertyOf = (node: SiyuanNode, name: string) => decode(textIn(recordIn(node, 'Properties'), name))
 
-/** Most texts are escaped, and some are not: a bare sign stays. */
+/** Replaces HTML entities. Unescaped text stays as it is. */
 export function decode(text: string): string {
   return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]+));/gi, (whole, decimal, hex, name) => {
     if (name) return entities[name] ?? whole

@@ -153,7 +153,7 @@ async function notesIn(answer: SiyuanImportAnswer & { notebookId?: string }): Pr
   return Promise.all(body.map(async ({ id }) => (await admin.ask<Note>(`/notes/${id}`)).body))
 }
 
-test('a workspace arrives with its tree, order, icons, links and files, and says what it simplified', async () => {
+test('imports a workspace with its tree, order, icons, links and files, and reports simplified content', async () => {
   const answer = await send(notebook, '?contentFormat=markdown')
   expect(answer.failed).toBeUndefined()
   expect(answer.count).toBe(3)
@@ -188,7 +188,7 @@ test('a workspace arrives with its tree, order, icons, links and files, and says
   expect(files.items.map(({ filename }) => filename)).toEqual(['bed.png'])
 })
 
-test('some documents alone go into the chosen folder, as rich text', async () => {
+test('imports single documents into the chosen folder, as rich text', async () => {
   const { body: target } = await admin.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Here' } })
   const answer = await send(
     [
@@ -216,7 +216,7 @@ test('some documents alone go into the chosen folder, as rich text', async () =>
   ])
 })
 
-test('archives without readable documents are refused, and leave nothing', async () => {
+test('refuses archives without readable documents', async () => {
   expect((await send([{ name: 'a.md', bytes: '# a' }])).failed.code).toBe('NO_SIYUAN_DOCUMENTS')
   const locked = { name: 'data/box/.siyuan/conf.json', bytes: '{"name":"Secret","encrypted":true}' }
   expect((await send([locked, { name: `data/box/${tools}.sy`, bytes: 'xxx' }])).failed.code).toBe('SIYUAN_ENCRYPTED')

@@ -18,16 +18,16 @@ export interface CloudOrder {
   say: Localize
 }
 
-interface Held {
+interface ActiveJob {
   job: MiCloudImportJob
   order: CloudOrder
   failed: string[]
 }
 
-/** How a job is found again after the server was stopped. */
-interface KeptJob {
+/** A job's record in the database. */
+interface StoredJob {
   job: string
-  /** What has failed, and what still waited. */
+  /** Ids of failed and remaining notes. */
   rest: string
   target: string
 }
@@ -37,24 +37,26 @@ export interface CloudTarget {
   notebookId?: string
 }
 
+/** Milliseconds between requests to the cloud. */
 const requestDelay = 300
 const maxErrors = 100
-const keptFor = 60 * 60_000
+/** Milliseconds that finished jobs stay in memory. */
+const retentionTime = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
 
 /**
- * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The
- * cookie lives as long as its job runs, and nowhere else.
+ * Imports from the cloud, one job per user. The latest job is stored: after a restart it counts as failed, and can be
+ * retried. The cookie is only in memory, while its job runs.
  */
-export function createCloudJobs(filing: ImportContext) {
-  const { db } = filing.services
-  const jobs = new Map<string, Held>()
-  const insertKept = db.prepare('INSERT OR REPLACE INTO cloud_jobs (userId, job, rest, target) VALUES (?, ?, ?, ?)')
-  const findKept = db.prepare('SELECT job, rest, target FROM cloud_jobs WHERE userId = ?')
+export function createCloudJobs(context: ImportContext) {
+  const { db } = context.services
+  const jobs = new Map<string, ActiveJob>()
+  const insertJob = db.prepare('INSERT OR REPLACE INTO cloud_jobs (userId, job, rest, target) VALUES (?, ?, ?, ?)')
+  const findJob = db.prepare('SELECT job, rest, target FROM cloud_jobs WHERE userId = ?')
   let isStopped = false
 
-  /** The one that is still running counts instead of a new one. */
+  /** Returns the user's running job, or starts a new one. */
   function start(order: CloudOrder, cookie: string, ids: readonly string[]): { job: MiCloudImportJob; isNew: boolean } {
     const before = jobs.get(order.user.id)
     if (before && !isOver(before.job)) return { job: before.job, isNew: false }
@@ -68,31 +70,31 @@ export function createCloudJobs(filing: ImportContext) {
       failed: 0,
       errors: [],
     }
-    const held: Held = { job, order, failed: [] }
-    jobs.set(order.user.id, held)
-    keep(held, ids)
-    void run(held, cookie, ids)
+    const activeJob: ActiveJob = { job, order, failed: [] }
+    jobs.set(order.user.id, activeJob)
+    storeJob(activeJob, ids)
+    void run(activeJob, cookie, ids)
       .catch((error: unknown) => {
         if (isStopped) return
-        // Nothing was begun.
-        held.failed = [...ids]
+        // The list of notes could not be read, so nothing was imported.
+        activeJob.failed = [...ids]
         Object.assign(job, { status: 'failed', error: reasonOf(error, order), failed: ids.length })
-        keep(held, ids)
+        storeJob(activeJob, ids)
       })
       .then(() => {
-        setTimeout(() => jobs.get(order.user.id) === held && jobs.delete(order.user.id), keptFor).unref()
+        setTimeout(() => jobs.get(order.user.id) === activeJob && jobs.delete(order.user.id), retentionTime).unref()
       })
     return { job, isNew: true }
   }
 
-  function keep({ job: now, order }: Held, rest: readonly string[], job = now): void {
+  function storeJob({ job: now, order }: ActiveJob, rest: readonly string[], job = now): void {
     const { user, space, notebookId } = order
     const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
-    insertKept.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
+    insertJob.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
   }
 
-  async function run(held: Held, cookie: string, ids: readonly string[]): Promise<void> {
-    const { job, order } = held
+  async function run(activeJob: ActiveJob, cookie: string, ids: readonly string[]): Promise<void> {
+    const { job, order } = activeJob
     job.status = 'running'
     const { folders, notes } = await listNotes(cookie)
     const names = new Map(notes.map(({ id, title, content }) => [id, title || plainStart(content)]))
@@ -103,18 +105,18 @@ export function createCloudJobs(filing: ImportContext) {
       if (isStopped || isCancelled()) break
       job.currentExternalId = id
       try {
-        // Without its cookie the cloud gives nothing more.
+        // The cookie was refused before, so all other notes fail as well.
         if (refused) throw refused
         if (index > 0) await wait(requestDelay)
-        const rest = [...held.failed, ...ids.slice(index + 1)]
-        const place = await bring(held, cookie, id, folders, { index, first, rest })
+        const rest = [...activeJob.failed, ...ids.slice(index + 1)]
+        const place = await importNote(activeJob, cookie, id, folders, { index, first, rest })
         first ??= place === undefined ? undefined : place - index
         job.succeeded += 1
       } catch (error) {
-        const isNoteAlone = error instanceof RefusedCookie && !refused && (await isTaken(cookie))
+        const isNoteAlone = error instanceof RefusedCookie && !refused && (await isCookieAccepted(cookie))
         if (isStopped) return
         if (error instanceof RefusedCookie && !isNoteAlone) refused = error
-        held.failed.push(id)
+        activeJob.failed.push(id)
         job.failed += 1
         const reason = isNoteAlone ? order.say(refusedNote) : reasonOf(error, order)
         if (job.errors.length < maxErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
@@ -124,18 +126,18 @@ export function createCloudJobs(filing: ImportContext) {
     if (isStopped) return
     job.currentExternalId = undefined
     job.status = isCancelled() ? 'cancelled' : job.failed === 0 ? 'completed' : job.succeeded > 0 ? 'partial' : 'failed'
-    keep(held, held.failed)
+    storeJob(activeJob, activeJob.failed)
   }
 
-  /** Answers where the note stands in its list. */
-  async function bring(
-    held: Held,
+  /** Imports one note. Returns its sort order. */
+  async function importNote(
+    activeJob: ActiveJob,
     cookie: string,
     id: string,
     folders: Readonly<Record<string, string>>,
     { index, first, rest }: { index: number; first?: number; rest: readonly string[] },
   ): Promise<number | undefined> {
-    const { job, order } = held
+    const { job, order } = activeJob
     const { user, space, notebookId, say } = order
     const note = await readNote(cookie, id)
     const shown = new Set<string>()
@@ -144,7 +146,7 @@ export function createCloudJobs(filing: ImportContext) {
       if (fileId) shown.add(fileId)
       return undefined
     })
-    const brought = await bringFiles(filing, shown, (fileId) => readFile(cookie, fileId, note.fileTypes.get(fileId)))
+    const brought = await bringFiles(context, shown, (fileId) => readFile(cookie, fileId, note.fileTypes.get(fileId)))
     try {
       const text = await convertText({
         text: read((fileId) => brought.places.get(fileId)),
@@ -155,7 +157,7 @@ export function createCloudJobs(filing: ImportContext) {
       const title = note.title || line.slice(0, 50) || say({ en: 'Untitled', zh: '未命名笔记' })
       const folder = folders[note.folderId]
       const { notes } = await storeImportedNotes(
-        filing,
+        context,
         user,
         space,
         [
@@ -173,8 +175,9 @@ export function createCloudJobs(filing: ImportContext) {
           folder: say(ownFolder),
           files: brought.files,
           room: job.total - index,
-          // With the note itself: another try after a sudden end must not bring it twice.
-          alsoStore: () => keep(held, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
+          // In the same transaction as the note, so that a retry after a crash doesn't import it twice.
+          alsoStore: () =>
+            storeJob(activeJob, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
         },
       )
       if (brought.failed.length > 0 && job.errors.length < maxErrors) {
@@ -195,15 +198,15 @@ export function createCloudJobs(filing: ImportContext) {
     return job && !isOver(job) ? job : undefined
   }
 
-  /** Those that a stopped server has left are over. */
+  /** Jobs that a restart has interrupted count as finished. */
   function find(user: SignedInUser, id: string): { job: MiCloudImportJob; rest: string[]; target: CloudTarget } {
-    const kept = findKept.get(user.id) as KeptJob | undefined
-    const held = jobs.get(user.id)
+    const kept = findJob.get(user.id) as StoredJob | undefined
+    const activeJob = jobs.get(user.id)
     const stored = kept && parseStoredJson<MiCloudImportJob>(kept.job)
     if (!kept || stored?.id !== id) throw notFound()
     const rest = parseStoredJson<string[]>(kept.rest)
     const target = parseStoredJson<CloudTarget>(kept.target)
-    if (held?.job.id === id) return { job: held.job, rest, target }
+    if (activeJob?.job.id === id) return { job: activeJob.job, rest, target }
     if (isOver(stored)) return { job: stored, rest, target }
     const status = stored.succeeded > 0 ? 'partial' : 'failed'
     return { job: { ...stored, status, processed: stored.total, failed: rest.length }, rest, target }
@@ -219,7 +222,7 @@ export function createCloudJobs(filing: ImportContext) {
       if (!isOver(job)) job.status = 'cancelling'
       return job
     },
-    /** `orderFor` asks again for the rights on where the notes go. */
+    /** `orderFor` checks the user's rights on the target again. */
     retry(user: SignedInUser, id: string, cookie: string, orderFor: (target: CloudTarget) => CloudOrder) {
       const running = active(user)
       if (running) return { job: running, isNew: false }
@@ -234,8 +237,8 @@ export function createCloudJobs(filing: ImportContext) {
 
 const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling)$/.test(status)
 
-/** Only an answer tells that a cookie is refused: a bad line says nothing about it. */
-function isTaken(cookie: string): Promise<boolean> {
+/** Whether the cookie still works. Also true if the cloud can't be reached. */
+function isCookieAccepted(cookie: string): Promise<boolean> {
   return verifyCookie(cookie).then(
     () => true,
     (error) => !(error instanceof RefusedCookie),

@@ -7,8 +7,8 @@ import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
 /*
- * All that is known of the answers of the cloud's web pages. Nobody promises them: an answer of another form is an error,
- * never an empty list.
+ * Client for the undocumented API of the cloud's website. Unexpected responses are errors, never empty lists, since the API
+ * may change at any time.
  */
 
 const site = 'https://i.mi.com'
@@ -32,14 +32,14 @@ export class RefusedCookie extends Refusal {
   }
 }
 
-/** Throws a `RefusedCookie` where the cloud doesn't know it. */
+/** Throws a `RefusedCookie` if the cloud doesn't accept the cookie. */
 export async function verifyCookie(cookie: string): Promise<void> {
   const look = () => ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=1`)
   try {
     await look()
   } catch (error) {
     if (!(error instanceof RefusedCookie) || !cookie.trim()) throw error
-    // Right after somebody has signed in there, this may pass.
+    // New cookies may be refused for a few seconds.
     await wait(retryDelay)
     await look()
   }
@@ -51,11 +51,11 @@ interface CloudNote {
   folderId: string
   createdAt?: Date
   modifiedAt?: Date
-  /** Only of a single note. */
+  /** Complete in `readNote`, only the beginning in `listNotes`. */
   content: string
-  /** The other form of a note, where it has one. */
+  /** JSON of a mind map, or ''. */
   mindMap: string
-  /** Types of its files, as far as they are told. */
+  /** Declared MIME types, by file id. */
   fileTypes: ReadonlyMap<string, string>
 }
 
@@ -84,7 +84,7 @@ export async function listNotes(cookie: string): Promise<CloudList> {
     }
     if (data.lastPage === true) return { notes: [...notes.values()], folders }
     syncTag = textOf(data.syncTag)
-    // Half a list would look like a whole one.
+    // Throws, since an incomplete list would look complete.
     if (seen.size === before || !syncTag) throw unknownAnswer()
   }
   throw unknownAnswer()
@@ -108,7 +108,7 @@ export async function readFile(cookie: string, id: string, declared = '') {
   const bytes = await readWithin(body, maxFileSize)
   const start = bytes.toString('latin1', 0, 512)
   const mimeType = soundTypeOf(start, declared) ?? mediaTypeOf(start)
-  // An error page, or a sound that only the phone can read.
+  // An error page, or a proprietary audio format.
   if (!mimeType) throw unknownAnswer()
   return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${mediaEnding(mimeType)}` }
 }
@@ -145,7 +145,7 @@ async function ask(cookie: string, path: string): Promise<Json> {
     throw new RefusedCookie()
   }
   const text = (await readWithin(body, 64 * 2 ** 20)).toString('utf8')
-  // Whoever is signed out gets a page to sign in.
+  // Without a session, the cloud returns its sign-in page.
   if (/^\s*</.test(text)) throw new RefusedCookie()
   const answer = jsonIn(text)
   if (status !== 200 || !answer.data || typeof answer.data !== 'object') {
@@ -164,18 +164,18 @@ function open(cookie: string, path: string): Promise<ForeignAnswer> {
       Referer: `${site}/note/h5`,
       'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0 Safari/537.36',
     },
-    // Files lie on other hosts of the cloud, which want the cookie, too. Nobody else gets it.
+    // Files are on other hosts of the cloud, which need the cookie as well. Redirects elsewhere don't get it.
     sharesHeadersWith: ({ protocol, hostname }) => protocol === 'https:' && /(?:^|\.)i\.mi\.com$/.test(hostname),
     signal: AbortSignal.timeout(requestTimeout),
   })
 }
 
-/** Ids may be longer than numbers are exact. */
+/** Parses JSON. Converts long numbers to strings, since ids may exceed the precision of numbers. */
 function jsonIn(text: string): Json {
   const exact = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d{16,}(?![\d.eE])/g, (part) =>
     part.startsWith('"') ? part : `"${part}"`,
   )
-  // No JSON has none of the fields that anybody asks for.
+  // Invalid JSON becomes an empty object.
   return Object(parseJson(exact)) as Json
 }
 

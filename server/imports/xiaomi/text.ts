@@ -2,7 +2,7 @@ import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { parseJson } from '../../requests/json'
 import { type ListItem, nestedList } from '../nestedList'
 
-/** Gives a file its address here; undefined: it could not be had. */
+/** Returns the new URL of a file. undefined: it could not be downloaded. */
 type FilePlace = (fileId: string) => string | undefined
 
 const mindMark = '<MiMind Prdfix>'
@@ -14,9 +14,9 @@ const known = new Set(
   ),
 )
 
-const signs: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
+const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
-/** A note's own markup, line by line: what belongs to a list's sign stands behind the sign. */
+/** Converts the cloud's markup to HTML, line by line. The text of a list item follows its marker. */
 export function cloudTextToHtml(content: string, place: FilePlace, mindMap = ''): string {
   const map = [content, mindMap].find((text) => text.trimStart().startsWith(mindMark))
   if (map) return mindMapToHtml(map) || paragraph(escapeHtml(map.replace(mindMark, '')))
@@ -49,7 +49,7 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
   return isQuoted ? `${html}</blockquote>` : html
 }
 
-/** How a note without a title is called, from the beginning of its text. */
+/** The title for a note without one: the first 50 characters of its text. */
 export function plainStart(content: string): string {
   return plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
     .trim()
@@ -76,7 +76,10 @@ function blockOf(line: string, place: FilePlace): string {
   return `<${heading}${side ? ` style="text-align: ${side}"` : ''}>${inline(line, place)}</${heading}>`
 }
 
-/** Signs that are unknown go; what they enclose stays. What encloses nothing and says nothing is somebody's own text. */
+/**
+ * Converts the markup within a line. Removes unknown tags, but keeps their content. Unknown tags without attributes that
+ * have no counterpart are text, such as <ann@example.com>.
+ */
 function inline(text: string, place: FilePlace): string {
   const open: string[] = []
   let html = ''
@@ -95,7 +98,7 @@ function inline(text: string, place: FilePlace): string {
       open.push(mark)
       html += `<${mark}>`
     } else if (mark && open.includes(mark)) {
-      // Signs may cross one another.
+      // Tags may overlap: closes the inner elements and opens them again.
       const inside = open.splice(open.lastIndexOf(mark))
       html += [...inside]
         .reverse()
@@ -110,10 +113,10 @@ function inline(text: string, place: FilePlace): string {
       html += picture(file || attributeOf(attributes, 'src'), attributeOf(attributes, 'imgdes'), place)
     } else if ((tag === 'sound' || tag === 'video') && file) {
       const address = place(file)
-      const sign = tag === 'sound' ? '🔊' : '🎬'
+      const icon = tag === 'sound' ? '🔊' : '🎬'
       html += address
-        ? `<a href="${escapeHtml(address)}">${sign} ${escapeHtml(file)}</a>`
-        : `${sign} ${escapeHtml(file)}`
+        ? `<a href="${escapeHtml(address)}">${icon} ${escapeHtml(file)}</a>`
+        : `${icon} ${escapeHtml(file)}`
     }
   }
   return (
@@ -137,14 +140,14 @@ function attributeOf(attributes: string, name: string): string {
   return plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
 }
 
-const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => signs[name] ?? '')
+const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => entities[name] ?? '')
 
 interface MindNode {
   label?: unknown
   children?: unknown
 }
 
-/** The map is JSON, which holds JSON as a text. */
+/** Converts a mind map to nested lists. Its JSON contains a string with further JSON. '' if it is invalid. */
 function mindMapToHtml(text: string): string {
   try {
     const outer = parseJson(text.trimStart().slice(mindMark.length)) as { content?: unknown }
@@ -161,7 +164,7 @@ function mindMapToHtml(text: string): string {
     for (const root of [inner.data ?? inner].flat()) if (root) add(root as MindNode, 1)
     return items.some(({ html }) => html) ? nestedList(items) : ''
   } catch {
-    // Its text is kept as it stands.
+    // The caller keeps the source as text.
     return ''
   }
 }

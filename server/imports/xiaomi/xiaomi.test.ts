@@ -19,7 +19,7 @@ const entries = [
   '{"id":"2","type":"note","status":"normal","folderId":0,"subject":"Broken"',
 ]
 
-/** The cloud, as far as it is known. */
+/** Mocks the cloud. */
 vi.mock('../../network/fetchForeign', async (original) => ({
   ...(await original<object>()),
   openForeign: async (address: string, { headers }: { headers: Record<string, string> }) => {
@@ -85,9 +85,9 @@ test.each([
     `<MiMind Prdfix>${JSON.stringify({ content: JSON.stringify({ data: { label: 'a', children: [{ label: 'b' }] } }) })}`,
     '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li></ul>',
   ],
-])('the markup %s becomes %s', (text, html) => expect(cloudTextToHtml(text, (id) => `/${id}`)).toBe(html))
+])('converts %s to %s', (text, html) => expect(cloudTextToHtml(text, (id) => `/${id}`)).toBe(html))
 
-test('notes come out of the cloud with folder, dates and pictures; what fails is told', async () => {
+test('imports notes with folder, dates and pictures, and reports failed ones', async () => {
   expect((await post('/micloud/verify', { cookie })).body).toEqual({ valid: true })
   const { body: list } = await post<{ notes: { id: string }[] }>('/micloud/notes', { cookie })
   expect(list.notes).toMatchObject([
@@ -95,7 +95,7 @@ test('notes come out of the cloud with folder, dates and pictures; what fails is
     { id: '2', title: 'Broken' },
   ])
 
-  // The one that the cloud refuses comes first, and takes nothing else along.
+  // The note that fails comes first, and must not prevent the others.
   const order = { cookie, noteIds: list.notes.map(({ id }) => id).reverse() }
   const { body } = await post<{ job: MiCloudImportJob }>('/micloud/import-jobs', order)
   expect((await post('/micloud/import-jobs', order)).status).toBe(409)
@@ -117,7 +117,7 @@ test('notes come out of the cloud with folder, dates and pictures; what fails is
   expect(again.body.job).toMatchObject({ total: 1 })
 })
 
-test('a job that a stopped server has left can be tried again, without what it had brought', async () => {
+test('an interrupted job can be retried after a restart, without the notes that were imported', async () => {
   const writer = await server.register('writer')
   const db = openDatabase(server.dataFolder)
   const { userId } = JSON.parse(Buffer.from(writer.token.split('.')[1] ?? '', 'base64url').toString())
@@ -138,13 +138,13 @@ test('a job that a stopped server has left can be tried again, without what it h
   expect((await writer.ask<NoteListItem[]>('/notes')).body.map(({ title }) => title)).toEqual(['Harbour'])
 })
 
-test('a cookie that the cloud refuses is no ended session here', async () => {
+test('does not respond with 401 if the cloud refuses the cookie', async () => {
   const { status, body } = await post('/micloud/verify', { cookie: 'old' })
   expect({ status, body }).toMatchObject({ status: 200, body: { valid: false } })
   expect((await post('/micloud/notes', { cookie: 'old' })).status).toBe(422)
 })
 
-test('memos that were copied by hand are text or HTML, with dates as far as they can be read', async () => {
+test('imports copied memos as text or HTML, with their absolute dates', async () => {
   const notes = [
     { title: 'Plain', content: 'a < b\nc', date: '2024/3/5 09:30' },
     { title: 'Signs', content: 'Put it into <p>, says <ann@example.com>' },
