@@ -17,7 +17,7 @@ const decodeEntities = (text: string) =>
   text.replace(/&#(46|58|64|96);/g, (_, code) => String.fromCharCode(Number(code)))
 
 /** `start`: text before this one on its line. `keeps`: characters whose backslashes stay. */
-export function withFewerEscapes(text: string, { start = '', keeps = '' } = {}): string {
+export function removeUnneededEscapes(text: string, { start = '', keeps = '' } = {}): string {
   const found = [...text.matchAll(escapes)].filter(({ 0: written, index }) => {
     if (!written.startsWith('\\')) return true
     const rest = text.slice(index, index + 100)

@@ -10,12 +10,12 @@ const escaped = /\\([!-/:-@[-`{-~])/g
 
 const toSingleLine = (words: string) => words.replace(/\s+/g, ' ').trim()
 
-export const escapeWords = (words: string) => toSingleLine(words).replace(formattingCharacters, '\\$&')
+export const escapeLinkText = (words: string) => toSingleLine(words).replace(formattingCharacters, '\\$&')
 
 /** Text of a link that displays its note's title. */
-export const titleToRead = (title: string | undefined) => toSingleLine(title ?? '') || '—'
+export const linkTitleText = (title: string | undefined) => toSingleLine(title ?? '') || '—'
 
 /** Returns null if the text contains formatting or images. */
-export function plainWords(label: string): string | null {
+export function plainLinkText(label: string): string | null {
   return formattingCharacter.test(label.replace(escaped, '')) ? null : toSingleLine(label.replace(escaped, '$1'))
 }

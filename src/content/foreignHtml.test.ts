@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { adaptForeignHtml } from './foreignHtml'
-import { seenIn } from './randomTexts'
+import { visibleContentOf } from './randomTexts'
 import { parseInertHtml } from './richTextHtml'
 import { runConversion } from './runConversion'
 
@@ -34,7 +34,7 @@ it.each([
   const rich = runConversion({ text: html, from: 'html', to: 'tiptap-json' }).content
   const markdown = runConversion({ text: html, from: 'html', to: 'markdown' }).content
   const back = runConversion({ text: markdown, from: 'markdown', to: 'tiptap-json' }).content
-  for (const content of [rich, back]) expect(seenIn(JSON.parse(content)).map(shortened)).toEqual(expected)
+  for (const content of [rich, back]) expect(visibleContentOf(JSON.parse(content)).map(shortened)).toEqual(expected)
 })
 
 const shortened = (line: string) =>

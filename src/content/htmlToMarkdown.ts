@@ -3,8 +3,8 @@ import { codeToFrontMatter, frontMatterLanguage } from './frontMatter'
 import {
   isBlockElement,
   isElement,
-  markNoteLinks,
-  partCode,
+  moveFormattingOutOfNoteLinks,
+  splitCodeSpans,
   writeForFiles,
   writeInline,
   writeLiteralElement,
@@ -30,8 +30,8 @@ export function htmlToMarkdown(html: string, { isForFiles = false, linkedBlocks 
   if (!html.trim()) return ''
   const body = adaptForeignHtml(parseInertHtml(html))
   for (const video of body.querySelectorAll('video')) moveVideoToOwnBlock(video)
-  partCode(body)
-  markNoteLinks(body)
+  splitCodeSpans(body)
+  moveFormattingOutOfNoteLinks(body)
   if (!isForFiles) return joinBlocks(writeBlocks(body))
   simplifyForFiles(body, linkedBlocks)
   return writeForFiles(() => joinBlocks(writeBlocks(body)))

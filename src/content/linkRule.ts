@@ -24,7 +24,7 @@ export const isPlainAddress = (text: string) =>
   /^(?:https?:\/\/|www\.)(?:[\w-]+\.)*[A-Za-z\d-]+\.[A-Za-z\d-]+(?::\d+)?(?:[/?#]|$)/.test(text)
 
 /** Returns trailing `_` and `*` that belong to a URL, or '' if they may close an emphasis. */
-export function lastSignsOfAddress(before: string, textBehind: string): string {
+export function trailingUrlCharacters(before: string, textBehind: string): string {
   const trailing = /^[_*]+(?=\s|$)/.exec(textBehind)?.[0] ?? ''
   return [...trailing].some((character) => before.includes(character)) ? '' : trailing
 }

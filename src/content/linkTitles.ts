@@ -45,7 +45,7 @@ export async function readLinkTitles(
 }
 
 /** The plain text of a note for AI models, with the current link titles. */
-export async function textWithTitles({
+export async function plainTextWithLinkTitles({
   content,
   contentText,
   contentFormat,

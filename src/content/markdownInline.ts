@@ -1,6 +1,6 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
-import { withFewerEscapes } from './fewerEscapes'
+import { removeUnneededEscapes } from './fewerEscapes'
 import { endOfAddress, isPlainAddress } from './linkRule'
 import { isAutoTitleRel } from './noteLink'
 
@@ -37,7 +37,7 @@ export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has
  * Markdown code spans only contain text. Splits code around images, formulas and line breaks, and moves highlights
  * outside.
  */
-export function partCode(body: HTMLElement): void {
+export function splitCodeSpans(body: HTMLElement): void {
   for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
   for (const code of body.querySelectorAll(':not(pre) > code')) {
     if (!code.querySelector(`${notInCode}, mark`)) continue
@@ -60,7 +60,7 @@ export function partCode(body: HTMLElement): void {
  * The text of a note link is plain. Moves formatting of the whole text outside the link, and merges it with the same
  * formatting beside it.
  */
-export function markNoteLinks(body: HTMLElement): void {
+export function moveFormattingOutOfNoteLinks(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a[href^="note:"]')) {
     const marks: Element[] = []
     for (let mark = link.firstElementChild; mark && isFormattingOfAll(mark); mark = link.firstElementChild) {
@@ -110,7 +110,7 @@ export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text')
   const text = writeLines(nodes, { place, hasDollars })
   if (!isForFiles) return text
   const start = place !== 'text' ? '# ' : parent?.closest('li') ? '- ' : ''
-  return withFewerEscapes(text, { start, keeps: row ? '$' : '' })
+  return removeUnneededEscapes(text, { start, keeps: row ? '$' : '' })
 }
 
 function writeLines(nodes: readonly Node[], context: InlineContext): string {

@@ -10,7 +10,7 @@ import {
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
 import { inlineFormula, inlineFormulas } from './inlineFormula'
-import { endOfAddress, lastSignsOfAddress } from './linkRule'
+import { endOfAddress, trailingUrlCharacters } from './linkRule'
 import { noteTags } from './noteTags'
 import { excessiveNestingPattern, inlineMarks, maxMarks } from './readingLimits'
 
@@ -373,7 +373,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
           const before = cx.slice(cx.offset, position)
           const textBehind = textAt(cx, position + trimmed.length)
           // A backslash before an excluded character belongs to that character.
-          const url = (trimmed + lastSignsOfAddress(before, textBehind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
+          const url = (trimmed + trailingUrlCharacters(before, textBehind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
           if (position + url.length === end) return end
           partsOf(cx).pop()
           return cx.addElement(cx.elt('URL', position, position + url.length))

@@ -6,7 +6,7 @@ import { frontMatterAsCode, frontMatterLanguage } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
-import { showNumbers } from './passageFootnotes'
+import { showFootnoteNumbers } from './passageFootnotes'
 import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
@@ -62,7 +62,7 @@ export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'):
  * returns the displayed number of a footnote that this one refers to.
  */
 export function footnoteToHtml(content: string, numberOf: (identifier: string) => number | undefined): string {
-  const html = markdownToHtml(showNumbers(content, numberOf))
+  const html = markdownToHtml(showFootnoteNumbers(content, numberOf))
   const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
   return line ?? html
 }

@@ -271,7 +271,7 @@ export function isBlank({ type, text, content }: RichTextNode): boolean {
 }
 
 /** Words, characters and objects of a line, each with its formatting. */
-export function signsOf({ content = [] }: RichTextNode): string[] {
+export function formattedTokensOf({ content = [] }: RichTextNode): string[] {
   return content.flatMap(({ text, marks = [], ...node }) => {
     const formatting = JSON.stringify(marks)
     return text === undefined

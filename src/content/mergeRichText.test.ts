@@ -349,7 +349,7 @@ test.each([
   ['a line reversed into a heading', 'a:1 / b:2', '#a:one / b:two', 'a:uno / b:2', null],
 ])('keeps the conflicting block of the other version and merges all others: %s', (_, base, own, other, expected) => {
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
-  const rest = mergeRichText(before, mine, theirs).readRest?.()
+  const rest = mergeRichText(before, mine, theirs).mergeOtherBlocks?.()
   expect(rest && write(rest)).toBe(expected)
 })
 
@@ -767,7 +767,7 @@ test('never loses or duplicates a word of the other user if both edit the same l
       RichTextDocument,
       RichTextDocument,
     ]
-    const rest = mergeRichText(longNote, own, other).readRest?.()
+    const rest = mergeRichText(longNote, own, other).mergeOtherBlocks?.()
     if (!rest) continue
     restCount += 1
     getInlineImageSchema().nodeFromJSON(rest).check()
@@ -778,7 +778,7 @@ test('never loses or duplicates a word of the other user if both edit the same l
     const theirs = wordsIn(write(other)).filter((word) => mine.has(word) || word.startsWith('other'))
     expect(words, details).toEqual(expect.arrayContaining(theirs))
     // The response was lost, and the client sends its version again.
-    const again = mergeRichText(longNote, own, rest).readRest?.()
+    const again = mergeRichText(longNote, own, rest).mergeOtherBlocks?.()
     expect(again && wordsIn(write(again)), details).toEqual(words)
   }
   expect(restCount).toBeGreaterThan(900)

@@ -41,7 +41,7 @@ interface MergeResult {
    * Only with conflicts: merges all other blocks, and takes the conflicting ones from the other version. Returns null if
    * text was moved into or out of them, so that the result would be ambiguous.
    */
-  readRest?: () => RichTextDocument | null
+  mergeOtherBlocks?: () => RichTextDocument | null
 }
 
 /**
@@ -72,7 +72,7 @@ export function mergeRichText(
   const isValid = merged && !(hasSplitParagraphs && hasDuplicateText(documents, merged))
   const doc = isValid ? orderFootnotes(rejoinParagraphs(merged, joinedLines), [own, other]) : null
   if (doc && merge.conflicting.size === 0) return { doc, clashes: false }
-  return { doc: own, clashes: true, readRest: () => (merge.hasMovedWords() ? null : doc) }
+  return { doc: own, clashes: true, mergeOtherBlocks: () => (merge.hasMovedWords() ? null : doc) }
 }
 
 /**

@@ -11,7 +11,7 @@ export interface FootnoteUse {
  * Returns new numbers for footnotes of the passage that conflict with the note. Definitions that a reference in the note
  * is waiting for keep theirs.
  */
-export function findClashes(passage: FootnoteUse, note: FootnoteUse): Map<string, string> {
+export function findConflictingNumbers(passage: FootnoteUse, note: FootnoteUse): Map<string, string> {
   const taken = new Set([passage, note].flatMap(({ defined, referred }) => [...defined, ...referred]))
   const conflicting = [...passage.defined].filter(
     (identifier) => note.defined.has(identifier) || (note.referred.has(identifier) && passage.referred.has(identifier)),
@@ -33,7 +33,7 @@ const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 export function numberPassage(passage: string, readNote: () => string): string {
   const own = readUse(passage)
   if (own.defined.size === 0) return passage
-  return renameInMarkdown(passage, findClashes(own, readUse(readNote())))
+  return renameInMarkdown(passage, findConflictingNumbers(own, readUse(readNote())))
 }
 
 /** Replaces footnote identifiers. */
@@ -45,7 +45,7 @@ export function renameInMarkdown(text: string, names: ReadonlyMap<string, string
 }
 
 /** Replaces references inside a footnote with their displayed numbers. */
-export function showNumbers(content: string, numberOf: (identifier: string) => number | undefined): string {
+export function showFootnoteNumbers(content: string, numberOf: (identifier: string) => number | undefined): string {
   return replaceFootnotes(content, (identifier) => {
     const number = numberOf(identifier)
     return number ? `\\[${number}]` : undefined

@@ -3,7 +3,7 @@ import { formatNoteLink, noteLinkHref, noteLinkLabel, noteLinkRel } from './note
 
 /*
  * Test data: random notes with typical text, and with characters that have a meaning in Markdown, HTML or formulas. The
- * same seed returns the same note. `seenIn` describes what is visible, to compare a note after a conversion.
+ * same seed returns the same note. `visibleContentOf` describes what is visible, to compare a note after a conversion.
  */
 
 const wordList = [
@@ -257,7 +257,7 @@ export function randomMarkdown(seed: number): string {
  * Describes what is visible, block by block: text with formatting, links, images, formulas, check boxes. Ignores
  * formatted blanks, links that equal their text, and line breaks at the end of a line.
  */
-export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
+export function visibleContentOf(node: RichTextNode, parent?: RichTextNode): string[] {
   const { type, attrs = {}, content = [] } = node
   const lines: string[] = []
   let line = ''
@@ -299,7 +299,7 @@ export function seenIn(node: RichTextNode, parent?: RichTextNode): string[] {
     else if (child.type === 'footnoteReference') show(`^(${attrs.identifier})`)
     else {
       endLine()
-      lines.push(...seenIn(child, node))
+      lines.push(...visibleContentOf(child, node))
     }
   }
   endLine()

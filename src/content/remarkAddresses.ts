@@ -1,6 +1,6 @@
 import type { PhrasingContent, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
-import { endOfAddress, lastSignsOfAddress, splitAtAddresses } from './linkRule'
+import { endOfAddress, splitAtAddresses, trailingUrlCharacters } from './linkRule'
 
 /** Remark plugin that corrects bare URLs: links to `www.…` use https, and end before Chinese punctuation. */
 export function remarkAddresses() {
@@ -18,7 +18,7 @@ export function remarkAddresses() {
       }
       const next = parent.children[index + 1]
       const before = source.slice(parent.position?.start.offset, link.position?.start.offset)
-      const trailing = next?.type === 'text' ? lastSignsOfAddress(before, next.value) : ''
+      const trailing = next?.type === 'text' ? trailingUrlCharacters(before, next.value) : ''
       if (trailing && next?.type === 'text') {
         next.value = next.value.slice(trailing.length)
         link.url += trailing

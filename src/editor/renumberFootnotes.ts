@@ -1,7 +1,7 @@
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
-import { type FootnoteUse, findClashes } from '@/content/passageFootnotes'
+import { type FootnoteUse, findConflictingNumbers } from '@/content/passageFootnotes'
 
 /** A new footnote whose number somebody else has also given to one gets another: the box in which it is written stays. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
@@ -20,7 +20,7 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
 export function numberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
   const own = readUse(passage.content)
   if (own.defined.size === 0) return passage
-  const names = findClashes(
+  const names = findConflictingNumbers(
     own,
     readUse(document.content, (position) => position < from || position >= to),
   )

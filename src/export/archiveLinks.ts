@@ -1,6 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { escapeWords, titleToRead } from '@/content/fileLinks'
+import { escapeLinkText, linkTitleText } from '@/content/fileLinks'
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { findNoteLinkMarkup, isAutoTitleRel, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { listLinkTargets } from '@/content/outgoingLinks'
@@ -49,7 +49,7 @@ export async function linkToFiles(
   find: (noteId: string) => LinkedFile | undefined,
 ): Promise<{ text: string; forms: string }> {
   if (!/note:/i.test(markdown)) return { text: markdown, forms: '' }
-  const titleOf = (href: string) => titleToRead(find(parseNoteLink(href)?.noteId ?? '')?.title)
+  const titleOf = (href: string) => linkTitleText(find(parseNoteLink(href)?.noteId ?? '')?.title)
   const pause = createYieldToMain()
   const found: FoundLink[] = []
   for (const links of [addressesIn(markdown), tagsIn(markdown, titleOf), wikiLinksIn(markdown, titleOf)]) {
@@ -109,7 +109,7 @@ function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Gene
   for (const { href, alias, isEmbed, from, to } of findNoteLinkMarkup(markdown)) {
     if (isEmbed || inFootnoteTag.test(markdown.slice(Math.max(0, from - maxTag), from))) continue
     const words = alias.trim()
-    const write = (address: string) => `[${escapeWords(words || titleOf(href))}](${address})`
+    const write = (address: string) => `[${escapeLinkText(words || titleOf(href))}](${address})`
     const hasBackslash = markdown.startsWith('\\|', from + '[['.length + href.length)
     yield { form: !words ? 't' : hasBackslash ? 'b' : 'w', href, from, to, write }
   }

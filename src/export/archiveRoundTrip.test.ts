@@ -9,7 +9,7 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/for
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { isAutoTitleRel, noteLinkRel } from '@/content/noteLink'
-import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
+import { randomMarkdown, randomRichText, visibleContentOf } from '@/content/randomTexts'
 import { startI18n } from '@/i18n'
 import { importNotes } from '@/import/pipeline'
 import { readMarkdownFromZipWithMeta } from '@/import/readers/readFiles'
@@ -174,7 +174,7 @@ it('brings back whatever people may write, with all that readers see of it', asy
       [arrived.get('Plums')?.id ?? '', plums],
     ])
     const came = (title: string) => replaceIds(arrived.get(title)?.content ?? '', ids)
-    expect(seenIn(JSON.parse(came('Jam'))), `seed ${seed}`).toEqual(seenIn(rich))
+    expect(visibleContentOf(JSON.parse(came('Jam'))), `seed ${seed}`).toEqual(visibleContentOf(rich))
     await sentRound(sent, 'markdown')
     const again = new Map([
       [arrived.get('Jam')?.id ?? '', jam],

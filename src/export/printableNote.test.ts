@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { api } from '@/api'
-import { textWithTitles } from '@/content/linkTitles'
+import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import { noteLinkRel } from '@/content/noteLink'
 import { startI18n } from '@/i18n'
 import { renderPrintableNote } from './printableNote'
@@ -26,7 +26,7 @@ it('names the notes that a text leads to, on paper and in pictures', async () =>
   const rich = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: line }] })
   const read = await renderPrintableNote({ id: 'a', title: 'Plan', content: rich, contentFormat: 'tiptap-json' })
   expect(read.body.textContent?.trim()).toBe('Garden & <b>ours, Lost,')
-  expect(await textWithTitles({ content: rich, contentText: '', contentFormat: 'tiptap-json' })).toBe(
+  expect(await plainTextWithLinkTitles({ content: rich, contentText: '', contentFormat: 'tiptap-json' })).toBe(
     'Garden & <b>ours, Lost,',
   )
 })

@@ -5,7 +5,7 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
-import { escapeWords } from '@/content/fileLinks'
+import { escapeLinkText } from '@/content/fileLinks'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { findNoteLinkMarkup } from '@/content/noteLink'
@@ -121,7 +121,7 @@ function asWritten(text: string, address: string, written: string): string {
   const target = encodeAddress(written)
   const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(address))
   const plain = links.reduceRight((rest, { from, to, alias }) => {
-    const words = escapeWords(alias || vaultBaseName(written).replace(/\.md$/i, ''))
+    const words = escapeLinkText(alias || vaultBaseName(written).replace(/\.md$/i, ''))
     return `${rest.slice(0, from)}[${words}](${target})${rest.slice(to)}`
   }, text)
   return plain.replace(new RegExp(`${address}(?:#blk:[\\w-]+)?`, 'g'), () => target)

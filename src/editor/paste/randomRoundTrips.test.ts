@@ -5,7 +5,7 @@ import { readNoteForAssistant } from '@/ai/text/passage'
 import { markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
-import { randomMarkdown, randomRichText, seenIn } from '@/content/randomTexts'
+import { randomMarkdown, randomRichText, visibleContentOf } from '@/content/randomTexts'
 import { noteToExportMarkdown } from '@/export/noteText'
 import { stormSeeds } from '@/offline/testBench'
 import { openEditor } from '../testEditor'
@@ -55,7 +55,9 @@ const roads: Record<string, (document: RichTextDocument) => RichTextDocument> = 
 it.each(Object.keys(roads))('nothing is lost or changed %s', (road) => {
   for (const seed of seeds) {
     const document = schema.nodeFromJSON(randomRichText(seed)).toJSON()
-    expect(seenIn(roads[road]?.(document) as RichTextDocument), `seed ${seed}`).toEqual(seenIn(document))
+    expect(visibleContentOf(roads[road]?.(document) as RichTextDocument), `seed ${seed}`).toEqual(
+      visibleContentOf(document),
+    )
   }
 })
 
@@ -69,7 +71,7 @@ it('what is copied from a page says the same', () => {
       .replaceAll('{"type":"hardBreak"}', '{"type":"text","text":" "}')
       .replace(/~~x~~|==c==|-->/g, '~')
     const document = schema.nodeFromJSON(JSON.parse(written)).toJSON()
-    expect(seenIn(copied(document, false)), `seed ${seed}`).toEqual(seenIn(document))
+    expect(visibleContentOf(copied(document, false)), `seed ${seed}`).toEqual(visibleContentOf(document))
   }
 })
 
@@ -77,7 +79,7 @@ it('Markdown says the same after it was rich text', () => {
   for (const seed of seeds) {
     const document = markdownToTiptapJSON(randomMarkdown(seed), schema)
     const again = markdownToTiptapJSON(tiptapJsonToMarkdown(document), schema)
-    expect(seenIn(again), `seed ${seed}`).toEqual(seenIn(document))
+    expect(visibleContentOf(again), `seed ${seed}`).toEqual(visibleContentOf(document))
   }
 })
 
@@ -90,7 +92,9 @@ it('a model that changes one word changes nothing else', () => {
     const line = lines[seed % lines.length]?.content?.[0]
     if (line) line.text = `Birne ${line.text}`
     const document = schema.nodeFromJSON(random).toJSON()
-    const expected = seenIn(JSON.parse(JSON.stringify(document).replace('Birne', 'Apfel')))
-    expect(seenIn(answered(document, (text) => text.replace('Birne', 'Apfel'))), `seed ${seed}`).toEqual(expected)
+    const expected = visibleContentOf(JSON.parse(JSON.stringify(document).replace('Birne', 'Apfel')))
+    expect(visibleContentOf(answered(document, (text) => text.replace('Birne', 'Apfel'))), `seed ${seed}`).toEqual(
+      expected,
+    )
   }
 })

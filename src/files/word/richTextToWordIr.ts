@@ -8,7 +8,7 @@ import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/conten
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import type { NodeKindName } from '@/content/nodeKinds'
-import { showNumbers } from '@/content/passageFootnotes'
+import { showFootnoteNumbers } from '@/content/passageFootnotes'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { t } from '@/i18n'
 import { amountPattern } from '@/lib/amountPattern'
@@ -297,7 +297,7 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
 
 /** What a footnote says is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
-  const text = showNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
+  const text = showFootnoteNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
   const { content } = htmlToRichText(markdownToHtml(text, 'sentDocument'))
   return within(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
 }

@@ -1,5 +1,5 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
-import { plainWords, titleToRead } from '@/content/fileLinks'
+import { linkTitleText, plainLinkText } from '@/content/fileLinks'
 import { addressOf } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownRange, type MarkdownTarget } from '@/content/markdownTargets'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
@@ -248,13 +248,13 @@ export function rewriteVaultReferences(
  */
 function wikiWords(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
-  const words = form === 'p' ? null : plainWords(label)
+  const words = form === 'p' ? null : plainLinkText(label)
   if (words === null) return null
   const alias = words.replaceAll(']', '\\]')
   if (form === 'w') return `|${alias}`
   // In a table.
   if (form === 'b') return `\\|${alias.replaceAll('|', '\\|')}`
-  return title !== undefined && words === titleToRead(title) ? '' : null
+  return title !== undefined && words === linkTitleText(title) ? '' : null
 }
 
 /** How each link to a note was written, unless somebody has changed them since. */

@@ -2,7 +2,7 @@ import { aiFailureText } from '@/ai/failure'
 import { parseTagList } from '@/ai/text/answers'
 import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
-import { textWithTitles } from '@/content/linkTitles'
+import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { sliceText } from '@/lib/sliceText'
@@ -34,7 +34,7 @@ export async function generateTags(
     (count) => onProgress(count, notes.length),
     async (note) => {
       // The list holds the beginning only.
-      const text = await textWithTitles(await api.getNote(note.id))
+      const text = await plainTextWithLinkTitles(await api.getNote(note.id))
       const names = parseTagList(await api.aiChat('tags', sliceText(text, 0, maxTaggedLength)))
       if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
       noteChanged(context, { id: note.id, tags: await tagNote(note, names) })

@@ -5,7 +5,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { isBlank, isTextLine, signsOf, wordsOf } from '@/content/mergeBlock'
+import { formattedTokensOf, isBlank, isTextLine, wordsOf } from '@/content/mergeBlock'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
@@ -208,8 +208,10 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
 
   /** A word of somebody else's may begin like this writer's, and marks or pictures may be all that is new. */
   function isShown(line: RichTextNode): boolean {
-    const shown = new Set([inNote, inCopy, atFirst].flatMap((lines) => signsOf(lines.get(idOf(line)) ?? { type: '' })))
-    return signsOf(line).every((sign) => shown.has(sign))
+    const shown = new Set(
+      [inNote, inCopy, atFirst].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),
+    )
+    return formattedTokensOf(line).every((sign) => shown.has(sign))
   }
 
   /** Earlier states of a line whose words have all arrived somewhere, or were there before. */

@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { isBlank, signsOf, textOf, wordsOf } from '@/content/mergeBlock'
+import { formattedTokensOf, isBlank, textOf, wordsOf } from '@/content/mergeBlock'
 import { mergeRichText } from '@/content/mergeRichText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
@@ -117,7 +117,11 @@ function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichT
     }
     if (!isSameShell(node, old) && !isSameShell(node, twin)) return false
     if (holdsOthers) return true
-    const [was, is, stands] = [old, node, twin].map((line) => new Set(line && signsOf(line))) as [Signs, Signs, Signs]
+    const [was, is, stands] = [old, node, twin].map((line) => new Set(line && formattedTokensOf(line))) as [
+      Signs,
+      Signs,
+      Signs,
+    ]
     return [...was, ...is].every((sign) => was.has(sign) === is.has(sign) || stands.has(sign) === is.has(sign))
   }
 
@@ -260,14 +264,18 @@ function join(
   }
   const further = joinBoth(withLines(own, fuller), withLines(other, fuller))
   if (!further.clashes) return further.doc
-  return (isRestEnough && further.readRest?.()) || null
+  return (isRestEnough && further.mergeOtherBlocks?.()) || null
 }
 
 /** Of two lines, the one that has gone on from the other, with all that it shows. */
 function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   const before = base ? wordsOf(base) : []
-  if (isWordSubsequence(before, wordsOf(own)) && isWordSubsequence(signsOf(own), signsOf(other))) return other
-  return isWordSubsequence(before, wordsOf(other)) && isWordSubsequence(signsOf(other), signsOf(own)) ? own : null
+  if (isWordSubsequence(before, wordsOf(own)) && isWordSubsequence(formattedTokensOf(own), formattedTokensOf(other)))
+    return other
+  return isWordSubsequence(before, wordsOf(other)) &&
+    isWordSubsequence(formattedTokensOf(other), formattedTokensOf(own))
+    ? own
+    : null
 }
 
 function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {

@@ -1,8 +1,8 @@
-import { textWithTitles } from '@/content/linkTitles'
+import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import type { NotePanelProps } from '../notePanelProps'
 
 /** What the editor shows by now, as plain text. */
 export function noteText({ note, controller }: Pick<NotePanelProps, 'note' | 'controller'>): Promise<string> {
   const { content, contentText } = controller.editorRef.current?.getSnapshot() ?? note
-  return textWithTitles({ content, contentText, contentFormat: note.contentFormat })
+  return plainTextWithLinkTitles({ content, contentText, contentFormat: note.contentFormat })
 }

@@ -3,7 +3,7 @@ import { parseTagList, parseTitle } from '@/ai/text/answers'
 import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
-import { textWithTitles } from '@/content/linkTitles'
+import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { tagNote } from '@/notes/ai/tagNote'
 import type { NoteContext } from '@/notes/commands'
@@ -27,7 +27,7 @@ export function promptFor(
 export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {
   try {
     const before = await readNote(noteId)
-    const contentText = await textWithTitles(before)
+    const contentText = await plainTextWithLinkTitles(before)
     const { promptText } = promptFor('title', { title: before.title, contentText }, 1500)
     const title = parseTitle(await api.aiChat('title', promptText))
     if (!title) throw new Error(t('editor.aiTitleFailed'))
@@ -52,7 +52,7 @@ async function readNote(noteId: string): Promise<Note> {
 export async function applyAiTags(context: NoteContext, noteId: string): Promise<void> {
   try {
     const note = await readNote(noteId)
-    const contentText = await textWithTitles(note)
+    const contentText = await plainTextWithLinkTitles(note)
     const { promptText } = promptFor('tags', { title: note.title, contentText }, 1800)
     const names = parseTagList(await api.aiChat('tags', promptText), 5)
     if (names.length === 0) throw new Error(t('editor.aiTagsFailed'))
