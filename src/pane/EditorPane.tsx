@@ -9,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useNoteController } from './controller'
+import { ExpandListButton } from './ExpandListButton'
 import { NoteLoad } from './NoteLoad'
 
 export const NoteScreen = lazyComponent(async () => (await import('./NoteScreen')).NoteScreen, {
@@ -41,6 +42,7 @@ function EmptyScreen() {
   return (
     <div className="relative flex flex-1 flex-col bg-bg">
       <BackHeader />
+      <ExpandListButton className="absolute top-2 left-3 max-md:hidden" />
       {/* It comes a moment late: a note may be about to open. */}
       <div className="flex flex-1 animate-fade-in flex-col items-center justify-center gap-1 p-6 text-center [animation-delay:150ms] [animation-fill-mode:backwards] max-md:pb-28">
         <FileText className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
-import { ChevronLeft, ChevronRight, Lock, Pin, Star } from 'lucide-react'
+import { ChevronLeft, ChevronRight, Lock, LockOpen, Pin, Search, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
 import { isInOpenSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
@@ -28,6 +29,9 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
+  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  const mayFlag = isInOpenSpace(note) && !note.isTrashed
+  const isFixed = !controller.isWritable || areNotesOff
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
   const openMenu = (open: boolean, showsMoveList = false) => {
@@ -70,12 +74,33 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       {!isCompact && (
         <>
           <SyncStatusButton compact size="lg" {...saveState} onManualSync={controller.manualSync} />
-          {isInOpenSpace(note) && !note.isTrashed && (
+          {!note.isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
+            <IconButton
+              size="lg"
+              label={t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
+              title=""
+              disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
+              onClick={actions.toggleLock}
+            >
+              {controller.isReadOnly ? <LockOpen /> : <Lock />}
+            </IconButton>
+          )}
+          {!controller.isHtmlView && (
+            <IconButton
+              size="lg"
+              label={t('editor.searchInNote')}
+              title=""
+              onClick={() => announce('sorna:open-search')}
+            >
+              <Search />
+            </IconButton>
+          )}
+          {mayFlag && (
             <IconButton
               size="lg"
               label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
               title=""
-              disabled={!controller.isWritable || areNotesOff}
+              disabled={isFixed}
               onClick={actions.toggleFavorite}
             >
               <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />

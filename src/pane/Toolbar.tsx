@@ -15,6 +15,7 @@ import { useMediaQuery } from '@/ui/useMediaQuery'
 import { aiTags, aiTitle } from './ai/commands'
 import { NotebookSuggestions } from './ai/NotebookSuggestions'
 import { useAiRunning } from './ai/running'
+import { ExpandListButton } from './ExpandListButton'
 import { moveByArrow, NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -51,6 +52,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       ref={bar}
       className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden"
     >
+      <ExpandListButton className="-ml-2" />
       <Popover
         label={t('editor.moveToNotebook')}
         open={isPickerOpen}

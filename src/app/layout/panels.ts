@@ -1,6 +1,3 @@
-import type { ViewMode } from '@/shell/store'
-import type { LayoutFallbackReason } from '@/shell/workspaceLayout'
-
 interface PanelInput {
   editorFullscreen: boolean
   railVisible: boolean
@@ -24,17 +21,4 @@ export function resolvePanelVisibility({
     isSidebarShown: !editorFullscreen && !sidebarCollapsed,
     isNoteListShown: !editorFullscreen && !noteListCollapsed,
   }
-}
-
-/**
- * The user's choice counts, but a narrow window or a split takes the room; and some views are their list: folded away,
- * nothing would be left of them. Nothing of this is written back to the choice.
- */
-export function isNoteListFolded(view: {
-  viewMode: ViewMode
-  noteListCollapsed: boolean
-  fallback: LayoutFallbackReason | null
-}): boolean {
-  if (['favorites', 'trash', 'tag'].includes(view.viewMode)) return false
-  return view.noteListCollapsed || view.fallback !== null
 }
