@@ -51,17 +51,15 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
       {(props.viewMode === 'preview' ? [] : compactEntries).map((entry) => (
         <EntryButton key={entry.name} entry={entry} size="lg" {...props} />
       ))}
-      {props.viewMode !== 'preview' && (
-        <IconButton
-          label={t('common.more')}
-          size="lg"
-          aria-expanded={isMoreOpen}
-          onClick={() => onMoreChange(!isMoreOpen)}
-          className="ml-auto"
-        >
-          <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
-        </IconButton>
-      )}
+      <IconButton
+        label={t('common.more')}
+        size="lg"
+        aria-expanded={isMoreOpen}
+        onClick={() => onMoreChange(!isMoreOpen)}
+        className={clsx('ml-auto', props.viewMode === 'preview' && 'max-sm:hidden')}
+      >
+        <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
+      </IconButton>
     </div>
   )
 }
@@ -80,9 +78,11 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       onMouseDown={keepFocus}
       className={clsx(
         '@container flex-none items-start gap-2 border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
-        isMoreOpen && props.viewMode !== 'preview'
+        isMoreOpen
           ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
           : 'max-md:hidden',
+        // Only the view modes are left, which have no room there.
+        props.viewMode === 'preview' && 'max-sm:hidden',
       )}
     >
       <div className="flex min-w-0 flex-1 flex-wrap items-center gap-px">
@@ -114,7 +114,13 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
           <Sparkle />
         </IconButton>
       </div>
-      <ViewChoice {...props} />
+      <ViewChoice
+        viewMode={props.viewMode}
+        onViewModeChange={(mode) => {
+          props.onViewModeChange(mode)
+          onMoreChange(false)
+        }}
+      />
     </div>
   )
 }
