@@ -8,17 +8,17 @@ import { findDefaultNotebook } from './lockedNotebooks'
 import { loadImports } from './useCreateNoteInNotebook'
 
 interface FileDropZoneProps {
-  /** Nothing new can be made here. */
+  /** The user can't create notes here, so dropped files are ignored. */
   disabled: boolean
   children: ReactNode
 }
 
-/** Files dropped on what it holds become notes. */
+/** Imports files dropped on its children as notes. */
 export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   const { t } = useTranslation()
   const context = useNoteContext()
   const name = useAppValue((state) => findDefaultNotebook(state)?.name)
-  /** Every element that is entered on the way sends an event of its own. */
+  /** Number of nested elements under the pointer: each one sends its own dragenter and dragleave. */
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)
   const move = (event: DragEvent, change: (depth: number) => number) => {
@@ -29,7 +29,7 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     setOver(depth.current > 0)
   }
 
-  /** The files have to be taken out before the event ends. */
+  /** Takes an array, because the browser empties `dataTransfer.files` when the event ends. */
   const importFiles = async (files: readonly File[]) => {
     await (await loadImports())?.importDroppedFiles(context, files)
   }

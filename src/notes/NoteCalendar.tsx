@@ -17,7 +17,7 @@ interface NoteCalendarProps {
 
 const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
 
-/** One month, with the number of notes changed on each day. */
+/** Month calendar that shows how many notes were changed on each day. */
 export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState(() => monthOf(new Date()))

@@ -13,7 +13,7 @@ import { RelativeTimeIn } from './RelativeTime'
 
 export interface NoteCardProps {
   note: NoteListItem
-  /** From the list: asking for the texts takes as long as drawing a card, and would be done for each of its parts. */
+  /** Passed down from the list: calling `useTranslation` in every card takes as long as rendering it. */
   t: TFunction
   active: boolean
   selected: boolean
@@ -21,11 +21,11 @@ export interface NoteCardProps {
   isShared: boolean
   isContextTarget: boolean
   isDragged: boolean
-  /** Where the dragged note would come to stand. */
+  /** The side of this card on which the dragged note would be dropped. */
   dropSide?: 'before' | 'after'
-  /** Can be dragged by the mouse. */
+  /** Can be dragged with the mouse. */
   draggable: boolean
-  /** Can be put elsewhere at all; a finger takes it by the handle. */
+  /** The order can be changed; on touch screens the card has a drag handle. */
   canReorder: boolean
   dragHint: string
   searchQuery: string
@@ -34,11 +34,11 @@ export interface NoteCardProps {
 }
 
 const previewLength = 100
-/** Lists hold the beginning of longer texts only, which says nothing about their length. */
+/** Rows hold at most this many characters of a note's text, so longer texts need `textLength`. */
 const cutAt = 300
 
 /**
- * One note of the list. It hears nothing: the list listens once for all its cards, and finds them by `data-note-id`.
+ * One note in the list. It has no event handlers: the list handles events of all cards and identifies them by `data-note-id`.
  */
 export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
   const { note, active, selected, isContextTarget, notebookLabel, isTimeShown } = props
@@ -51,7 +51,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       data-note-id={note.id}
       draggable={props.draggable || undefined}
       className={clsx(
-        // Contained: what hasn't changed is not painted again while the list scrolls.
+        // `contain-content` keeps unchanged cards from being repainted while the list scrolls.
         'ui-host contain-content relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
         notebookLabel === undefined ? 'h-[86px] pb-[7px]' : 'h-[100px] pb-[5px]',
         'focus-visible:outline-offset-[-2px]',
@@ -164,5 +164,5 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
   )
 }
 
-/** 999, 1.0k. */
+/** For example "999" or "1.0k". */
 const formatLength = (length: number): string => (length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length))

@@ -47,7 +47,7 @@ export const MoveNotesDialog = lazyDialog(async () => (await import('./dialogs/N
 const NotebookPickerDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog)
 export const RenameNoteDialog = lazyDialog(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
 
-/** The notes of the current view, and what can be done with them. */
+/** The list of notes in the current view, with its header, menus and selection. */
 export function NoteList() {
   return useAreNotesOff() ? <NotesOff /> : <NotesOfView />
 }
@@ -75,7 +75,7 @@ function NotesOfView() {
   const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
   const view: NoteListView = { ...state, day, sort }
   const { rows, query, isLoading, reload, ...answer } = useNoteRows(view)
-  // What lies in the trash isn't kept on this device.
+  // The trash isn't stored on this device.
   const isTrashUnknown = useObservableValue(isServerOffline) && isInTrash && rows.length === 0
   const hasFailed = answer.hasFailed || isTrashUnknown
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
@@ -111,10 +111,10 @@ function NotesOfView() {
     [viewMode, notebooks, topLevel],
   )
 
-  // In the trash they can only be let go.
+  // Notes in the trash can't be moved.
   const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
 
-  /** The selected notes that can go elsewhere; says so when all are locked. */
+  /** Returns the selected notes that can be moved, and warns when all of them are locked. */
   const eligible = (): NoteListItem[] => {
     const notes = selected.filter(isMovable)
     if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
@@ -289,12 +289,12 @@ function NotesOfView() {
   )
 }
 
-/** What a selection lives in: another order keeps it, other notes don't. */
+/** Identifies the notes that a selection belongs to. Changing the sort order keeps the selection. */
 function scopeOf({ viewMode, selectedNotebookId, searchQuery, selectedTagIds, day }: NoteListView): string {
   return JSON.stringify([viewMode, selectedNotebookId, searchQuery, selectedTagIds, day])
 }
 
-/** One day of the calendar narrows the list, until the view changes. */
+/** State of the calendar's day filter, which is reset when the view changes. */
 function useDayFilter(viewMode: string) {
   const closed = { viewMode, day: null as string | null, isOpen: false }
   const [state, setState] = useState(closed)
@@ -307,16 +307,16 @@ function useDayFilter(viewMode: string) {
   }
 }
 
-/** Its folder is asked for. */
+/** A new note whose folder the user is being asked for. */
 interface PendingNote {
   kind: NoteCreateKind
   notebooks: Notebook[]
-  /** Has the keyboard back when they think better of it. */
+  /** Gets the focus back when the user cancels. */
   origin: HTMLElement | null
   typing: CapturedTyping
 }
 
-/** Creates a note in the notebook at hand, or asks for one. */
+/** Creates a note in the current notebook, or asks the user for a notebook. */
 function useNoteCreation() {
   const { t } = useTranslation()
   const context = useNoteContext()
@@ -330,7 +330,7 @@ function useNoteCreation() {
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
-    // Until the question stands, its writer may be typing already.
+    // The user may start typing before the dialog is open.
     else setPending({ kind, notebooks, origin: focusOrigin(), typing: captureTyping() })
   }
 
@@ -352,7 +352,7 @@ function useNoteCreation() {
   return { requestCreate, picker }
 }
 
-/** On phones: a tap creates a rich-text note, a resting finger offers the other kinds. Below it is room for notices. */
+/** Round button on phones: a tap creates a rich-text note, a long press offers the other kinds. Toasts appear below it. */
 function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
@@ -368,7 +368,7 @@ function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void 
           type="button"
           {...press}
           aria-label={t('common.newNote')}
-          // The menu would open on every press.
+          // Without this, the menu would open on every press.
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => onCreate('normal')}
           onContextMenu={(event) => {

@@ -15,15 +15,15 @@ interface NoteListHeaderProps {
   sort: NoteListSort
   onSort(sort: NoteListSort): void
   isCalendarOpen: boolean
-  /** A day narrows the list. */
+  /** The list is filtered by a day of the calendar. */
   hasDay: boolean
   onToggleCalendar(): void
-  /** Missing: the user only reads here. */
+  /** Omitted when the user can't create notes here. */
   onCreate?(kind: NoteCreateKind): void
   onEmptyTrash?(): void
 }
 
-/** The view's title and tools. */
+/** Header of the note list: the view's title, sorting, calendar and new notes. */
 export function NoteListHeader({
   sort,
   onSort,

@@ -10,19 +10,19 @@ import { Skeleton } from '@/ui/Skeleton'
 interface NoteListStateProps {
   loading: boolean
   hasFailed: boolean
-  /** There are notes, but all of them behind passwords. */
+  /** All notes of the view are in locked folders. */
   isHidden: boolean
   isInTrash: boolean
-  /** All that there is would stand here: not only favourites, found ones, or those of a day. */
+  /** The view is unfiltered: not only favorites, search results or the notes of one day. */
   isWhole: boolean
-  /** Two tags or more narrow the list. */
+  /** The list is filtered by two or more tags. */
   isTagCombination: boolean
   onRetry(): void
-  /** Missing: the user only reads here. */
+  /** Omitted when the user can't create notes here. */
   onCreate?(): void
 }
 
-/** What stands where there are no rows. */
+/** Loading, error and empty states of the note list. */
 export function NoteListState({
   loading,
   hasFailed,
@@ -72,12 +72,12 @@ export function NoteListState({
   )
 }
 
-/** They come a moment late: a quick answer needs none. */
+/** Placeholder cards, delayed so that fast answers don't flicker. */
 function LoadingCards() {
   return (
     <div aria-busy className="animate-fade-in [animation-delay:150ms] [animation-fill-mode:backwards]">
       {['w-1/2', 'w-2/3', 'w-2/5', 'w-3/5', 'w-1/2'].map((width, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: they never change
+        // biome-ignore lint/suspicious/noArrayIndexKey: the placeholders never change
         <div key={index} className="mb-1 flex h-[86px] flex-col gap-2 px-3 pt-3">
           <Skeleton className={clsx('h-3', width)} />
           <Skeleton className="h-2.5 w-full" />

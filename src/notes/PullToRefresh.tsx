@@ -4,7 +4,7 @@ import { type ReactNode, type RefObject, type TouchEvent, useRef, useState } fro
 import { useTranslation } from 'react-i18next'
 
 interface PullToRefreshProps {
-  /** The element that scrolls: pulling begins at its top only. */
+  /** The scrolling element. Pulling only works when it is scrolled to the top. */
   scroller: RefObject<HTMLElement | null>
   onRefresh(): Promise<unknown>
   children: ReactNode
@@ -15,7 +15,7 @@ const maxPull = 120
 const factor = 0.45
 const refreshingHeight = 42
 
-/** On touch screens, a list pulled down loads again. */
+/** Reloads a list when the user pulls it down on a touch screen. */
 export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshProps) {
   const { t } = useTranslation()
   const startY = useRef<number | null>(null)
@@ -39,7 +39,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
     if (pull >= minPull) {
       setRefreshing(true)
       setPull(refreshingHeight)
-      // The list itself tells what went wrong.
+      // The list shows the error itself.
       await onRefresh().catch(() => {})
       setRefreshing(false)
     }

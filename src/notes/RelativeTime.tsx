@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { useClock } from '@/lib/clock'
 import { type Age, formatDay, formatRelative } from '@/lib/formatDate'
 
-/** How long ago it was, for a week; the date after that. */
+/** Formats a time as its age ("3 days ago"), or as a date when it is more than a week ago. */
 export function formatRelativeTime(timestamp: string, translate: TFunction, now?: number): string {
   const words = (age: Age, count?: number) => translate(`common.${age}`, { count })
   return formatRelative(timestamp, words, 7, now) || formatDay(timestamp)
@@ -14,13 +14,13 @@ interface RelativeTimeProps {
   format?: typeof formatRelativeTime
 }
 
-/** Stays right while it stands there. */
+/** A relative time that updates itself while it is shown. */
 export function RelativeTime(props: RelativeTimeProps) {
   const { t } = useTranslation()
   return <RelativeTimeIn {...props} t={t} />
 }
 
-/** For lists, whose rows get their words from above. */
+/** The same for rows of long lists, which get `t` from the list. */
 export function RelativeTimeIn({ value, format = formatRelativeTime, t }: RelativeTimeProps & { t: TFunction }) {
   return <>{useClock(() => format(value, t))}</>
 }

@@ -7,7 +7,7 @@ import { changeLanguage } from '@/i18n'
 import { AppProvider } from '@/shell/store'
 import { RenameNoteDialog } from './RenameNoteDialog'
 
-it('Enter says that a title is missing, and closes when there is nothing to change', async () => {
+it('on Enter, reports a missing title and closes when the title is unchanged', async () => {
   await changeLanguage('en')
   vi.spyOn(api, 'getNote').mockResolvedValue({ id: 'n1', title: 'Garden', version: 1 } as Note)
   const close = vi.fn()

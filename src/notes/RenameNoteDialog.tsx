@@ -17,14 +17,14 @@ import { renameNote } from './commands/renameNote'
 import './texts'
 
 interface RenameNoteDialogProps {
-  /** null: not shown. */
+  /** `null` while the dialog is closed. */
   noteId: string | null
-  /** Stands in the field until the note has loaded. */
+  /** Shown in the field until the note is loaded. */
   initialTitle?: string
   onClose(): void
 }
 
-/** Renames one note. Its current version comes from the server first, so that no newer title is overwritten. */
+/** Dialog that renames a note. It loads the note's current version first, so that no newer title is overwritten. */
 export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameNoteDialogProps) {
   const { t } = useTranslation()
   const { note, isLoading } = useNoteToRename(noteId, initialTitle, onClose)
@@ -35,7 +35,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   const field = useRef<HTMLInputElement>(null)
   const formId = useId()
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note starts over
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the field is reset for another note
   useEffect(() => {
     setTyped(null)
     setError('')
@@ -108,7 +108,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
           }}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
-            // The browser submits nothing while the button is disabled, and then Enter would say nothing at all.
+            // The browser doesn't submit while the button is disabled, and Enter would do nothing.
             event.preventDefault()
             event.currentTarget.form?.requestSubmit()
           }}
@@ -120,7 +120,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   )
 }
 
-/** An answer for a dialog that has closed or moved on is dropped. */
+/** Loads the note to rename. Ignores answers that arrive after the dialog was closed or shows another note. */
 function useNoteToRename(noteId: string | null, initialTitle: string, onClose: () => void) {
   const [loaded, setLoaded] = useState<{ note: Note; initialTitle: string } | null>(null)
   const close = useEffectEvent(onClose)

@@ -37,7 +37,7 @@ const orderOptions: readonly [SearchOrder, TextKey][] = [
   ['recent', 'search.sortRecent'],
 ]
 
-/** Full-text search. The layout gives it the room of list and editor while the view mode is "search". */
+/** Full-text search. In the view mode "search" it takes the place of list and editor. */
 export function SearchCenter() {
   const { t } = useTranslation()
   const { setSearchQuery } = useAppActions()
@@ -50,7 +50,7 @@ export function SearchCenter() {
   const [origin] = useState(focusOrigin)
   const leave = () => {
     leaveView()
-    // Once the view that holds it is back.
+    // The focus returns after the previous view has been rendered.
     setTimeout(() => giveFocusBack(origin))
   }
 
@@ -58,7 +58,7 @@ export function SearchCenter() {
   const openHits = useMemo(() => hits.filter(({ notebookId }) => !locked.has(notebookId)), [hits, locked])
   const shown = useMemo(() => arrangeHits(openHits, field, order), [openHits, field, order])
   const activeIndex = clamp(active, 0, shown.length - 1)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new hits begin with the first
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first hit is active whenever the hits change
   useEffect(() => setActive(0), [hits, field, order])
 
   const notebooks = useAppValue(({ notebooks }) => notebooks)
@@ -73,7 +73,7 @@ export function SearchCenter() {
 
   useLayer(true, leave, 'page')
 
-  // The hits on screen may still be those of the former words: an early Enter waits for the answer to what is typed.
+  // The hits shown may belong to the previous query: Enter then waits for the hits of the current one.
   const [isEnterWaiting, setEnterWaiting] = useState(false)
   const openFirst = useEffectEvent(() => {
     setEnterWaiting(false)
@@ -235,7 +235,7 @@ export function SearchCenter() {
   )
 }
 
-/** Back to the list, over to the tree, or into a note. */
+/** The ways to leave the search: back to the list, to the tree, or into a note. */
 function useWaysOut() {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -252,7 +252,7 @@ function useWaysOut() {
     leave()
     if (isPhone) actions.setMobileSidebar(true)
     else if (sidebarCollapsed) actions.toggleSidebar()
-    // Once the tree stands there.
+    // The tree has to be rendered first.
     setTimeout(() => {
       announce('sorna:focus-knowledge-tree', { query })
     })

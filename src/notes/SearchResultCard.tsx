@@ -13,7 +13,7 @@ interface SearchResultCardProps {
   active: boolean
   /** The notebook's path. */
   pathLabel: string
-  /** What it was found by: the same while somebody types on, or all cards would be drawn anew with each key. */
+  /** The query that found this hit. Not the text in the search field, or every key press would render all cards again. */
   query: string
   onActivate(index: number): void
   onOpen(hit: SearchHit): void
@@ -43,7 +43,7 @@ export const SearchResultCard = memo(function SearchResultCard({
       onClick={() => onOpen(hit)}
       className={clsx(
         'relative flex w-full gap-3 rounded-card px-3 py-2.5 text-left focus-visible:outline-offset-[-2px]',
-        // Of hundreds, those in sight are laid out and painted.
+        // With hundreds of hits, the browser lays out only the visible ones.
         '[contain-intrinsic-height:auto_110px] [content-visibility:auto]',
         active && 'bg-active',
       )}

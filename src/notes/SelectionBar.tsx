@@ -5,9 +5,9 @@ import { IconButton } from '@/ui/IconButton'
 
 interface SelectionBarProps {
   count: number
-  /** Further buttons. */
+  /** Additional buttons. */
   tools: ReactNode
-  /** Missing: the notes stay where they are. */
+  /** Omitted when the selected notes can't be moved. */
   onMove?(): void
   onTrash?(): void
   onClear(): void

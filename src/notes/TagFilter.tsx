@@ -2,13 +2,13 @@ import { X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 
-/** The tags that narrow the list, each with a way to drop it. */
+/** Shows the tags that filter the list, each with a button that removes it. */
 export function TagFilter() {
   const { t } = useTranslation()
   const actions = useAppActions()
   const getState = useAppSnapshot()
   const { tags, selectedTagIds } = useAppValue(({ tags, selectedTagIds }) => ({ tags, selectedTagIds }))
-  // Other views, as the trash, show all of theirs.
+  // Other views, such as the trash, aren't filtered by tags.
   const isApplied = useAppValue(({ viewMode }) => viewMode === 'tag')
   if (!isApplied || selectedTagIds.length === 0) return null
 

@@ -12,7 +12,7 @@ type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHin
 
 interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
   notes: readonly NoteListItem[]
-  /** The list begins at its top again when this changes, and only then. */
+  /** The list scrolls to its top when this changes. */
   query: string
   scroller: RefObject<HTMLDivElement | null>
   activeNoteId: string | null
@@ -21,21 +21,21 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
   dropPlace: DropPlace | null
   selectedIds: ReadonlySet<string>
   sharedIds: ReadonlySet<string>
-  /** By notebook id; without them cards are lower. */
+  /** Folder labels by notebook id. Without them, cards are less high. */
   notebookLabels?: ReadonlyMap<string, string>
   unknownNotebook: string
-  /** What stands in place of missing rows. */
+  /** Shown when there are no rows. */
   children?: ReactNode
 }
 
-/** Longer lists draw only what is in sight. */
+/** Lists with more rows render only the visible ones. */
 const maxWhole = 100
 const overscan = 8
-/** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
+/** Rows rendered outside the visible area per step after a jump; all at once would delay scrolling. */
 const step = 2
-/** Milliseconds. */
+/** Milliseconds between two steps. */
 const delay = 30
-/** Rows whose icons are asked for together. */
+/** Number of rows whose icons are requested together. */
 const iconRows = 50
 const heights = { plain: 90, labelled: 104 }
 const firstHeight = 600
@@ -66,7 +66,7 @@ export function VirtualNoteList({
   const sight = useRowsInSight(scroller, rowHeight, isVirtual)
   const { first, end } = isVirtual ? windowOf(sight, notes.length, sight.beside) : { first: 0, end: notes.length }
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another query is what begins at the top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top when the query changes
   useLayoutEffect(() => {
     if (scroller.current) scroller.current.scrollTop = 0
   }, [query, scroller])
@@ -143,7 +143,7 @@ function useRowsInSight(
         return { ...next, beside: isNear ? Math.min(overscan, before.beside + step) : 0 }
       })
     }
-    /** In the same frame: rows that come a frame late are a white flash. */
+    /** Renders within the same frame, because rows that appear one frame late cause a white flash. */
     const follow = () => {
       const hadKeyboard = box.contains(document.activeElement)
       flushSync(update)

@@ -17,7 +17,7 @@ interface CalendarDay {
   isInMonth: boolean
 }
 
-/** Whole weeks from Sunday on, with the neighbours' days that fill them. */
+/** The days of a month in whole weeks from Sunday, including days of the adjacent months. */
 export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {
   const leading = new Date(year, month, 1).getDay()
   const length = new Date(year, month + 1, 0).getDate()

@@ -9,7 +9,7 @@ import './texts'
 const maxNamed = 12
 const longestBeginning = 60
 
-/** A note's text in the other format. What that format can't hold is named first; null when somebody keeps the note. */
+/** Converts a note's text to the other format. Warns about content that would be lost; returns `null` when the user cancels. */
 export async function convertNoteText(
   note: Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat'>,
   target: 'markdown' | 'tiptap-json',

@@ -14,7 +14,7 @@ import { loadLatestNote } from './commands/loadLatestNote'
 import './texts'
 import '@/export/texts'
 
-/** Makes a file of a note, and brings it where people want it. false: it failed. */
+/** Exports a note to a file and saves or shares it. Returns `false` after a failure. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
 
 const warningShownFor = 12_000
@@ -22,7 +22,7 @@ const warningShownFor = 12_000
 const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),
   pdf: writePdf,
-  // What fails there is told in its own dialog.
+  // The image dialog shows its errors itself.
   png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'cancelled',
   jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'cancelled',
   docx: writeWord,
@@ -40,7 +40,7 @@ export async function exportNote(
   await tell(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
 }
 
-/** What the menus say while something leaves the system, and afterwards. */
+/** Messages during and after an export. */
 interface Said {
   running?: string
   done: TextKey
@@ -63,7 +63,7 @@ function inList(name: string): Said {
   }
 }
 
-/** A dialog asks for the form first, and shows when it is at work. */
+/** Messages for image exports, whose dialog shows the progress itself. */
 function asPicture(): Said {
   return {
     done: 'note.exportImageSuccess',
@@ -72,8 +72,8 @@ function asPicture(): Said {
 }
 
 /**
- * Runs one export between its messages. What is missing in the file is said in place of "complete"; after "cancelled"
- * there is nothing to say.
+ * Runs an export and shows its messages. Missing content is reported instead of "complete"; a cancelled export shows no
+ * message.
  */
 async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
   const running = said.running && toast.info(said.running, 0)

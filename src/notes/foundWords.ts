@@ -1,15 +1,15 @@
 import { useEffect } from 'react'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
-/** What a note was found by, so that its editor can show where that stands. */
+/** The search query that a note was opened from, so that its editor can highlight the matches. */
 const found = createObservableValue<{ noteId: string; query: string } | null>(null)
 
-/** For whoever opens a note from the results of a search, before opening it. */
+/** Call this before opening a note from search results. */
 export function setFoundWords(noteId: string, query: string): void {
   found.set({ noteId, query })
 }
 
-/** It counts until another note takes its place. */
+/** Returns the query for a note, until another note is opened. */
 export function useFoundWords(noteId: string): string {
   const words = useObservableValue(found)
   useEffect(() => {

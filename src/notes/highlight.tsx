@@ -5,13 +5,13 @@ import { readMarkedText } from './markedText'
 
 const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
 
-/** The words of a query, the longest first. Chinese words need no blanks around them. */
+/** The words of a query, longest first. Chinese text is separated from other words without spaces. */
 export function searchTerms(query: string): string[] {
   const words = new Set(query.match(/\p{Script=Han}+|[^\s\p{Script=Han}]+/gu))
   return [...words].sort((a, b) => b.length - a.length)
 }
 
-/** Every occurrence of a word of the query, marked, with accents or without. */
+/** Marks every occurrence of the query's words, ignoring accents. */
 export function highlightSearchTerms(written: string, query: string): ReactNode {
   const { text, plain } = foldAccents(written)
   const terms = searchTerms(foldAccents(query).plain)
@@ -33,9 +33,9 @@ export function highlightSearchTerms(written: string, query: string): ReactNode 
 }
 
 interface HighlightedProps {
-  /** The server's text with `mark` elements. Anything else in it goes. */
+  /** Text from the server with `mark` elements. Other elements are removed. */
   html?: string
-  /** Shown when there is no `html`: plain text, in which the query's words are marked. */
+  /** Plain text, shown when there is no `html`. The query's words are marked in it. */
   text?: string
   query?: string
   className?: string
@@ -46,7 +46,7 @@ export function Highlighted({ html, text = '', query = '', className }: Highligh
   return (
     <span className={clsx(marks, className)}>
       {readMarkedText(html).map(({ text, isMarked }, index) =>
-        // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name, and never move
+        // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no ids and never move
         isMarked ? <mark key={index}>{text}</mark> : text,
       )}
     </span>

@@ -8,10 +8,10 @@ import { resolveDefaultNotebook } from './commands/defaultNotebook'
 import { importableExtensions } from './importableExtensions'
 import './texts'
 
-/** Adds the names of files that the text shows and that didn't come with it. */
+/** Imports a file as a note. Adds the names of missing attachments to `lacking`. */
 type Import = (notebookId: string, file: File, lacking: Set<string>) => Promise<Note>
 
-/** How a file becomes a note, by its ending. */
+/** Import functions by file extension. */
 const imports: Record<(typeof importableExtensions)[number], Import> = {
   '.md': importText,
   '.markdown': importText,
@@ -22,7 +22,7 @@ const imports: Record<(typeof importableExtensions)[number], Import> = {
 const untilRead = 0
 const maxNamed = 6
 
-/** Opens the note that a Word document becomes. null: there is none, and the user knows why. */
+/** Imports a Word document as a note. Returns `null` after a failure that was shown to the user. */
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
     const note = await imports['.docx'](notebookId, file, new Set())
@@ -46,7 +46,7 @@ async function importText(notebookId: string, file: File, lacking: Set<string>):
   return answer.note
 }
 
-/** One after the other into the open notebook, or the first. A single note opens. */
+/** Imports files one after the other into the current notebook, or the first one. A single imported note is opened. */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
   const { app } = context
   const notebookId = await resolveDefaultNotebook(context)
@@ -91,7 +91,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   if (lacking.size > 0) (await importService()).reportMissingFiles([...lacking])
 }
 
-/** What a message speaks of stands below it, one in a line. */
+/** Adds names below a message, one per line. */
 function withNames(message: string, names: readonly string[]): string {
   return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
 }

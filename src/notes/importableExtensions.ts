@@ -1,2 +1,2 @@
-/** Endings of the files that become notes when they are dropped on the list. `importFiles.ts` knows how. */
+/** Extensions of files that can be dropped on the list to import them as notes. */
 export const importableExtensions = ['.md', '.markdown', '.txt', '.docx'] as const

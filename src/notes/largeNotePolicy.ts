@@ -9,11 +9,11 @@ import {
 import { buildEditorRuntimeDecision } from '@/content/runtime/decideEditorRuntime'
 
 /*
- * A rich-text note too large for the editor is marked when it opens, and the pane shows its plain text to read. Its record
- * stays as the server gave it, so that it is saved, converted and compared like any other.
+ * Marks rich-text notes that are too large for the editor when they are opened; the pane then shows their plain text
+ * read-only. The note's content isn't changed, so that saving, converting and comparing work as usual.
  */
 
-/** A note as the store holds it. The marks never come from the server, and never go there. */
+/** A note in the store. The additional fields are never sent to the server. */
 interface OpenedNote extends Note {
   __sornaLargeRichTextSafeMode?: boolean
   __sornaEditorRuntimeDecision?: EditorRuntimeDecision
@@ -23,7 +23,7 @@ type MaybeNote = Note | null | undefined
 
 interface Showing {
   isBeside?: boolean
-  /** The same note as it stands on the screen by now. */
+  /** The same note as currently shown. */
   shown?: Note
 }
 
@@ -35,7 +35,7 @@ export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
   return !!(note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode
 }
 
-/** The stored format, also in safe mode. */
+/** The stored format, even in safe mode. */
 export const getOriginalContentFormat = (note: MaybeNote) => note?.contentFormat
 
 export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision | null {
@@ -45,8 +45,8 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
 }
 
 /**
- * The record for the store. The content itself is never touched. How the page runs is up to the note in the main editor;
- * one beside it can only ask for more restraint.
+ * Prepares a note for the store without changing its content. The note in the main editor determines the runtime mode of
+ * the page; a note in the second pane can only make it more restrictive.
  */
 export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }: Showing = {}): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'
@@ -71,7 +71,7 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }
   return opened
 }
 
-/** Whoever has the note open goes on in its editor while others write, until it is far too long. */
+/** An open note stays editable while others make it longer, until it is far beyond the limit. */
 function easeForWriters(decision: EditorRuntimeDecision, note: Note, shown: MaybeNote): EditorRuntimeDecision {
   const { mode, reasons, profile } = decision
   const isInEditor = shown && shown.contentFormat === note.contentFormat && !isLargeRichTextSafeMode(shown)
@@ -79,7 +79,7 @@ function easeForWriters(decision: EditorRuntimeDecision, note: Note, shown: Mayb
   return buildEditorRuntimeDecision('lightweight-edit', reasons, profile)
 }
 
-/** Deciding reads the whole text, so an unchanged note keeps its answer. */
+/** The decision reads the whole text, so it is cached for unchanged notes. */
 export function getCachedRuntimeDecision(note: Note, format: ContentFormat): EditorRuntimeDecision {
   const fingerprint = runtimeDecisionFingerprint(note, format)
   const cached = runtimeDecisionCache.get(note.id)

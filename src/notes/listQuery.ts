@@ -10,7 +10,7 @@ import { stripHtmlTags } from './markedText'
 import type { NoteListSort } from './noteSort'
 import { searchNotes } from './searchNotes'
 
-/** Everything that decides which notes the list shows, and in which order. */
+/** Everything that determines which notes the list shows, and their order. */
 export interface NoteListView
   extends Pick<AppState, 'viewMode' | 'selectedNotebookId' | 'selectedTagIds' | 'searchQuery'> {
   /** YYYY-MM-DD */
@@ -18,7 +18,7 @@ export interface NoteListView
   sort: NoteListSort
 }
 
-/** The same text for the same view. */
+/** A key that is equal for equal views. */
 export function noteListQuery({
   viewMode,
   selectedNotebookId,
@@ -72,7 +72,7 @@ export function searchHitToListItem(hit: SearchHit): NoteListItem {
   }
 }
 
-/** Whether a changed note that the list doesn't show could belong into it. When in doubt, yes. */
+/** Whether a changed note that isn't in the list may belong to it. Returns `true` when in doubt. */
 export function mayBelongToView(note: NoteListPatch, { viewMode, selectedNotebookId }: NoteListView): boolean {
   const isTrashed = !!note.isTrashed
   if (isTrashed !== (viewMode === 'trash') && note.isTrashed !== undefined) return false
@@ -81,7 +81,7 @@ export function mayBelongToView(note: NoteListPatch, { viewMode, selectedNoteboo
   return true
 }
 
-/** Notes by the day of their last change, on this device's calendar: the server's date filter counts the same. */
+/** Number of notes by the day of their last change, in this device's time zone like the server's date filter. */
 export function countNotesByDay(notes: readonly NoteListItem[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const { updatedAt } of notes) {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { NoteListItem } from '@/api/records'
 import { withTitlesOfNow } from './listedLinks'
 
-it('lists say the titles of now where a note begins with links', () => {
+it('shows current note titles for links at the beginning of a note', () => {
   const plan = { id: 'plan', title: 'Plan B', contentText: 'Plan' }
   const links = [
     ['Plan', 'plan'],

@@ -1,9 +1,9 @@
 import type { NoteListItem } from '@/api/records'
 import { findListedTitle } from '@/offline'
 
-/** Rows in which links without words of their own say the titles that their notes have now. */
+/** Returns the rows with links that have no text of their own showing the current titles of their notes. */
 export function withTitlesOfNow(rows: NoteListItem[], findTitle = findListedTitle): NoteListItem[] {
-  // Of thousands, most have none.
+  // Most rows have no links.
   if (!rows.some(({ links }) => links?.length)) return rows
   const titles = new Map(rows.map(({ id, title }) => [id, title]))
   return rows.map((row) => {

@@ -8,13 +8,13 @@ import { type AppState, useAppValue } from '@/shell/store'
 import { mayWriteInSpace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { buildNotebookTree } from './notebookPaths'
 
-/** New notes don't go where nobody could see them. */
+/** The notebooks that aren't locked. New notes in a locked one would be invisible. */
 export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
   return notebooks.filter(({ id }) => !locked.has(id))
 }
 
-/** The topmost locked folder that hides what lies in a notebook: its password is asked for first. */
+/** The topmost locked folder above a notebook, whose password has to be entered first. */
 export function findLockedFolder(notebooks: readonly Notebook[], notebookId: string): Notebook | undefined {
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
   const path: Notebook[] = []
@@ -26,7 +26,7 @@ export function findLockedFolder(notebooks: readonly Notebook[], notebookId: str
   return path.at(-1)
 }
 
-/** Where a new note can go: into all notebooks that the user may write in, and into the shared one that the list shows. */
+/** The notebooks for new notes: all that the user may write in, and the shared one that the list shows. */
 export function listNotebooksForNew({
   notebooks,
   sharedNotebooks,
@@ -37,8 +37,8 @@ export function listNotebooksForNew({
 }
 
 /**
- * Where new notes and dropped files go without a word: into the notebook at hand, or the first of the tree. Nobody looks
- * for them in one that lies within another.
+ * The notebook for new notes and dropped files when the user isn't asked: the current one, or the first top-level one of
+ * the tree.
  */
 export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
   const notebooks = listNotebooksForNew(state)
@@ -49,7 +49,7 @@ export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew
   )
 }
 
-/** Some notebook may take new notes from somebody who otherwise only reads. */
+/** Whether the user can create notes in the space or at least in one of its notebooks. */
 export function useMayCreateNotes(): boolean {
   const hasPlace = useAppValue((state) => listNotebooksForNew(state).length > 0)
   return useMayWriteInSpace() || hasPlace
@@ -59,7 +59,7 @@ export function warnOfNoPlace(): void {
   toast.warning(t(mayWriteInSpace() ? 'common.needNotebookFirst' : 'common.onlyReader'))
 }
 
-/** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */
+/** The notebooks whose notes are hidden from lists and search results. The set keeps its identity until a lock changes. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)

@@ -3,20 +3,20 @@ interface TextPiece {
   isMarked: boolean
 }
 
-/** What our server writes: text, its four signs, and marks around text. */
+/** The usual output of the server: text with `mark` elements that aren't nested. */
 const marksAlone = /^[^<]*(?:<mark>[^<]*<\/mark>[^<]*)*$/
 const otherSign = /&(?!(?:amp|lt|gt|quot);)/
 const signs: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"' }
 
 /**
- * A title or excerpt of the server, in which `mark` elements stand around what was found. Anything but these is read in an
- * inert document and leaves it as text, so nothing else in it can act. That takes a while, and searches find hundreds.
+ * Reads a title or excerpt from the server, in which `mark` elements surround the matches. Text with other elements is
+ * parsed in an inert document, of which only the text is used; the usual form is read without one, which is faster.
  */
 export function readMarkedText(html: string | null | undefined): TextPiece[] {
   if (html && marksAlone.test(html) && !otherSign.test(html)) {
     return html.split(/<\/?mark>/).flatMap((piece, index) => {
       const text = piece.replace(/&(?:amp|lt|gt|quot);/g, (sign) => signs[sign] ?? sign)
-      // What stands in marks is at the odd places.
+      // After the split, marked text is at odd indexes.
       return text ? { text, isMarked: index % 2 === 1 } : []
     })
   }

@@ -21,13 +21,13 @@ function addField(): HTMLTextAreaElement {
   return field
 }
 
-/** As its screen does when it stands there. */
+/** Does what the editor does when the note is shown. */
 function open(noteId: string): string {
   clearWritingStart(noteId)
   return takeCapturedTyping()
 }
 
-it('keeps what is typed while a new note is on its way, whatever a closing menu gives the keyboard to', async () => {
+it('keeps text typed while a new note is being created, even when a closing menu moves the focus', async () => {
   const field = addField()
   const typing = captureTyping()
   await type('{Enter}a')
@@ -45,7 +45,7 @@ it('keeps what is typed while a new note is on its way, whatever a closing menu 
   expect(field.value).toBe('c')
 })
 
-it('lets its writer go elsewhere, or on to the next note, and keeps the words of each apart', async () => {
+it('lets the user write elsewhere or create another note, and keeps the texts apart', async () => {
   const field = addField()
   const first = captureTyping()
   await type('first')

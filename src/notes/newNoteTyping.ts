@@ -1,32 +1,32 @@
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
-/** Where the caret goes in a note just made: to its title while that says nothing yet, else into the text. */
+/** Where the caret is placed in a new note: in the title while it is a default one, else in the text. */
 type WritingStart = 'title' | 'text'
 
-/** What is typed for a new note while it is on its way: a field has it, which is told from others by nothing else. */
+/** Text typed for a new note while it is being created. It is the field that receives the text. */
 export type CapturedTyping = Pick<HTMLTextAreaElement, 'value'>
 
 const openDialog = '[aria-modal="true"]:not([data-state="closed"])'
 const texts = 'input, textarea, [contenteditable="true"]'
-/** Notes on whose first words nobody has put the caret yet. */
+/** New notes in which the caret hasn't been placed yet. */
 const made = new Map<string, { start: WritingStart; typing: CapturedTyping }>()
-/** Those that their writer hasn't left since. */
+/** New notes that the user hasn't left since creating them. */
 const unleft = new Set<string>()
 let opened: string | null = null
-/** What a note would have begun with that could not be made: the next try has it. */
+/** Text typed for a note that couldn't be created. The next attempt starts with it. */
 let left = ''
 let hearing: HTMLTextAreaElement | null = null
 let listening = new AbortController()
-/** The last key or press was no typing: what gets the keyboard now gets it from the writer. */
+/** The last key or click wasn't typing, so the user moves the focus on purpose. */
 let isLeaving = false
 
-/** For whoever makes a note, before opening it. */
+/** Call this after creating a note, before opening it. */
 export function setWritingStart(noteId: string, start: WritingStart, typing: CapturedTyping): void {
   made.set(noteId, { start, typing })
   unleft.add(noteId)
 }
 
-/** Whatever is true of notes that are opened to be read isn't of this one: its writer is in it to begin. */
+/** Whether the user has just created the note, and therefore wants to write rather than read. */
 export const isNewNote = (noteId: string) => unleft.has(noteId)
 
 export function forgetNewNote(noteId: string): void {
@@ -35,15 +35,14 @@ export function forgetNewNote(noteId: string): void {
 
 export const getWritingStart = (noteId: string) => made.get(noteId)?.start
 
-/** It counts for the first time the note is opened. */
+/** Call this when the note opens for the first time. */
 export function clearWritingStart(noteId: string): void {
   if (made.has(noteId)) opened = noteId
 }
 
 /**
- * For whoever begins to make a note: its writer goes on typing while the note is on its way. A field out of sight has the
- * keyboard meanwhile, so that input methods work, too. Closing menus and dialogs want to give it back to what had it
- * before; only the writer can take it away.
+ * Captures what the user types while a note is being created. An invisible field has the focus, so that input methods work
+ * too. When closing menus and dialogs restore the focus, the field takes it back; only the user can move it.
  */
 export function captureTyping(): CapturedTyping {
   stopHearing()
@@ -51,10 +50,10 @@ export function captureTyping(): CapturedTyping {
   field.value = left
   left = ''
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-  // Under a finger, its keyboard would come up for nothing.
+  // On touch screens, the focus would open the on-screen keyboard.
   if (isTouchDevice()) return field
   field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
-  // A name is often confirmed twice.
+  // Users often press Enter twice after typing a name.
   field.addEventListener('beforeinput', (event) => {
     if (event.inputType === 'insertLineBreak' && !field.value) event.preventDefault()
   })
@@ -70,7 +69,7 @@ export function captureTyping(): CapturedTyping {
   return field
 }
 
-/** What was typed for the note that has just opened, for the caret's place. */
+/** Returns and clears the text typed for the note that has just opened. */
 export function takeCapturedTyping(): string {
   const typing = opened === null ? undefined : made.get(opened)?.typing
   if (opened !== null) made.delete(opened)
@@ -79,13 +78,13 @@ export function takeCapturedTyping(): string {
   return typing?.value ?? ''
 }
 
-/** The note could not be made. */
+/** Call this when the note couldn't be created. */
 export function keepTypingForRetry(typing: CapturedTyping): void {
   left = typing.value
   if (typing === hearing) stopHearing()
 }
 
-/** false: by now its writer writes elsewhere, or has opened another note, and isn't to be taken away from there. */
+/** Whether the user still waits for the note. If they write elsewhere or have opened another note, it doesn't open. */
 export const isWriterWaiting = (typing: CapturedTyping, hasOpenedOther = false) =>
   typing === hearing || !(hasOpenedOther || document.activeElement?.matches(texts))
 
@@ -93,7 +92,7 @@ function stopHearing(): void {
   const field = hearing
   listening.abort()
   hearing = null
-  // A word that is being composed ends there, and whoever follows input methods hears of that: it is no part of the next field.
+  // Ends an unfinished composition here, so that it doesn't continue in the next field.
   field?.blur()
   setTimeout(() => field?.remove())
 }

@@ -11,14 +11,14 @@ import { type WriteOutcome, writeNotes } from './commands/writeNotes'
 import { listOpenNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
-/** The open move dialog: which notes, and where they come from. */
+/** Data for the move dialog. */
 export interface MoveNotesRequest {
   noteIds: string[]
   noteTitle: string
   notebookId: string
-  /** null: the personal space. */
+  /** `null` for the personal space. */
   sourceWorkspaceId: string | null
-  /** Where they can go. */
+  /** The possible targets. */
   notebooks: Notebook[]
 }
 
@@ -26,7 +26,7 @@ export type NoteListActions = ReturnType<typeof createNoteListActions>
 
 const minVacuumHint = 10 * 2 ** 20
 
-/** What the note list does to notes. `reload` loads its rows again. */
+/** The actions of the note list. `reload` reloads its rows. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
   function closeIfOpen(noteIds: readonly string[]): void {
     const { activeNote, editorSplit } = getState()
@@ -34,7 +34,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     if (activeNote && noteIds.includes(activeNote.id)) closeNote({ app: actions, getState })
   }
 
-  /** Their rows, tabs and the notes themselves go from the screen. */
+  /** Removes notes from the list, the tabs and the editor. */
   function takeAway(noteIds: readonly string[]): void {
     closeIfOpen(noteIds)
     for (const id of noteIds) {
@@ -48,7 +48,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     toast.error(messageOf(error, t('notes.actionFailed')))
   }
 
-  /** Lists on this device may still hold what a waiting change has taken away, so they are not asked then. */
+  /** Reloads lists after a change, except when it waits for the server: lists on this device don't contain it yet. */
   async function settle(outcome: WriteOutcome): Promise<void> {
     if (outcome.waits) return
     void actions.refreshNotebooks()
@@ -57,7 +57,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     dropLostTags()
   }
 
-  /** A tag may have gone with its last note. */
+  /** Removes tags from the filter that disappeared with their last note. */
   function dropLostTags(): void {
     const { tags, selectedTagIds, viewMode, selectedNotebookId } = getState()
     const left = selectedTagIds.filter((id) => tags.some((tag) => tag.id === id))
@@ -110,7 +110,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       await settle(outcome)
     },
 
-    /** The request for the move dialog, or nothing when these notes can't be moved together. */
+    /** The data for the move dialog, or `null` when these notes can't be moved together. */
     planMove(notes: readonly NoteListItem[], first = notes[0]): MoveNotesRequest | null {
       if (!first) return null
       const workspaces = new Set(notes.map(({ workspaceId }) => workspaceId || null))
@@ -121,7 +121,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       return {
         noteIds: notes.map(({ id }) => id),
         noteTitle: first.title,
-        // Notes of several folders can be gathered in any of them.
+        // Notes from several folders can be moved to any of these folders.
         notebookId: notes.every(({ notebookId }) => notebookId === first.notebookId) ? first.notebookId : '',
         sourceWorkspaceId: first.workspaceId || null,
         notebooks: listOpenNotebooks(getState().notebooks).filter(isWritableNote),
@@ -167,11 +167,11 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
         if (!vacuumed && freedBytesEstimate >= minVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
-        // Another view may have come up meanwhile.
+        // The user may have changed the view in the meantime.
         actions.setNotes(getState().notes.filter(({ isTrashed }) => !isTrashed))
         if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()
         if (getState().activeNote?.isTrashed) actions.setActiveNote(null)
-        // Locked notes were kept.
+        // The server keeps locked notes.
         if (skipped > 0) void reload()
         void actions.refreshNotebooks()
       } catch (error) {

@@ -54,7 +54,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('shows the newest view only, without the notes of locked folders', async () => {
+it('shows only the notes of the latest view, without those in locked folders', async () => {
   const answers: ((rows: NoteListItem[]) => void)[] = []
   vi.spyOn(api, 'getNotes').mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
   show(<NoteList />)
@@ -71,7 +71,7 @@ it('shows the newest view only, without the notes of locked folders', async () =
   expect(titles()).toEqual(['trashed'])
 })
 
-it('shows the empty list of a team without folders, whose members come from a space that has some', async () => {
+it('shows an empty list after changing to a workspace without folders', async () => {
   vi.spyOn(api, 'getNotes').mockResolvedValue([])
   vi.spyOn(api, 'getNotebooks').mockImplementation(async (id) => (id === 'team' ? [] : [notebook('open')]))
   show(<NoteList />)
@@ -82,7 +82,7 @@ it('shows the empty list of a team without folders, whose members come from a sp
   act(() => switchWorkspace(personalWorkspace))
 })
 
-it('follows the server: a shown note changes in place, unknown ones load the list once', async () => {
+it('updates shown notes in place, and reloads the list once for unknown ones', async () => {
   const getNotes = vi.spyOn(api, 'getNotes').mockResolvedValue([row('a')])
   show(<NoteList />)
   await waitFor(() => expect(titles()).toEqual(['a']))
@@ -96,7 +96,7 @@ it('follows the server: a shown note changes in place, unknown ones load the lis
   expect(getNotes).toHaveBeenCalledTimes(2)
 })
 
-it('asks again where only the device has answered', async () => {
+it('reloads when only the local copy has answered', async () => {
   const getNotes = vi.spyOn(api, 'getNotes').mockImplementation(async () => {
     const isFirst = getNotes.mock.calls.length === 1
     setOfflineDataMode(isFirst)
@@ -111,7 +111,7 @@ it('asks again where only the device has answered', async () => {
   expect(getNotes).toHaveBeenCalledTimes(2)
 })
 
-it('opens the note that is clicked, once the one before has handed over its text', async () => {
+it('opens the clicked note after the previous one has saved its text', async () => {
   vi.spyOn(api, 'getNotes').mockResolvedValue([row('a')])
   const steps: string[] = []
   const stop = on('sorna:before-note-switch', () => steps.push('hand over'))
@@ -147,7 +147,7 @@ it.each([
   expect(getNotes).toHaveBeenCalledTimes(reloads ? 2 : 1)
 })
 
-it('searches once the typing pauses, and opens a hit after its predecessor has handed over its text', async () => {
+it('searches when the user stops typing, and opens a hit after the previous note has saved its text', async () => {
   const search = vi
     .spyOn(api, 'search')
     .mockResolvedValue([
@@ -169,7 +169,7 @@ it('searches once the typing pauses, and opens a hit after its predecessor has h
   await waitFor(() => expect(app.state.activeNote?.id).toBe('hit'))
   expect(app.state).toMatchObject({ viewMode: 'notebook', selectedNotebookId: 'open', searchQuery: '' })
 
-  // It is open now: nothing may be loaded over what is typed into it.
+  // The note is open now, so loading it again must not replace typed text.
   fireEvent.change(field, { target: { value: 'fou' } })
   await screen.findByText('nd', { exact: false })
   fireEvent.keyDown(field, { key: 'Enter' })
@@ -177,7 +177,7 @@ it('searches once the typing pauses, and opens a hit after its predecessor has h
   window.removeEventListener('sorna:before-note-switch', leave)
 })
 
-it('an early Enter opens a hit of what is typed, not of the former words', async () => {
+it('an early Enter opens a hit of the current query, not of the previous one', async () => {
   const hit = (id: string) => ({ id, title: id, notebookId: 'open', updatedAt: '' }) as SearchHit
   vi.spyOn(api, 'search').mockImplementation(async (text) => [hit(text)])
   vi.spyOn(api, 'getNote').mockImplementation(async (id) => ({ id, title: id, notebookId: 'open' }) as Note)
@@ -191,7 +191,7 @@ it('an early Enter opens a hit of what is typed, not of the former words', async
   await waitFor(() => expect(app.state.activeNote?.id).toBe('latest'))
 })
 
-it('takes the notice of a failed load away when the open note is chosen again', async () => {
+it('clears the error of a failed load when the open note is chosen again', async () => {
   vi.spyOn(api, 'getNotes').mockResolvedValue([row('open'), row('broken')])
   vi.spyOn(api, 'getNote').mockRejectedValue(new Error('Gone'))
   show(<NoteList />)

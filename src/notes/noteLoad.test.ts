@@ -55,7 +55,7 @@ describe('overlapping loads', () => {
     expect(told).toEqual(expected)
   })
 
-  it('only the newest counts, and the older one can no longer fail', async () => {
+  it('uses only the newest load, and ignores errors of older ones', async () => {
     const { told, controller, options } = setUp()
     const onSuccess = vi.fn()
     const first = controller.run(options(50_000, { onSuccess }))
@@ -67,7 +67,7 @@ describe('overlapping loads', () => {
     expect(told).toEqual(['begin 1 at 0', 'begin 2 at 0', 'finish 2 at 20'])
   })
 
-  it('gives up after ten seconds, and tries again when asked', async () => {
+  it('fails after ten seconds, and can be retried', async () => {
     const { told, controller, options } = setUp()
     expect(controller.retry()).toBeNull()
     void controller.run(options(0, { request: () => new Promise(() => {}) }))
@@ -86,7 +86,7 @@ describe('the copy on this device', () => {
     local.cached = []
   })
 
-  it('opens at once when it is complete, and the server is asked behind it', async () => {
+  it('opens immediately when complete, and is revalidated in the background', async () => {
     local.row = { ...noteAt(5), __detailCached: true }
     const onRevalidated = vi.fn()
     const fetchRemote = () => new Promise<Note>((resolve) => setTimeout(() => resolve(noteAt(6)), 20))
@@ -95,7 +95,7 @@ describe('the copy on this device', () => {
     expect(local.cached).toEqual([noteAt(6)])
   })
 
-  it('yields to a note already in hand, and does not count while it is incomplete', async () => {
+  it('is not used when the note is already available, or while it is incomplete', async () => {
     local.row = { ...noteAt(5), __detailCached: true }
     expect(await loadNoteCachedFirst({ noteId: 'n', fetchRemote: async () => noteAt(7) })).toEqual(noteAt(7))
     local.row = { ...noteAt(5), __detailCached: false }
@@ -116,7 +116,7 @@ describe('the copy on this device', () => {
   })
 })
 
-it('marks a huge rich-text note until it is small again, and leaves its format alone', () => {
+it('marks a huge rich-text note until it is small again, without changing its format', () => {
   const text = (length: number) =>
     JSON.stringify({
       type: 'doc',
@@ -130,7 +130,7 @@ it('marks a huge rich-text note until it is small again, and leaves its format a
   const small = applyLargeRichTextPolicy({ ...opened, version: 2, content: text(10) })
   expect(isLargeRichTextSafeMode(small)).toBe(false)
 
-  // Who is writing in it goes on while others make it longer, until it is far too long.
+  // An open note stays editable while others make it longer, until it is far beyond the limit.
   const showLonger = (length: number) => applyLargeRichTextPolicy({ ...huge, content: text(length) }, { shown: small })
   expect([1_200_000, 2_100_000].map((length) => isLargeRichTextSafeMode(showLonger(length)))).toEqual([false, true])
 

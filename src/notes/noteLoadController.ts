@@ -4,14 +4,14 @@ import { wait } from '@/lib/wait'
 import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
 
 /*
- * Puts overlapping loads in order: only the newest counts. It also says when a load is worth a word on the screen, so
- * that fast ones cause no flicker.
+ * Coordinates overlapping note loads: only the newest one counts. It also delays the loading indicator, so that fast loads
+ * don't flicker.
  */
 
-/** What the screen shows while the note is on its way. */
+/** The fields shown while the note loads. */
 type NoteLoadSummary = PendingNoteSummary
 
-/** Hears how a load is doing. */
+/** Receives the progress of a load. */
 export interface NoteLoadSink {
   begin(start: NoteLoadStart): void
   show(requestId: number): void
@@ -25,7 +25,7 @@ export interface NoteLoadOptions {
   summary: NoteLoadSummary
   sink: NoteLoadSink
   request(): Promise<Note>
-  /** The load lasts until this has settled. */
+  /** The load isn't finished until this has settled. */
   onSuccess(note: Note): unknown
   onError?(error: Error): void
 }
@@ -52,7 +52,7 @@ export class NoteLoadController {
   private active: Run | null = null
   private retryOptions: NoteLoadOptions | null = null
 
-  /** Never rejects. A load that a newer one has replaced ends as cancelled, and touches nothing any more. */
+  /** Never rejects. A load replaced by a newer one ends as cancelled and has no further effect. */
   async run(options: NoteLoadOptions): Promise<NoteLoadResult> {
     const { noteId, summary, sink, request, onSuccess, onError } = options
     this.clearTimers(this.active)
@@ -96,7 +96,7 @@ export class NoteLoadController {
     }
   }
 
-  /** Gives up the load under way, if there is one. */
+  /** Cancels the current load, if there is one. */
   cancel(): void {
     this.sequence += 1
     const run = this.active
@@ -106,7 +106,7 @@ export class NoteLoadController {
     run?.sink.finish(run.requestId)
   }
 
-  /** Runs the last failed load again; null when there is none. */
+  /** Repeats the last failed load. Returns `null` when there is none. */
   retry(): Promise<NoteLoadResult> | null {
     return this.retryOptions && this.run(this.retryOptions)
   }
@@ -118,7 +118,7 @@ export class NoteLoadController {
   }
 }
 
-/** The main editor's. A load started anywhere replaces one started anywhere else. */
+/** The controller of the main editor, shared so that each load replaces any earlier one. */
 export const sharedNoteLoadController = new NoteLoadController()
 
 function toNoteLoadError(error: unknown): Error {

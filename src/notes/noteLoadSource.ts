@@ -14,13 +14,13 @@ import {
 interface CachedFirstOptions {
   noteId: string
   fetchRemote(): Promise<Note>
-  /** The server's copy has arrived behind the local one. */
+  /** Called when the server's copy arrives after the local one was used. */
   onRevalidated?(remote: Note, cached: Note): unknown
 }
 
 const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt'] as const
 
-/** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
+/** Loads a note from this device if its copy is complete, and revalidates it with the server in the background. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
   let answered: Note | undefined
   const remote = fetchRemote()
@@ -32,14 +32,14 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   )
   const row = await getNote(noteId).catch(() => undefined)
   if (row) rememberLocalText(row)
-  // Whether the last words of a window that died still fit is for the server to say, if it is there.
+  // After a crash there may be an unsaved draft. Whether it still fits depends on the server's version, if reachable.
   if (!answered && hasOrphanedDraftOf(noteId)) await isServerSilent(remote)
   const here = asComplete(row)
-  // A note that the caller holds already answers sooner than the device, and is newer than its copy.
+  // If `fetchRemote` has answered already, its note is newer than the local copy.
   if (!answered && here) {
-    // Pictures that are here, too, are drawn from here at once.
+    // Locally stored images can be shown immediately.
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
-    // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
+    // Waiting text may have been sent in the meantime, so the local copy is read again.
     const newest = asComplete(await getNote(noteId).catch(() => undefined)) ?? here
     const cached = await localNoteWithUnsentText(keepConfirmed(newest))
     void revalidate(remote, cached, onRevalidated)
@@ -50,7 +50,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   return note
 }
 
-/** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
+/** Stores a complete note on this device, unless a newer one is stored already. */
 const cacheNoteDetail = (note: Note) => cacheNoteContent(note)
 
 async function revalidate(
@@ -76,7 +76,7 @@ interface RevalidatedNote {
   pendingNoteId: string | null
 }
 
-/** Only a newer copy may replace what is on the screen, and only while nothing at all has happened to that. */
+/** Whether the server's copy may replace the shown note: it has to be newer, and the note must be unchanged here. */
 export function shouldApplyRevalidatedNote({
   current,
   cached,

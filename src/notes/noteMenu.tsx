@@ -7,7 +7,7 @@ import { exportIdsOfList } from './commands/exports'
 
 const noteCommandsOfList = ['toggle_pin', 'toggle_favorite', 'toggle_lock']
 
-/** `selected`: all notes that the menu is about, where there are several. */
+/** The context menu of a note. `selected` holds all notes that it applies to. */
 export function buildNoteContextMenuItems(
   note: NoteListItem,
   isInTrash: boolean,
@@ -54,7 +54,7 @@ export function buildNoteContextMenuItems(
   ]
 }
 
-/** Now, and by this user. */
+/** Whether the user can move the note: it must not be locked. */
 export const isMovable = (note: NoteListItem): boolean => !note.isLocked && rightsOn(note).mayMove
 
 const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })

@@ -42,14 +42,14 @@ describe('manual order', () => {
     expect(planManualReorder([...rows, row('E', more)], 'A', { noteId: 'E', isAfter: true })).toBeNull()
   })
 
-  it('leaves a notebook where it stands among others', () => {
+  it('keeps the position of a notebook among others', () => {
     const others = [row('X', { sortOrder: -9, notebookId: 'x' }), row('Y', { sortOrder: -2, notebookId: 'x' })]
     const all = [row('A', { sortOrder: -8 }), row('B', { sortOrder: -7 }), row('C', { sortOrder: -6 }), ...others]
     const plan = planManualReorder(all, 'A', { noteId: 'C', isAfter: true })
     expect(ids(plan?.notes.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0)))).toBe('XBCAY')
   })
 
-  it('among some notes of a notebook, deals out the places they hold', () => {
+  it('reuses the positions of the shown notes when only some notes of a notebook are shown', () => {
     const some = [row('A', { sortOrder: 3 }), row('B', { sortOrder: 3 }), row('C', { sortOrder: 9 })]
     expect(planManualReorder(some, 'C', { noteId: 'A', isAfter: false })?.items).toEqual([
       { id: 'C', sortOrder: 3 },
@@ -76,7 +76,7 @@ describe('order of the rows', () => {
     expect(ids(orderNoteListRows(notes, { by, dir }, view))).toBe(expected)
   })
 
-  it('turns round when chosen again, and survives what storage holds', () => {
+  it('reverses the direction when chosen again, and ignores invalid stored values', () => {
     const chosen = (by: NoteListSort['by'], dir: NoteListSort['dir'], next: NoteListSort['by']) =>
       chooseNoteSort({ by, dir }, next)
     expect(chosen('updatedAt', 'desc', 'title')).toEqual({ by: 'title', dir: 'asc' })
@@ -93,7 +93,7 @@ describe('order of the rows', () => {
   })
 })
 
-it('selects by Ctrl and Shift, and leaves plain clicks to the editor', () => {
+it('selects with Ctrl and Shift, and opens notes with plain clicks', () => {
   const key = (held: object) => ({ ctrlKey: false, metaKey: false, shiftKey: false, ...held })
   const chosen = selectByClick(rows, { ids: new Set(), anchor: null }, 'D', key({ metaKey: true }))
   const range = selectByClick(rows, { ids: chosen?.ids ?? new Set(), anchor: 'C' }, 'A', key({ shiftKey: true }))
@@ -105,13 +105,13 @@ it('selects by Ctrl and Shift, and leaves plain clicks to the editor', () => {
 it.each([
   [0, 90, 600, 150, [0, 15]],
   [9000, 90, 600, 150, [92, 115]],
-  // The list has become shorter than where it stood.
+  // The list has become shorter than the scroll position.
   [9000, 90, 600, 101, [92, 101]],
 ])('at %i px, rows of %i px', (top, rowHeight, height, count, [first, end]) => {
   expect(windowOf(rowsInSight(top, height, rowHeight), count)).toEqual({ first, end })
 })
 
-it('says how long ago a time was, with and without a zone', () => {
+it('formats relative times with and without a time zone', () => {
   const now = Date.parse('2026-05-08T12:00:00Z')
   const translate = ((key: string, options?: { count: number }) => `${key} ${options?.count ?? ''}`) as TFunction
   const shown = (time: string) => formatRelativeTime(time, translate, now).replace('common.', '').trim()
@@ -123,13 +123,13 @@ it('says how long ago a time was, with and without a zone', () => {
   expect(shown('2026-05-01 12:00:00')).toContain('2026')
 })
 
-it('fills a month to whole weeks, over the end of a year too', () => {
+it('fills a month to whole weeks, also across the end of a year', () => {
   expect(calendarDays({ year: 2026, month: 1 })).toHaveLength(28)
   const december = calendarDays({ year: 2026, month: 11 })
   expect([december[0]?.key, december.at(-1)?.key]).toEqual(['2026-11-29', '2027-01-02'])
 })
 
-it('counts a note under the day that its reader changed it on', () => {
+it('counts a note on the local day of its last change', () => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
   const counts = countNotesByDay([row('A', { updatedAt: '2026-12-23 22:30:00' })])
   vi.unstubAllEnvs()
@@ -137,21 +137,21 @@ it('counts a note under the day that its reader changed it on', () => {
 })
 
 describe('search', () => {
-  it('marks words in any case, and Chinese ones without blanks around them', () => {
+  it('marks words ignoring case, and Chinese words without spaces around them', () => {
     const html = (text: string, query: string) => renderToStaticMarkup(highlightSearchTerms(text, query))
     const mark = (text: string) => `<mark class="search-result-highlight">${text}</mark>`
     expect(html('周会议程 Markdown', '会议mark')).toBe(`周${mark('会议')}程 ${mark('Mark')}down`)
     expect(html('a.b <i>', 'a.b')).toBe(`${mark('a.b')} &lt;i&gt;`)
   })
 
-  it('takes snippets for HTML and plain text for text', () => {
+  it('reads snippets as HTML and plain text as text', () => {
     const hit = { id: 'n', title: '', snippet: 'a <b> & c', updatedAt: '' } as SearchHit
     expect(searchHitToListItem(hit).contentText).toBe('a <b> & c')
     const marked = { ...hit, snippetHtml: 'a &lt;b&gt; <mark>&amp;</mark> c' }
     expect(searchHitToListItem(marked).contentText).toBe('a <b> & c')
   })
 
-  it('narrows and orders hits, reading every time in its zone', () => {
+  it('filters and sorts hits, respecting time zones', () => {
     const hit = (id: string, matchedField: SearchHit['matchedField'], updatedAt: string) =>
       ({ id, matchedField, updatedAt }) as SearchHit
     const hits = [
@@ -164,7 +164,7 @@ describe('search', () => {
   })
 })
 
-it('hides what lies below a locked notebook, and labels notebooks by their path', () => {
+it('hides notebooks below a locked one, and labels notebooks with their path', () => {
   const notebook = (id: string, parentId: string | null, isPasswordProtected: 0 | 1 = 0) =>
     ({ id, name: id.toUpperCase(), parentId, isPasswordProtected }) as Notebook
   const list = [notebook('a', null, 1), notebook('b', 'a'), notebook('c', 'b'), notebook('d', 'gone')]
@@ -175,13 +175,13 @@ it('hides what lies below a locked notebook, and labels notebooks by their path'
   expect(ids(buildNotebookTree(list))).toBe('ad')
 })
 
-it('puts what nobody has placed into the first notebook of the tree, not into one within another', () => {
+it('uses the first top-level notebook as the default', () => {
   const notebook = (id: string, parentId: string | null, permission?: Notebook['permission']) =>
     ({ id, parentId, permission }) as Notebook
   const list = [notebook('b', 'a'), notebook('read', null, 'read'), notebook('a', null), notebook('c', null)]
   const place = (notebooks: Notebook[], selectedNotebookId: string | null = null) =>
     findDefaultNotebook({ notebooks, sharedNotebooks: [], selectedNotebookId })?.id
   expect([place(list), place(list, 'b'), place(list, 'read')]).toEqual(['a', 'b', 'a'])
-  // All that somebody may write in lies within what they only read.
+  // The user may only write in a nested notebook.
   expect(place([notebook('c', 'b'), notebook('b', 'read')])).toBe('b')
 })

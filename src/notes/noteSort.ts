@@ -29,7 +29,7 @@ export function saveNoteListSort(sort: NoteListSort): void {
   writeLocalStorage(storageKey, JSON.stringify(sort))
 }
 
-/** What choosing an entry of the sort menu leads to: the one in force turns round. */
+/** The sort order after choosing an entry of the menu. Choosing the current one reverses its direction. */
 export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteListSort {
   if (by === current.by && by !== 'manual') return { by, dir: current.dir === 'asc' ? 'desc' : 'asc' }
   return { by, dir: by === 'title' ? 'asc' : 'desc' }
@@ -52,7 +52,7 @@ export function orderNoteListRows(
   return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || ids.compare(a.id, b.id))
 }
 
-/** The server puts new notes first. Those that it doesn't know yet have no place so far. */
+/** New notes come first, including those that the server hasn't given a position yet. */
 const placeOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
 
 function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {

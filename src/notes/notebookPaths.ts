@@ -1,12 +1,12 @@
 import type { Note, Notebook } from '@/api/records'
 import { getCurrentWorkspace, getTokenUserId, personalWorkspace } from '@/api/session'
 
-/** Longer paths say nothing that could be read in a row. */
+/** Maximum number of folders in a path; longer ones don't fit into a row. */
 const maxNamed = 12
 
 export type NotebookNode = Notebook & { children: NotebookNode[] }
 
-/** Every level in the order of the list; a notebook whose parent is not in it stands at the root. */
+/** Builds a tree in the order of the list. Notebooks whose parent isn't in the list are at the top level. */
 export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[] {
   const nodes = new Map(notebooks.map((notebook) => [notebook.id, { ...notebook, children: [] } as NotebookNode]))
   const roots: NotebookNode[] = []
@@ -17,12 +17,12 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
   return roots
 }
 
-/** What a note outside all folders names in place of its folder. */
+/** The id that notes outside of folders have as their `notebookId`. */
 export function idOfSpace(workspaceId = getCurrentWorkspace()): string {
   return workspaceId === personalWorkspace ? (getTokenUserId() ?? '') : workspaceId
 }
 
-/** Whether a note lies in the space of this window, so that the tags and folders at hand are the ones that it can have. */
+/** Whether a note belongs to the current space, whose tags and folders it can use. */
 export function isInOpenSpace({ workspaceId, userId }: Pick<Note, 'workspaceId' | 'userId'>): boolean {
   return idOfSpace() === (workspaceId || userId || idOfSpace())
 }
@@ -33,7 +33,7 @@ export function isOutsideFolders(
   return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
 }
 
-/** From the root down, or from the nearest so many; empty for an unknown notebook. */
+/** The path of a notebook from the top level, limited to the last `most` folders. Empty for an unknown notebook. */
 export function findNotebookPath(
   byId: ReadonlyMap<string, Notebook>,
   notebookId: string,
@@ -48,7 +48,7 @@ export function findNotebookPath(
   return [...path].reverse()
 }
 
-/** Notebook id to its path as a text, "Work / Plans". */
+/** The path of each notebook as text, for example "Work / Plans", by notebook id. */
 export function labelNotebooks(
   notebooks: readonly Notebook[],
   labelOf: (notebook: Notebook) => string = (notebook) => notebook.name,

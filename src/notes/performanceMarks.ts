@@ -6,7 +6,7 @@ export function measurePerformance(name: string, start: string, end: string): vo
   try {
     performance.measure?.(name, start, end)
   } catch {
-    // A mark is missing: there is nothing to measure.
+    // A mark is missing, so there is nothing to measure.
   }
   performance.clearMarks?.(start)
   performance.clearMarks?.(end)

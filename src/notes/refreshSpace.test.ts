@@ -13,7 +13,7 @@ let stop = () => {}
 let morning = Date.now()
 
 beforeEach(() => {
-  // Each case begins long after the refreshes of the one before.
+  // Each test starts long after the refreshes of the previous one.
   morning += 3_600_000
   vi.useFakeTimers({ now: morning })
   localStorage.setItem('sorna-token', 'h.e30.s')
@@ -33,7 +33,7 @@ async function comeBackAfter(milliseconds: number): Promise<void> {
   await wait(200)
 }
 
-it('refreshes for whoever was away long enough, and not again at once', async () => {
+it('refreshes when the user returns after a while, but not twice in a row', async () => {
   await comeBackAfter(500)
   expect(syncNow).not.toHaveBeenCalled()
   await comeBackAfter(1000)
@@ -51,7 +51,7 @@ it('refreshes for whoever was away long enough, and not again at once', async ()
   expect(syncNow).toHaveBeenCalledTimes(2)
 })
 
-it('looks for news every half minute in the desktop shell', async () => {
+it('polls every 30 seconds in the desktop shell', async () => {
   stop()
   window.sornaDesktop = { isDesktop: true }
   stop = refreshOnReturn()
@@ -59,7 +59,7 @@ it('looks for news every half minute in the desktop shell', async () => {
   expect(syncNow).toHaveBeenCalledTimes(2)
 })
 
-it('does what somebody asks for, though a refresh of its own is under way, and tells the page once', async () => {
+it('runs a manual refresh even during an automatic one, and notifies the page once', async () => {
   const told: string[] = []
   const stops = [
     on('sorna:workspace-refresh-applied', (detail) => told.push(detail?.reason ?? '')),
@@ -74,7 +74,7 @@ it('does what somebody asks for, though a refresh of its own is under way, and t
   const automatic = refreshCurrentSpace('window-focus')
   const asked = refreshCurrentSpace('manual', { force: true })
   const askedAgain = refreshCurrentSpace('manual')
-  // Nobody waits for whole spaces without having asked.
+  // An automatic refresh doesn't download whole spaces.
   expect(syncNow.mock.calls).toEqual([[{ isWished: false }]])
   happen('sorna:sync-snapshot-applied')
   finish(done)

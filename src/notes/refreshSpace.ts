@@ -9,41 +9,41 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { toast } from '@/shell/feedback'
 
 /*
- * Keeps the current space fresh without a reload of the page: on the button of the tree, and by itself whenever somebody
- * comes back to the page.
+ * Refreshes the current space without reloading the page: with the button in the tree, and automatically when the user
+ * returns to the page.
  */
 
 type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
 
-/** By it listeners know what this page has told itself. */
+/** Marks events sent by this page, so that it can ignore them. */
 export const refreshSource = 'workspace-refresh-bridge'
-/** Between two refreshes that nobody asked for. */
+/** Minimum milliseconds between two automatic refreshes. */
 const minGap = 4000
-/** Whoever only glanced elsewhere has missed nothing. */
+/** Shorter absences in milliseconds don't cause a refresh. */
 const minAbsence = 800
 const pollEvery = 30_000
 const usualDelay = 180
 const shortDelay = 60
-/** The snapshot of a refresh tells of it already. */
+/** Milliseconds after a snapshot in which a refresh isn't announced again. */
 const maxSnapshotAge = 500
 let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
 const listeners = createListeners()
 
-/** Somebody has asked for a refresh, and it is under way. */
+/** Whether a manual refresh is running. */
 export function useIsRefreshing(): boolean {
   return useSyncExternalStore(listeners.add, () => underWay?.reason === 'manual')
 }
 
-/** All views of the knowledge tree load again. */
+/** Makes all views of the knowledge tree reload. */
 export function notifyKnowledgeTreeChanged(reason: string): void {
   announce('sorna:knowledge-tree-changed', { reason, at: Date.now() })
 }
 
 /**
- * Brings the device and the server into step; lists and tree follow. Gives null when there was no need. `notify` tells how
- * it went, `force` refreshes however fresh everything is.
+ * Synchronizes with the server and updates lists and tree. Returns `null` when no refresh was needed. `notify` shows the
+ * result; `force` refreshes even shortly after another refresh.
  */
 export async function refreshCurrentSpace(
   reason: RefreshReason = 'manual',
@@ -57,7 +57,7 @@ export async function refreshCurrentSpace(
     lastAutomaticAt = Date.now()
   }
   const sync = () => syncNow({ isWished })
-  // One that nobody asked for may have begun before the change that somebody is looking for.
+  // A running refresh may have started before the change that the user is looking for, so another one follows it.
   const result = underWay ? underWay.result.then(sync, sync) : sync()
   const own = { reason, result }
   setUnderWay(own)
@@ -82,7 +82,7 @@ function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
   announce('sorna:workspace-refresh-applied', { reason, at: Date.now() })
 }
 
-/** Gives the way to stop. */
+/** Refreshes when the user returns. Returns a function that stops this. */
 export function refreshOnReturn(): () => void {
   const listening = new AbortController()
   const { signal } = listening

@@ -2,7 +2,7 @@ import type { NoteListItem } from '@/api/records'
 import type { ViewMode } from '@/shell/store'
 import type { NoteListSort } from './noteSort'
 
-/** One note's new place in the manual order. */
+/** The new position of a note in the manual order. */
 interface NoteReorderItem {
   id: string
   sortOrder: number
@@ -18,15 +18,15 @@ export function canReorderManually(sort: NoteListSort, viewMode: ViewMode): bool
   return sort.by === 'manual' && viewMode !== 'trash' && viewMode !== 'search'
 }
 
-/** Where a dragged note would come to stand. */
+/** Where a dragged note would be dropped. */
 export interface DropPlace {
   noteId: string
   isAfter: boolean
 }
 
 /**
- * Puts the dragged note beside another one, or says no, also when it stands there already. The positions that the
- * notebook's shown notes hold are dealt out anew: notes of other notebooks, and those that are not shown, keep theirs.
+ * Moves the dragged note next to another one. Returns `null` when that is impossible or changes nothing. Only the positions
+ * of the shown notes in the notebook are reassigned; all other notes keep theirs.
  */
 export function planManualReorder(
   rows: readonly NoteListItem[],

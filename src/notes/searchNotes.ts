@@ -7,8 +7,8 @@ const typingDelay = 180
 let pending: { key: string; hits: Promise<SearchHit[]> } | null = null
 
 /**
- * Searches once the typing pauses. Whoever asks for the same text meanwhile shares the search; a newer text ends it,
- * and its callers see an abort error.
+ * Searches after a pause in typing. Calls with the same text share one search; a new text aborts it, and its callers
+ * receive an abort error.
  */
 export function searchNotes(query: string): Promise<SearchHit[]> {
   const text = query.trim()

@@ -7,10 +7,10 @@ import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
 import { resolveDefaultNotebook } from './commands/defaultNotebook'
 
-/** Without a folder, the note finds a place by itself. */
+/** Without a notebook id, the default notebook is used. */
 type CreateNoteInNotebook = (notebookId: string | undefined, kind?: NoteCreateKind) => Promise<void>
 
-/** For the list, which may show many folders at once: it says where the note went. */
+/** Creates a note from the list and tells the user its folder, because the list may show several folders. */
 export function useCreateNoteInNotebook(): CreateNoteInNotebook {
   const context = useNoteContext()
   return useCallback(
@@ -29,7 +29,7 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
   )
 }
 
-/** The file comes first: after a load, browsers may open no chooser any more. */
+/** Opens the file chooser before loading anything, because browsers only allow it directly after a click. */
 async function createFromWord(context: NoteContext, chosenId: string | undefined): Promise<Note | null> {
   const file = await pickDocxFile()
   const imports = file && (await loadImports())

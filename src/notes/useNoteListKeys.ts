@@ -4,7 +4,7 @@ import { giveFocusBackSoon, rememberFocusNeighbors } from '@/ui/returnFocus'
 
 const listId = 'note-list'
 
-/** false: the list is not on the screen. */
+/** Focuses the note list. Returns `false` when it isn't visible. */
 export function focusNoteList(): boolean {
   const list = document.getElementById(listId)
   if (!list?.checkVisibility()) return false
@@ -13,7 +13,7 @@ export function focusNoteList(): boolean {
   return true
 }
 
-/** Before the open note goes away: call what this returns afterwards, and the note in its place has the keyboard. */
+/** Call this before removing a note, and the returned function afterwards, to focus the note that takes its place. */
 export function preserveListFocus(noteId: string): () => void {
   const list = document.getElementById(listId)
   const card = list?.checkVisibility() && cardsOf(list).find((one) => one.dataset.noteId === noteId)
@@ -27,7 +27,7 @@ function currentCard(list: Element): HTMLElement | undefined {
   return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
 }
 
-/** Where long lists have taken the card with the keyboard out of the page, the next one in sight has it. */
+/** Focuses the next visible card when a long list has removed the focused one from the page. */
 export function focusCardInSight(list: HTMLElement): void {
   const { top, bottom } = list.getBoundingClientRect()
   const inSight = cardsOf(list).filter((card) => {
@@ -40,13 +40,13 @@ export function focusCardInSight(list: HTMLElement): void {
 
 const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
 
-/** One stop for the Tab key; arrow keys, Home and End walk from card to card, Enter opens. Spread this over the list. */
+/** Props for the list element: one Tab stop; arrow keys, Home and End move between cards, and Enter opens a note. */
 export const noteListKeys = {
   id: listId,
   tabIndex: 0,
   onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
     if (target === currentTarget && target.matches(':focus-visible')) currentCard(currentTarget)?.focus()
-    // Or Shift+Tab would never leave the list.
+    // Otherwise, Shift+Tab could never leave the list.
     if (target !== currentTarget) currentTarget.tabIndex = -1
   },
   onBlur({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
@@ -76,7 +76,7 @@ export const noteListKeys = {
 
 function goToEdge(list: HTMLElement, isFirst: boolean): void {
   list.scrollTop = isFirst ? 0 : list.scrollHeight
-  // By then a long list has brought the cards that stand there.
+  // A long list needs a frame to render the cards at its new position.
   requestAnimationFrame(() =>
     cardsOf(list)
       .at(isFirst ? 0 : -1)

@@ -15,16 +15,16 @@ import { markPerformance, measurePerformance } from './performanceMarks'
 
 export interface NoteLoader {
   /**
-   * Opens a note in the main editor; `onSuccess` puts it into the store. A note already in hand (created, imported) is
-   * what `request` answers. Whoever opens a note fires `sorna:before-note-switch` once, just before.
+   * Opens a note in the main editor; `onSuccess` puts it into the store. For a note that is already available, `request`
+   * returns it. The caller fires `sorna:before-note-switch` once before.
    */
   loadNote(options: Omit<NoteLoadOptions, 'sink'>): Promise<NoteLoadResult>
   retryNoteLoad(): Promise<NoteLoadResult> | null
-  /** Gives up the load under way, and takes the notice of a failed one away. */
+  /** Cancels the current load and clears the error of a failed one. */
   cancelNoteLoad(): void
 }
 
-/** Always the same functions. */
+/** Returns the same functions on every render. */
 export function useNoteLoader(): NoteLoader {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -52,7 +52,7 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
           const note = await loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated })
           markPerformance(`sorna:note-fetch:end:${noteId}`)
           measurePerformance('sorna:note-fetch', `sorna:note-fetch:start:${noteId}`, `sorna:note-fetch:end:${noteId}`)
-          // The policy sets how the editor runs, which a load that no longer counts must not.
+          // The policy sets the editor's runtime mode, which an outdated load must not do.
           const { pendingNoteId, error } = getState().noteLoadingState
           return pendingNoteId === noteId && error === null ? applyPolicyMeasured(note) : note
         },
@@ -66,12 +66,12 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
   }
 }
 
-/** The server's copy of a note that was opened from this device: it is shown unless the note has changed here. */
+/** Shows the server's copy of a note that was opened from this device, unless the note was changed here. */
 export function applyRevalidated(actions: AppActions, getState: () => AppState, remote: Note, cached: Note): void {
   if (remote.version <= cached.version) return
   const place = findPlace(getState(), cached.id)
   if (!place) return
-  // The first words may be in the editor only. Handed over, they are a draft, and the server's copy waits.
+  // Text may only be in the editor so far. This event saves it as a draft, and the server's copy isn't applied.
   announce('sorna:before-note-switch')
   const isBeside = place !== mainPlace
   const current = place.read(getState())
@@ -82,7 +82,7 @@ export function applyRevalidated(actions: AppActions, getState: () => AppState, 
   const opened = isBeside ? applyLargeRichTextPolicy(remote, { isBeside }) : applyPolicyMeasured(remote)
   const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
   const contentFormat = opened.contentFormat
-  // Of a text that is written together, the document knows better what it says, and how new that is.
+  // For notes edited together, the shared document has the latest text and version.
   const shared = current?.contentFormat === contentFormat && isSharedHere(id) ? current : null
   place.put(actions, shared ? { ...opened, ...textOf(shared) } : opened)
   actions.updateNoteInList({ id, title, contentText, version, updatedAt })
@@ -106,7 +106,7 @@ function applyPolicyMeasured(note: Note): Note {
   return opened
 }
 
-/** Text of this device that the server hasn't confirmed: the editor shows that, whatever the server's copy says. */
+/** Whether this device has text that the server hasn't confirmed, which takes precedence over the server's copy. */
 function hasUnsentText(noteId: string): boolean {
   const isQueued = () => loadOfflineQueue().some((item) => item.noteId === noteId)
   return loadDraft(noteId) !== null || hasUnsentSharedText(noteId) || isQueued()

@@ -24,7 +24,7 @@ interface NoteReorderOptions {
   reload(): Promise<void>
 }
 
-/** Notes are put elsewhere by the mouse, or by a finger on a card's handle. */
+/** Reorders notes by dragging them with the mouse, or by their handle on touch screens. */
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
@@ -46,7 +46,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
     const save = async ({ notes, items }: ManualReorderPlan) => {
       const moved = new Set(items.map(({ id }) => id))
       const before = latest.current.rows.filter(({ id }) => moved.has(id))
-      // Notes of locked folders are in the store too, only not in the rows.
+      // The store also holds notes of locked folders, which the rows don't include.
       const shown = new Set(notes.map(({ id }) => id))
       setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
@@ -100,7 +100,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         }
       },
 
-      /** true when the finger is on a handle, and the touch means nothing else. */
+      /** Returns `true` when the touch starts on a handle and therefore drags the card. */
       startTouch: (event: TouchEvent): boolean => {
         touch = null
         const noteId = noteIdOf(event.target)
@@ -140,7 +140,7 @@ function placeOf({ target, clientY }: DragEvent): DropPlace | null {
   return card && placeBeside(card, clientY)
 }
 
-/** Before it, or, below its middle, after it. */
+/** Drops before the card, or after it below its middle. */
 function placeBeside(card: HTMLElement, y: number): DropPlace {
   const { top, bottom } = card.getBoundingClientRect()
   return { noteId: card.dataset.noteId ?? '', isAfter: y > (top + bottom) / 2 }

@@ -19,17 +19,17 @@ import { orderNoteListRows } from './noteSort'
 import { refreshSource } from './refreshSpace'
 
 interface NoteRows {
-  /** What the list shows, in its order. */
+  /** The rows in the order shown. */
   rows: NoteListItem[]
-  /** Changes when other notes are asked for, and only then. */
+  /** Changes only when other notes are requested. */
   query: string
-  /** What the rows say isn't the truth yet. */
+  /** The rows are still being loaded. */
   isLoading: boolean
   hasFailed: boolean
   reload(): Promise<void>
 }
 
-/** Other people's saves arrive one by one; the list loads once for all of them. */
+/** Milliseconds in which several changes by others cause only one reload. */
 const reloadDelay = 300
 const changeDelay = 400
 
@@ -44,7 +44,7 @@ const listedFields = [
   'workspaceId',
 ] as const
 
-/** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
+/** Loads the notes of a view and keeps them up to date with realtime events. */
 export function useNoteRows(view: NoteListView): NoteRows {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -64,10 +64,10 @@ export function useNoteRows(view: NoteListView): NoteRows {
     const isLatest = ask()
     actions.setLoading(true)
     setFailed(false)
-    // No row of the view before may pass for one of this.
+    // Rows of the previous view must not appear in this one.
     if (query !== loadedQuery.current) actions.setNotes([])
     loadedQuery.current = query
-    /** What is found in a note is shown as it was found. */
+    /** Search results show the text in which the server found the match, without unsent changes. */
     const show = (loaded: NoteListItem[]) =>
       actions.setNotes(view.viewMode === 'search' ? loaded : listItemsWithUnsentText(loaded))
     function fail(error: unknown): void {
@@ -75,7 +75,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       console.warn('[NoteList] fetch notes failed', error)
       setFailed(true)
     }
-    /** The server keeps silent, and the device's own list is shown. */
+    /** Called when the server is slow and the list of this device is shown in the meantime. */
     function follow(coming: Promise<NoteListItem[]>): void {
       if (!isLatest()) return
       tries.end()
@@ -83,7 +83,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       coming.then(
         (late) => {
           if (!isLatest()) return
-          // What was done in the list meanwhile may be news to this answer.
+          // The answer may not include changes made in the list in the meantime.
           if (getState().notes === notes) show(late)
           else void reload()
         },
@@ -97,7 +97,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
         },
       )
     }
-    // This was the device's own list, or none. The next one comes once the server answers.
+    // Only the list of this device was shown, or none. Loads again as soon as the server answers.
     async function askAgain(): Promise<void> {
       try {
         await readCurrentSpaceListing(getCurrentWorkspace())
@@ -107,7 +107,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       }
     }
     try {
-      // Rows that the server has sent are newer than this device's copy.
+      // Rows already received from the server are newer than the copy on this device.
       const loaded = await requestNotes(view, getState().notes.length > 0 ? undefined : follow)
       if (isLatest()) show(loaded)
     } catch (error) {
@@ -120,7 +120,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     else tries.end()
   }, [actions, ask, getState, tries])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads for another query or token
   useEffect(() => void reload(), [reload, query, refreshToken])
   useEffect(
     () => () => {
@@ -145,12 +145,12 @@ export function useNoteRows(view: NoteListView): NoteRows {
   return { rows, query, isLoading, hasFailed, reload }
 }
 
-/** Only the notebooks tell which notes a password hides, so there are no rows before them. A space may have none. */
+/** Whether notebooks are loaded. They determine which notes are locked, so no rows are shown before. */
 export function useAreNotebooksLoaded(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
   const workspaceId = useCurrentWorkspace()
-  /** The space that may have none: it was asked. */
+  /** The space whose notebooks were loaded, even if it has none. */
   const [asked, setAsked] = useState<string | null>(null)
   useEffect(() => {
     if (!hasNotebooks) void refreshNotebooks().then(() => setAsked(workspaceId))
@@ -164,7 +164,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const reasons = new Set<string>()
-    /** `lacking`: a note that the list doesn't show. One that was made here is on its way there. */
+    /** `lacking` is a note missing in the list, unless it was just created here. */
     const reloadSoon = (lacking = '') => {
       reasons.add(lacking)
       timer ??= setTimeout(() => {
@@ -174,21 +174,21 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
         reasons.clear()
       }, reloadDelay)
     }
-    // Ten people who write would have a long list sorted anew ten times a second.
+    // Changes are collected, so that many people writing don't cause the list to be sorted several times a second.
     const waiting = new Map<string, Partial<NoteListItem>>()
     let changeTimer: ReturnType<typeof setTimeout> | undefined
     const showWaiting = () => {
       changeTimer = waiting.size > 0 ? setTimeout(showWaiting, changeDelay) : undefined
       for (const [id, change] of waiting) {
         const row = getState().notes.find((one) => one.id === id)
-        // The list may have come anew meanwhile.
+        // The list may have been reloaded in the meantime.
         const isOlder = row && change.version !== undefined && change.version < row.version
         if (row && !isOlder) actions.updateNoteInList({ id, ...change })
       }
       waiting.clear()
     }
     const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
-      // Icons are the cards' own business.
+      // Cards update their icons themselves.
       if (!note?.id || note.icon !== undefined) return
       const row = getState().notes.find(({ id }) => id === note.id)
       if (!row) {
@@ -197,16 +197,16 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       }
       const known = listedFields.filter((field) => note[field] !== undefined)
       const change = Object.fromEntries(known.map((field) => [field, note[field]]))
-      // Only the next list says how long a new text is.
+      // The length of the new text is only known after the next reload.
       const shownChange = { ...change, ...('contentText' in change && { textLength: undefined }) }
       waiting.set(note.id, { ...waiting.get(note.id), ...shownChange })
       if (!changeTimer) showWaiting()
-      // It may have left the view.
+      // The changed note may no longer belong to the view.
       if (!mayBelongToView(note, shown.current.view)) reloadSoon()
     }
     const unsubscribe = [
       realtimeClient.on('notes:imported', ({ source }) => {
-        // A refresh of this page has brought its lists already.
+        // A refresh by this page has updated its lists already.
         if (source === refreshSource) return
         reloadSoon()
         void actions.refreshNotebooks()
@@ -226,12 +226,12 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
 function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:deleted']): void {
   const noteId = message.noteId ?? message.id
   const connectionId = realtimeClient.getConnectionId()
-  // Whoever deleted it in this window has taken it away already.
+  // A note deleted in this window is removed already.
   if (!noteId || (connectionId && message.actorConnectionId === connectionId)) return
   console.info('[NoteList] note:deleted received', { noteId, trashed: message.trashed, connectionId })
   actions.removeNoteFromList(noteId)
   actions.removeNoteTab(noteId)
-  // The next sync run mends the device's copy in any case.
+  // If this fails, the next synchronization updates the local copy.
   updateLocalCopy(noteId, !!message.trashed).catch(() => {})
   syncNow().catch(() => {})
 }
@@ -245,7 +245,7 @@ async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void
   if (note) await putNote({ ...note, isTrashed: 1, trashedAt: new Date().toISOString() })
 }
 
-/** How many notes of the view changed on which day; asked for while the calendar is open. */
+/** Number of changed notes per day in the view. Loaded only while the calendar is open. */
 export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<string, number> {
   const [notes, setNotes] = useState<readonly NoteListItem[]>([])
   const locked = useLockedNotebookIds()
@@ -253,7 +253,7 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   const whole = { ...view, day: null }
   const request = useEffectEvent(() => requestNotes(whole))
   const query = noteListQuery(whole)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what counts again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: counts again for another query or token
   useEffect(() => {
     if (!isOpen) return
     let isCurrent = true
@@ -269,7 +269,7 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   return useMemo(() => countNotesByDay(notes.filter(({ notebookId }) => !locked.has(notebookId))), [notes, locked])
 }
 
-/** The tags with their counts; the list's filter can do without them. */
+/** Reloads the tags with their counts. Errors are ignored, because the previous tags remain usable. */
 export async function reloadTags(actions: AppActions): Promise<void> {
   try {
     actions.setTags(await api.getTags())

@@ -7,26 +7,26 @@ type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
 interface NoteSelection {
   ids: ReadonlySet<string>
-  /** Does what a click means for the selection; false when the note is to be opened. */
+  /** Updates the selection for a click. Returns `false` when the click opens the note instead. */
   click(noteId: string, event: SelectingClick): boolean
   clear(): void
 }
 
 interface Selected {
   ids: ReadonlySet<string>
-  /** Where a range begins. */
+  /** The note at which a range selection starts. */
   anchor: string | null
 }
 
 const nothing: Selected = { ids: new Set(), anchor: null }
 
-/** `scope`: a selection ends with it, since the selected notes may be out of sight then. */
+/** The selection is cleared when `scope` changes, because its notes may no longer be shown. */
 export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
   const [selected, setSelected] = useState(nothing)
   const latest = useLatest({ rows, selected })
   const clear = useCallback(() => setSelected(nothing), [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope is what ends the selection
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope clears the selection
   useEffect(clear, [scope, clear])
 
   useLayer(selected.ids.size > 0, clear, 'page')
@@ -40,7 +40,7 @@ export function useNoteSelection(rows: readonly NoteListItem[], scope: string): 
   return useMemo(() => ({ ids: selected.ids, click, clear }), [selected.ids, click, clear])
 }
 
-/** null for a click that opens the note. */
+/** The selection after a click, or `null` for a click that opens the note. */
 export function selectByClick(
   rows: readonly NoteListItem[],
   { ids, anchor }: Selected,

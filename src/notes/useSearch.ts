@@ -8,7 +8,7 @@ import './texts'
 
 interface Found {
   hits: SearchHit[]
-  /** The words that they were looked for by. */
+  /** The query that found the hits. */
   foundBy: string
   isLoading: boolean
   error: string
@@ -17,8 +17,8 @@ interface Found {
 const nothing: Found = { hits: [], foundBy: '', isLoading: false, error: '' }
 
 /**
- * What the server finds for a text. The hits before stay until the new ones are there; `isLoading` says so from the
- * first letter that they weren't found by.
+ * Searches for a text. The previous hits stay until new ones arrive; `isLoading` is true while they belong to another
+ * query.
  */
 export function useSearch(query: string): Found {
   const text = query.trim()
@@ -35,7 +35,7 @@ export function useSearch(query: string): Found {
     searchNotes(text).then(
       (hits) => show({ hits }),
       (error) => {
-        // The newer search answers for this one.
+        // A newer search has replaced this one.
         if (!isCurrent || isAbort(error)) return
         console.error('[SearchCenter] search failed:', error)
         show({ error: t(isServerOffline.get() ? 'api.serverAway' : 'search.failed') })

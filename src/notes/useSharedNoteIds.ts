@@ -3,14 +3,14 @@ import { api } from '@/api'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
-/** A list may arrive in several steps. */
+/** Milliseconds to wait for a list that arrives in several steps. */
 const settlingDelay = 400
 
-/** The notes that have a living share link, as far as the user may know. A failure leaves what was known. */
+/** The notes with an active share link, as far as the user may see them. A failed request keeps the previous result. */
 export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<string> {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
   const [ask] = useState(latest)
-  // Every save changes a row, and perhaps the order, but not which notes there are.
+  // Saving changes a row, and perhaps the order, but not which notes are listed.
   const [shown, setShown] = useState<ReadonlySet<string>>(() => new Set())
   useEffect(() => {
     setShown((before) => {
@@ -19,7 +19,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
     })
   }, [rows])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for other notes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads again for other notes
   useEffect(() => {
     const load = async () => {
       const isLatest = ask()

@@ -5,14 +5,14 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import '../texts'
 
-/** One note, and where the model would put it. */
+/** One note and the notebook that the model suggests for it. */
 export interface AiClassifyPlanEntry {
   noteId: string
   noteTitle: string
   fromNotebookName: string
   toNotebookId: string
   toNotebookName: string
-  /** Through the folders above it. */
+  /** Path of the notebook, including its parent folders. */
   toPath?: string
   /** 0 to 1. */
   confidence: number
@@ -26,7 +26,7 @@ interface AiClassifyConfirmDialogProps {
   onConfirm(): void
 }
 
-/** Nothing moves that nobody has ticked. */
+/** Shows the suggested moves; only checked notes are moved. */
 export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }: AiClassifyConfirmDialogProps) {
   const { t } = useTranslation()
   const count = plan.filter(({ checked }) => checked).length

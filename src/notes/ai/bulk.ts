@@ -14,7 +14,7 @@ import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 import { tagNote } from './tagNote'
 import '../texts'
 
-/* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
+/* AI actions on several selected notes. A failure for one note doesn't stop the others. */
 
 const maxNotes = 20
 const atOnce = 3
@@ -33,7 +33,7 @@ export async function generateTags(
     notes,
     (count) => onProgress(count, notes.length),
     async (note) => {
-      // The list holds the beginning only.
+      // Rows of the list hold only the beginning of the text.
       const text = await plainTextWithLinkTitles(await api.getNote(note.id))
       const names = parseTagList(await api.aiChat('tags', sliceText(text, 0, maxTaggedLength)))
       if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
@@ -47,7 +47,7 @@ export async function generateTags(
   else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
-/** false, and said so, when there is nothing to do or too much. */
+/** Returns whether the number of notes is acceptable, and warns if it isn't. */
 function isFitting(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
   else if (notes.length > maxNotes) toast.warning(t('noteList.bulkAiTooMany', { limit: maxNotes }))
@@ -57,7 +57,7 @@ function isFitting(notes: readonly NoteListItem[]): boolean {
 
 type OnProgress = (done: number) => void
 
-/** Gives how many went well; `work` says false for a note that it passed over. */
+/** Runs `work` for each note and counts the results. `work` returns `false` for a note that it skipped. */
 async function forEachNote<T>(
   items: readonly T[],
   onProgress: OnProgress,
@@ -80,12 +80,12 @@ async function forEachNote<T>(
     },
     atOnce,
   )
-  // When nothing went well, the reason says more than a number.
+  // When every note failed, the reason is more useful than a number.
   if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
   return counts
 }
 
-/** Looks for a better notebook for each note. Nothing moves yet. */
+/** Asks the model for a better notebook for each note, without moving anything. */
 export async function planClassification(
   { getState }: NoteContext,
   selected: readonly NoteListItem[],

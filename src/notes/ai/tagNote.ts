@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { Note, NoteTag } from '@/api/records'
 import { getTagsFor } from '@/api/routes/tags'
 
-/** Attaches tags by their names, making those that the note's space doesn't have yet. Gives the note's tags by then. */
+/** Adds tags to a note by name, creates the missing ones, and returns all tags of the note. */
 export async function tagNote(note: Pick<Note, 'id'>, names: readonly string[]): Promise<NoteTag[]> {
   const known = await getTagsFor(note.id)
   const { tags: carried = [] } = await api.getNoteSlim(note.id)

@@ -19,7 +19,7 @@ const ConfirmDialog = lazyComponent(async () => (await import('./AiClassifyConfi
   Waiting: () => null,
 })
 
-/** What a model does for the selected notes: buttons for their bar, and the question before anything moves. */
+/** AI actions for the selected notes: buttons for the selection bar and the dialog that confirms moves. */
 export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons: ReactNode; dialog: ReactNode } {
   const { t } = useTranslation()
   const context = useNoteContext()

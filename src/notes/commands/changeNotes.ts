@@ -4,17 +4,17 @@ import type { NoteContext } from './context'
 import { type NoteFlag, noteChanged } from './noteChanged'
 import { type WriteOutcome, writeNotes } from './writeNotes'
 
-/** A note's place and flags, but nothing of its text. */
+/** Fields for a note's folder and flags, not its text. */
 type NoteFields = Partial<Pick<Note, NoteFlag | 'notebookId' | 'isTrashed'>>
 
 interface ChangeOutcome extends WriteOutcome {
-  /** Those that have the new fields, or will once the server is back. */
+  /** Notes that were changed, or will be as soon as the server is reachable. */
   changedIds: string[]
 }
 
 /**
- * The one way to change fields of notes, from lists as from the open note. What is typed there is handed over first, as a
- * step of its own; every place on the page that shows the notes follows, with or without a live line to the server.
+ * Changes fields of notes, for lists as well as for the open note. Unsaved text of an open note is saved first; then all
+ * places on the page that show the notes are updated, with or without a realtime connection.
  */
 export async function changeNotes(
   context: Pick<NoteContext, 'app' | 'getState'>,
@@ -22,7 +22,7 @@ export async function changeNotes(
   fields: NoteFields,
 ): Promise<ChangeOutcome> {
   const settled = noteIds.map((id) => openNotes.settle(id))
-  // A locked note, and one in the trash, takes no more text. Other changes only stand in line behind it.
+  // Locked and trashed notes reject text, so the open text has to be saved before. Other changes needn't wait.
   if (fields.isLocked || fields.isTrashed) await Promise.all(settled)
   const outcome = await writeNotes(noteIds, fields)
   const failed = new Set(outcome.errors.map((error) => (error as { noteId?: string }).noteId))

@@ -2,16 +2,16 @@ import type { ReactNode } from 'react'
 import type { Note, NoteListItem } from '@/api/records'
 import type { NoteContext } from './context'
 
-/** A note as a row of a list has it, or the whole record. */
+/** A list row or a complete note. */
 export type CommandNote = Note | NoteListItem
 
-/** Something one does with notes. Each stands in a file of its own; menus, buttons and keys name it by its id. */
+/** An action on notes. Menus, buttons and shortcuts refer to it by its id. */
 export interface NoteCommand {
   id: string
-  /** Both may follow the notes: "Pin", then "Unpin". */
+  /** Label and icon may depend on the notes, for example "Pin" or "Unpin". */
   label(notes: readonly CommandNote[]): string
   icon(notes: readonly CommandNote[]): ReactNode
-  /** "disabled": it stays in sight, and can't be chosen now. */
+  /** `'disabled'` shows the command, but it can't be chosen. */
   isOffered(notes: readonly CommandNote[]): boolean | 'disabled'
   run(context: NoteContext, notes: readonly CommandNote[]): Promise<void> | void
 }

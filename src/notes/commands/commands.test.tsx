@@ -57,7 +57,7 @@ function show() {
 
 const settle = () => act(() => new Promise((resolve) => setTimeout(resolve)))
 
-it('opens a note in its tab, after the one before has handed over its text; an open one isn’t loaded again', async () => {
+it('opens a note in its tab after the previous one has saved its text, and does not reload an open note', async () => {
   const page = show()
   openNote(page.current.context, 'b')
   await settle()
@@ -71,7 +71,7 @@ it('opens a note in its tab, after the one before has handed over its text; an o
   expect([heard.at(-1), page.current.state.activeNote]).toEqual(['hand over', null])
 })
 
-it('opens a note in a locked folder only after its password was entered, whatever leads there', async () => {
+it('opens a note in a locked folder only after the folder password was entered', async () => {
   const page = show()
   const folders = [
     { id: 'safe', name: 'Safe', parentId: null, isPasswordProtected: 1 },
@@ -91,7 +91,7 @@ it('opens a note in a locked folder only after its password was entered, whateve
   stopAsking()
 })
 
-it('makes a note, and opens it in a tab without asking for it again', async () => {
+it('creates a note and opens it in a tab without loading it again', async () => {
   vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
   const page = show()
   await act(() => createNote(page.current.context, { notebookId: 'nb', title: 'New' }))
@@ -103,7 +103,7 @@ it('makes a note, and opens it in a tab without asking for it again', async () =
   expect(descendsFrom(ancestryOf('new', version), 'content', content), 'first words have a beginning').toBe(true)
 })
 
-it('makes one note for somebody who presses again before it opens, and another once they have begun to write', async () => {
+it('creates one note for a double press, and another one after the user has started to write', async () => {
   const answers: (() => void)[] = []
   vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => note(id, change))
   const create = vi
@@ -123,7 +123,7 @@ it('makes one note for somebody who presses again before it opens, and another o
   })
 })
 
-it('shows a changed flag and title wherever the note stands, and nothing of a refused one', async () => {
+it('shows a changed flag and title everywhere, and no refused change', async () => {
   const update = vi
     .spyOn(api, 'updateNote')
     .mockImplementation(async (id, change) => note(id, { ...change, version: 2 }))
@@ -152,7 +152,7 @@ it('shows a changed flag and title wherever the note stands, and nothing of a re
     { id: 'a', title: 'Renamed' },
     { id: 'a', title: 'Renamed', version: 2 },
   ])
-  // The text that others share is told of by its document: it may not have come yet.
+  // The text of a note that is edited together comes from its shared document, which may not have arrived yet.
   setSharedHere('a', true)
   update.mockResolvedValue(note('a', { title: 'Again', version: 3 }))
   await act(() => renameNote(page.current.context, note('a'), 'Again'))
@@ -166,7 +166,7 @@ it('shows a changed flag and title wherever the note stands, and nothing of a re
   stopListening()
 })
 
-it('offers what its notes allow', () => {
+it('offers only commands that the notes allow', () => {
   const ids = ['toggle_pin', 'convert_format', 'unknown']
   const offered = (more: Partial<Note>) =>
     noteCommandItems(ids, [note('a', more)]).map(({ id, disabled }) => (disabled ? `(${id})` : id))

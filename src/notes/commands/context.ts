@@ -4,16 +4,16 @@ import { useLatest } from '@/lib/useLatest'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type NoteLoader, useNoteLoader } from '../useNoteLoader'
 
-/** What everything that is done with notes needs. */
+/** What note commands need to run. */
 export interface NoteContext {
   app: AppActions
   getState(): AppState
   loader: NoteLoader
-  /** The user keeps open notes in tabs. */
+  /** Whether the user has enabled note tabs. */
   hasTabs(): boolean
 }
 
-/** Always the same object. */
+/** Returns the same object on every render. */
 export function useNoteContext(): NoteContext {
   const app = useAppActions()
   const getState = useAppSnapshot()

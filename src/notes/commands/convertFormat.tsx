@@ -25,7 +25,7 @@ export const convertFormat: NoteCommand = {
     })
     if (!isAgreed) return
     if (findPlace(context.getState(), listed.id)) {
-      // The editor holds the latest text.
+      // The open editor has the latest text, so it does the conversion.
       announce('sorna:request-note-format-conversion', { noteId: listed.id, targetFormat })
       return
     }

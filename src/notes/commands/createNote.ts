@@ -17,24 +17,24 @@ import { resolveDefaultNotebook } from './defaultNotebook'
 import { openNote } from './openNote'
 import { renameNote } from './renameNote'
 
-/** A rich-text note, a Markdown one, or one made of a Word document. */
+/** A rich-text note, a Markdown note, or a note imported from a Word document. */
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
 
 interface CreateNoteOptions {
-  /** The list goes to its folder. */
+  /** Shows the note's folder in the list. */
   showsFolder?: boolean
-  /** The text comes from elsewhere, so nobody begins to write. */
+  /** The note already has its text, so the caret isn't placed for writing. */
   isWritten?: boolean
   failureKey?: TextKey
 }
 
-/** Without a folder, the note finds a place by itself. */
+/** Without `notebookId`, the default notebook is used. */
 type FieldsOfNew = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
-/** On its way: whoever presses again before it opens, and hasn't begun to write, asks for no other one. */
+/** The note being created. Pressing again before it opens, without having typed, doesn't create another one. */
 let awaited: { wanted: string; heard: CapturedTyping; made: Promise<Note | null> } | null = null
 
-/** Makes a note, puts it into the list and opens it. null: it failed, and the user knows. */
+/** Creates a note, adds it to the list and opens it. Returns `null` after a failure that was shown to the user. */
 export async function createNote(
   context: NoteContext,
   fields: FieldsOfNew,
@@ -89,8 +89,8 @@ function chosenNote({ getState }: NoteContext): string | undefined {
 }
 
 /**
- * Whoever writes elsewhere by now, or has gone to another space, finds the note later, with what they typed for it in its
- * name, behind `name`.
+ * Finishes a note that doesn't open because the user is writing elsewhere or has changed the space. What they typed for it
+ * is added to its title, after `name`.
  */
 export async function finishUnopenedNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
@@ -104,7 +104,7 @@ export async function finishUnopenedNote(
   void context.app.refreshNotebooks()
 }
 
-/** Puts a note that the server has just got into the list, and opens it. */
+/** Adds a note that was just created on the server to the list, and opens it. */
 export async function showNewNote(context: NoteContext, created: Note, showsFolder = false): Promise<Note> {
   const { app, getState } = context
   const note = getState().viewMode === 'favorites' ? await asFavorite(created) : created
@@ -125,11 +125,11 @@ async function asFavorite(note: Note): Promise<Note> {
   try {
     return await api.updateNote(note.id, { isFavorite: 1 })
   } catch {
-    return note // it exists, which matters more
+    return note // the note exists; only the favorite flag is missing
   }
 }
 
-/** The rest of the record is there in answers of the server, and missing while it can't be reached. */
+/** The list row of a note. Notes created offline lack some fields, which get defaults. */
 export function rowOf({ content: _, ...note }: Note): NoteListItem {
   return {
     ...note,

@@ -11,12 +11,12 @@ import { idOfSpace } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
-/** Two presses are no reason for two folders. */
+/** The notebook being created, so that pressing twice doesn't create two. */
 let making: { workspaceId: string; made: Promise<Notebook> } | null = null
 
 /**
- * Where a note goes that nobody has chosen a folder for: the folder at hand, or the first. A space that has none yet
- * gets one along with its first note. null: there is no place, and the user knows.
+ * The folder of a note for which none was chosen: the current folder, or the first one. A space that has none yet
+ * gets one together with its first note. Returns `null` when there is no possible folder and the user was told so.
  */
 export async function resolveDefaultNotebook({
   app,
@@ -25,7 +25,7 @@ export async function resolveDefaultNotebook({
   const atHand = () => findDefaultNotebook(getState())?.id
   const known = atHand()
   if (known) return known
-  // Right after the start they are still on their way.
+  // Right after the start, the folders are still loading.
   const workspaceId = getCurrentWorkspace()
   const coming = app.refreshNotebooks()
   const isSilent = await isServerSilent(coming)
@@ -34,7 +34,7 @@ export async function resolveDefaultNotebook({
   if (getCurrentWorkspace() !== workspaceId) return null
   const loaded = atHand()
   if (loaded) return loaded
-  // This device may know none where the server has many: a first one would be one more.
+  // This device may know no folders although the server has some, so it doesn't create a first one.
   if (isServerOffline.get() && mayWriteInSpace()) return idOfSpace()
   if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
     warnOfNoPlace()

@@ -10,13 +10,12 @@ interface FormatEntry {
   format: ExportFormat
   name: string
   icon: LucideIcon
-  /** Only lists and trees offer it, not the open note's own menu. */
+  /** Only offered in lists and trees, not in the menu of the open note. */
   isLeftOutOfOpenNote?: true
 }
 
 /**
- * The formats in which a note leaves, in the order of the menus. `../exportNote.ts` writes them, each by a module of
- * `src/export/`: what is drawn on a page begins there with `readNote`, and `paintPreviewSlice` makes pictures of it.
+ * Export formats in the order of the menus. `../exportNote.ts` writes them with the modules in `src/export/`.
  */
 const formats = [
   { format: 'md', name: 'Markdown', icon: FileText, isLeftOutOfOpenNote: true },
@@ -33,14 +32,14 @@ export const printNote: NoteCommand = {
   id: 'print_note',
   label: () => t('note.print'),
   icon: () => <Printer />,
-  // A phone app's web view has no print dialog, and says nothing of it.
+  // The web view of phone apps has no print dialog and reports no error.
   isOffered: (notes) => !isNativeApp() && mayExport(notes),
   async run(_, [note]) {
     if (note) await (await loadExports())?.printNote(note)
   },
 }
 
-/** Whoever may only read takes nothing away. */
+/** Exporting needs the right to download. */
 function mayExport([note]: readonly CommandNote[]): boolean {
   return note !== undefined && rightsOn(note).mayDownload && !note.isTrashed
 }
@@ -65,7 +64,7 @@ function exportCommand(
 
 const ofList = formats.map(inList)
 const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
-/** One command for each format, in the words of the list and of the tree. */
+/** One command per format, with separate labels for the list and the tree. */
 export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 export const exportIdsOfList = ofList.map(({ id }) => id)
 /** For the menus of the open note. */

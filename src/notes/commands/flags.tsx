@@ -20,8 +20,8 @@ export const favorite = flagCommand(
 export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
 
 /**
- * Turns a flag round; of several notes, the first one's decides. What somebody else shares has that person's flags, and
- * nobody changes those for them.
+ * A command that toggles a flag; with several notes, the first one decides. Notes shared by other people carry their
+ * owner's flags, which can't be changed here.
  */
 function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
   const isOn = ([note]: readonly CommandNote[]) => !!note?.[flag]

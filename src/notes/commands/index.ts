@@ -9,12 +9,12 @@ import { favorite, lock, pin } from './flags'
 export type { CommandNote, NoteCommand } from './command'
 export { type NoteContext, useNoteContext } from './context'
 
-/** Everything that one does with notes. Each menu names the ids that it offers. */
+/** All note commands by id. Menus list the ids that they offer. */
 const commands = new Map<string, NoteCommand>(
   [setIcon, pin, favorite, lock, convertFormat, ...exportCommands].map((command) => [command.id, command]),
 )
 
-/** The entries of a menu, in the order of its list. */
+/** The menu items for a list of command ids. */
 export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
   return ids.flatMap((id) => {
     const command = commands.get(id)
@@ -24,7 +24,7 @@ export function noteCommandItems(ids: readonly string[], notes: readonly Command
   })
 }
 
-/** false: the id names no command, and its menu does it itself. */
+/** Runs a command. Returns `false` when the id is none of these commands, so that the menu handles it itself. */
 export function runNoteCommand(id: string, context: NoteContext, notes: readonly CommandNote[]): boolean {
   const command = commands.get(id)
   if (!command) return false

@@ -5,8 +5,8 @@ import { waitingTextOf } from '@/offline'
 import { openNotes } from '@/shell/openNotes'
 
 /**
- * The note as its writer knows it, for whatever is made of it. What the editor holds is sent first; text that can't reach
- * the server now counts all the same.
+ * Loads a note with its latest text, for exports and conversions. Text in an open editor is saved first; text that can't
+ * reach the server is included as well.
  */
 export async function loadLatestNote(noteId: string): Promise<Note> {
   const open = await openNotes.settle(noteId)

@@ -5,7 +5,7 @@ import type { NoteContext } from './context'
 
 export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
 
-/** Everything that other places show of a note, but its text. */
+/** The fields that lists, tabs and trees show of a note. */
 type NotePatch = Pick<Note, 'id'> &
   Partial<
     Pick<
@@ -24,13 +24,13 @@ type NotePatch = Pick<Note, 'id'> &
 
 const ofTabs = ['title', 'notebookId', 'contentFormat', 'isLocked', 'isTrashed', 'updatedAt'] as const
 
-/** Reaches every copy of the note on this page: the list's row, its tab, the tree, and the open editor. */
+/** Updates every copy of the note on this page: its list row, its tab, the tree and the open editor. */
 export function noteChanged({ app, getState }: Pick<NoteContext, 'app' | 'getState'>, patch: NotePatch): void {
   const { id } = patch
   app.updateNoteInList(patch)
   const inTab = Object.fromEntries(ofTabs.flatMap((name) => (patch[name] === undefined ? [] : [[name, patch[name]]])))
   if (Object.keys(inTab).length > 0) app.updateNoteTab({ id, ...inTab })
-  // An open editor hands over its last words before a lock closes it.
+  // An open editor saves its text before a lock closes it.
   announce('sorna:note-changed', patch)
   const place = findPlace(getState(), id)
   const shown = place?.read(getState())

@@ -18,18 +18,18 @@ import { isOutsideFolders } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
 interface OpenNoteOptions {
-  /** What is known of it already: it shows while the note loads. */
+  /** Known fields, shown while the note loads. */
   summary?: Partial<PendingNoteSummary>
-  /** At hand already, so that nothing is fetched. */
+  /** The complete note, if it is already available. Nothing is loaded then. */
   note?: Note
-  /** The list goes to its folder, or to all notes when it lies in none. */
+  /** Shows the note's folder in the list, or all notes when it is in none. */
   showsFolder?: boolean
-  /** The note before has handed over its text already. */
+  /** The previously open note has already saved its text. */
   hasLeft?: boolean
   onError?(error: unknown): void
 }
 
-/** The one way into a note, from wherever it is asked for. A note in a locked folder opens once its password is entered. */
+/** Opens a note. For a note in a locked folder, the user enters the folder password first. */
 export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
   const { app, getState, loader, hasTabs } = context
   const { summary, note, showsFolder = false, hasLeft = false, onError } = options
@@ -44,7 +44,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   const { activeNote, notes, noteLoadingState } = getState()
   app.setMobileView('editor')
   if (activeNote?.id === noteId) {
-    // It is on the screen with whatever was typed into it, so nothing is loaded over it.
+    // The note is already open. Loading it again could replace what was typed.
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
     show(activeNote)
     return
@@ -52,7 +52,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   if (!hasLeft) announce('sorna:before-note-switch')
   const beside = findShownNote(getState(), noteId)
   if (beside) {
-    // The pane beside the editor has its last word.
+    // The second pane has the latest text.
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
     app.setActiveNote(applyLargeRichTextPolicy(beside))
     show(beside)
@@ -69,7 +69,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     },
     async request() {
       if (!note) return api.getNote(noteId)
-      // Else its first words, typed while the server is away, would meet the note's own beginning as somebody else's text.
+      // Otherwise, text typed while the server is unreachable would be merged with the note's own beginning as a foreign change.
       rememberServerText(note)
       return note
     },
@@ -77,7 +77,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
       const { notebooks, sharedNotebooks } = getState()
       const { workspaceId } = opened
       const isElsewhere = (workspaceId ?? personalWorkspace) !== getCurrentWorkspace()
-      // Links lead to other workspaces, too, whose folders the store doesn't hold.
+      // Links can lead to other workspaces, whose folders aren't in the store.
       const others = isElsewhere ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => []) : []
       const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...others], opened.notebookId)
       if (!folder) {
@@ -99,7 +99,7 @@ export function showFolderOf(app: NoteContext['app'], note: Parameters<typeof is
   app.setViewMode(isOutside ? 'all' : 'notebook')
 }
 
-/** Shows a note beside the open one; without one, in its place. */
+/** Opens a note in the second pane, or in the main pane when no note is open. */
 export function openBeside(
   context: NoteContext,
   noteId: string,
@@ -117,14 +117,14 @@ export function openBeside(
   app.splitEditor({ noteId, direction })
 }
 
-/** The open note goes from the screen, after its editor has handed over what it holds. */
+/** Closes the open note after its editor has saved its text. */
 export function closeNote({ app, getState }: Pick<NoteContext, 'app' | 'getState'>): void {
   if (!getState().activeNote) return
   announce('sorna:before-note-switch')
   app.setActiveNote(null)
 }
 
-/** Always the same function. */
+/** Returns the same function on every render. */
 export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => void {
   const context = useNoteContext()
   return useCallback((noteId, options) => openNote(context, noteId, options), [context])

@@ -11,20 +11,20 @@ import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
 import { isQueuedWrite } from './writeNotes'
 
-/** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
+/** Saves a title and shows it everywhere. Returns an error message, or `null`. */
 export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   note: Pick<Note, 'id' | 'version' | 'title'>,
   typed: string,
   doneText = t('notes.rename.success'),
 ): Promise<string | null> {
-  // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
+  // An open editor saves its text together with its title. Saving later would restore the old title.
   announce('sorna:before-note-switch')
   rememberNewTitle(note.id, note.version, note.title, typed)
   const title = mergeTitleWithUnsent(note, typed)
   const state = context.getState()
   const shown = findPlace(state, note.id)?.read(state)
-  // An open note may have heard of a newer name. Under its version, one without the words of others would take them away.
+  // The open note may have received a newer title: both changes are merged.
   const shownTitle = shown && shown.version > note.version ? mergeTexts(note.title, title, shown.title) : title
   noteChanged(context, { id: note.id, title: shownTitle })
   let saved: Partial<Note> = {}
@@ -40,11 +40,11 @@ export async function renameNote(
       return message
     }
     toast.info(messageOf(error, ''))
-    // Saves that the server has answered tell the tree by themselves.
+    // Saves confirmed by the server notify the tree themselves.
     announce('sorna:knowledge-tree-changed', { reason: 'note-title-updated', resourceId: note.id, title })
   }
   const { updatedAt, version } = saved
-  // Of a text that others share, its document tells: a version that comes before its words would let a save write over them.
+  // The version of a note edited together comes from its shared document. A version that arrives before the text would let a save overwrite it.
   const isTextKnown = typeof version === 'number' && !isSharedHere(note.id)
   noteChanged(context, {
     id: note.id,

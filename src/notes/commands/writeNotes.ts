@@ -6,11 +6,11 @@ import { toast } from '@/shell/feedback'
 
 export interface WriteOutcome {
   errors: unknown[]
-  /** Something is kept on this device until the server can be reached. */
+  /** Some changes are stored on this device until the server is reachable. */
   waits: boolean
 }
 
-/** Each note by itself, a few at a time. What waits for the server is no failure: it is told, once. */
+/** Writes each note separately, a few at a time. Changes that wait for the server aren't errors; one message reports them. */
 export async function writeNotes(noteIds: readonly string[], change: NoteChange): Promise<WriteOutcome> {
   const errors: unknown[] = []
   let notice: string | undefined
@@ -26,5 +26,5 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
   return { errors, waits: notice !== undefined }
 }
 
-/** The change is safe on this device and reaches the server later: nothing has failed. */
+/** The change is stored on this device and will be sent later. */
 export const isQueuedWrite = (error: unknown) => codeOf(error) === 'OFFLINE_WRITE_QUEUED'

@@ -20,7 +20,7 @@ interface NotebookDialogProps {
 
 interface NotebookPickerDialogProps extends Pick<NotebookDialogProps, 'open' | 'notebooks' | 'onPick' | 'onClose'> {}
 
-/** Where a new note goes. */
+/** Asks for the notebook of a new note. */
 export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   const { t } = useTranslation()
   return (
@@ -33,10 +33,10 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   )
 }
 
-/** Asks for one notebook. */
+/** Dialog for choosing a notebook. */
 function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
-  /** It fades out as it was, though nothing is asked any more. */
+  /** The last props while open, so that the dialog keeps its content while it fades out. */
   const asked = useRef(given)
   if (open) asked.current = given
   const props = asked.current
@@ -83,11 +83,11 @@ function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps
 interface MoveNotesDialogProps {
   open: boolean
   noteTitle: string
-  /** How many notes move. */
+  /** Number of notes to move. */
   count?: number
   currentNotebookId: string
   notebooks: readonly Notebook[]
-  /** Only this space's notebooks are offered; null is the personal one. Absent: all. */
+  /** Only notebooks of this workspace are offered; `null` is the personal one. Without it, all are offered. */
   sourceWorkspaceId?: string | null
   onMove(notebookId: string): void
   onClose(): void

@@ -5,15 +5,15 @@ import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
 import { type NotebookNode, notebookIconOrDefault } from '../notebookPaths'
 
-/** Deeper ones open by hand, or a branch of hundreds of levels would hold up the page. */
+/** Levels opened initially. Opening hundreds of nested levels at once would block the page. */
 const maxOpened = 12
 
 interface NotebookPickerRowProps {
   notebook: NotebookNode
-  /** 0 for roots. */
+  /** 0 for top-level notebooks. */
   depth: number
   selectedId: string | null
-  /** Where the notes are already: can't be chosen. */
+  /** The notes are already in this notebook, so it can't be chosen. */
   currentNotebookId?: string
   onSelect(id: string): void
 }

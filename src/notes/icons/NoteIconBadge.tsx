@@ -1,7 +1,7 @@
 import { IconText } from '@/ui/IconText'
 import { useNoteIcon } from './noteIcons'
 
-/** Stands before the title of a note's card. */
+/** The note's icon, shown before the title on its card. */
 export function NoteIconBadge({ noteId, label }: { noteId: string; label: string }) {
   const icon = useNoteIcon(noteId)
   if (!icon) return null

@@ -7,7 +7,7 @@ import type { NoteCommand } from '../commands/command'
 const NoteIconDialog = lazyDialog(async () => (await import('./NoteIconDialog')).NoteIconDialog)
 const askedFor = createObservableValue<string | null>(null)
 
-/** The sign is the user's own, so whoever may read a note may give it one. */
+/** Icons belong to the user, so reading rights are enough to set one. */
 export const setIcon: NoteCommand = {
   id: 'set_icon',
   label: () => t('notes.setIcon'),
@@ -17,7 +17,7 @@ export const setIcon: NoteCommand = {
   run: (_, [note]) => askedFor.set(note?.id ?? null),
 }
 
-/** Where the dialog of `setIcon` opens. */
+/** Renders the dialog that `setIcon` opens. */
 export function NoteIconDialogHost() {
   const noteId = useObservableValue(askedFor)
   return noteId && <NoteIconDialog key={noteId} noteId={noteId} onClose={() => askedFor.set(null)} />

@@ -35,7 +35,7 @@ afterEach(() => {
 const card = (noteId: string) => renderHook(() => useNoteIcon(noteId)).result
 const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
 
-it('asks once for all cards that came into sight together, and follows other windows', async () => {
+it('loads the icons of all newly visible cards in one request, and follows changes in other windows', async () => {
   const [a, b, again] = [card('a'), card('b'), card('a')]
   await pass(50)
   expect(answers.map(({ ids }) => ids)).toEqual([['a', 'b']])
@@ -48,7 +48,7 @@ it('asks once for all cards that came into sight together, and follows other win
   expect(a.current).toBe(null)
 })
 
-it('has the icons of notes that are about to come into sight, and asks no more for them', async () => {
+it('preloads the icons of the next notes and does not request them again', async () => {
   card('a')
   prefetchNoteIcons(['a', 'b', 'c'])
   await pass(50)
@@ -60,7 +60,7 @@ it('has the icons of notes that are about to come into sight, and asks no more f
   expect(answers).toHaveLength(1)
 })
 
-it('shows a saved icon though an older answer comes after it', async () => {
+it('keeps a saved icon when an older answer arrives later', async () => {
   const a = card('a')
   await pass(50)
   await act(() => saveNoteIcon('a', '🚀'))
@@ -68,7 +68,7 @@ it('shows a saved icon though an older answer comes after it', async () => {
   expect(a.current).toBe('🚀')
 })
 
-it('shows nobody the icons of another account', async () => {
+it('does not show icons of another account', async () => {
   const a = card('a')
   await pass(50)
   await answers[0]?.give({ a: '🍎' })

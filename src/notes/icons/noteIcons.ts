@@ -6,21 +6,21 @@ import { getTokenUserId } from '@/api/session'
 import { on } from '@/lib/events'
 
 /*
- * The signs that the user gave to notes, as far as this page has needed them. Cards ask for theirs when they come into
- * sight; what they ask for within a moment is one request.
+ * Cache of the user's icons for notes. Cards request their icon when they become visible; requests made shortly after each
+ * other are combined.
  */
 
-/** Of some frames: an answer in each would have the list drawn twice while it scrolls. Cards ask before they are in sight. */
+/** Milliseconds in which requests are combined, so that the list isn't rendered again in every frame while scrolling. */
 const batchDelay = 50
 const maxAtOnce = 200
 const firstRetry = 2000
 const maxRetry = 5 * 60_000
-/** null: known to have none. */
+/** `null` for notes without an icon. */
 const icons = new Map<string, string | null>()
-/** When what is known of a note was asked for or told. Answers to older questions change nothing. */
+/** For each note, the time at which its icon was last requested or set. Answers to older requests are ignored. */
 const knownSince = new Map<string, number>()
 const pending = new Set<string>()
-/** Notes that will soon come into sight. */
+/** Notes that will soon be visible. */
 let expected: readonly string[] = []
 const listenersByNote = new Map<string, Set<() => void>>()
 let moment = 0
@@ -32,7 +32,7 @@ let isFollowing = false
 
 export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 
-/** The icon of a note on the screen; null while it is unknown, and when there is none. */
+/** The icon of a visible note, or `null` while it is unknown or when there is none. */
 export function useNoteIcon(noteId: string): string | null {
   const subscribe = useCallback((listener: () => void) => subscribeNoteIcon(noteId, listener), [noteId])
   return useSyncExternalStore(subscribe, () => getCachedNoteIcon(noteId))
@@ -54,7 +54,7 @@ function queueNoteIconLoad(noteIds: Iterable<string>): void {
   loadPendingSoon()
 }
 
-/** Icons that are there before their cards are drawn with them: coming later, they have the list drawn again. */
+/** Loads icons before their cards are rendered, because icons that arrive later render the list again. */
 export function prefetchNoteIcons(noteIds: readonly string[]): void {
   expected = noteIds.filter((id) => !icons.has(id))
   loadPendingSoon()
@@ -68,7 +68,7 @@ function loadPendingSoon(): void {
 
 async function loadPending(): Promise<void> {
   timer = undefined
-  // What has been scrolled past is asked for when it comes back.
+  // Cards that were scrolled past request their icon when they are visible again.
   const inSight = [...pending].filter((id) => listenersByNote.has(id))
   const wanted = [...inSight, ...expected].filter((id) => !icons.has(id)).slice(0, maxAtOnce)
   pending.clear()
@@ -79,7 +79,7 @@ async function loadPending(): Promise<void> {
   queueNoteIconLoad(listenersByNote.keys())
 }
 
-/** Asks again, whatever is known. */
+/** Loads the icons again, even if they are in the cache. */
 export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
   const asked = [...new Set(noteIds)].filter(Boolean).slice(0, maxAtOnce)
   if (asked.length === 0) return
@@ -96,7 +96,7 @@ export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
   }
 }
 
-/** Fails with the server's answer. */
+/** Saves an icon. Rejects with the server's error. */
 export async function saveNoteIcon(noteId: string, icon: string | null): Promise<string | null> {
   const savedFor = enterAccount()
   const { icon: saved } = await api.setNoteIcon(noteId, icon)
@@ -117,7 +117,7 @@ function take(noteId: string, icon: unknown, since: number): void {
   if (isNews) for (const listener of listenersByNote.get(noteId) ?? []) listener()
 }
 
-/** Whose icons these are. Another account finds none of them. */
+/** Returns the current account and clears the cache after a change of the account. */
 function enterAccount(): string {
   const current = `${getServerUrl()} ${getTokenUserId()}`
   if (account === current) return current
@@ -129,7 +129,7 @@ function enterAccount(): string {
   return current
 }
 
-/** From the first card on, as long as the page lives. */
+/** Starts to follow icon changes, once per page. */
 function followChanges(): void {
   if (isFollowing) return
   isFollowing = true
@@ -140,6 +140,6 @@ function followChanges(): void {
   realtimeClient.on('note:list-updated', ({ note }) => {
     if (note?.id && note.icon !== undefined) setCachedNoteIcon(note.id, note.icon)
   })
-  // Another device may have changed them while this page slept.
+  // Another device may have changed icons while this page was in the background.
   window.addEventListener('focus', () => void loadNoteIcons(listenersByNote.keys()))
 }

@@ -27,7 +27,7 @@ interface DocNode {
   content?: unknown
 }
 
-/** The words of a rich-text document, each block on a line of its own. */
+/** Collects the text of a rich-text document, one line per block. */
 function collectDocText(node: unknown, out: string[]): void {
   if (!node || typeof node !== 'object') return
   const { type, text, content } = node as DocNode

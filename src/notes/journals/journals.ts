@@ -3,7 +3,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import './texts'
 
-/** Whose journal of a day: one's own, or a team's. */
+/** Whether a journal is personal or belongs to a workspace. */
 export interface JournalScope {
   kind: 'personal' | 'workspace'
   workspaceId: string | null
@@ -22,14 +22,14 @@ export function resolveJournalScope(workspaceId: string | null = getCurrentWorks
 interface JournalEntry {
   id: string
   title: string
-  /** The note was there before. */
+  /** The journal already existed. */
   existed: boolean
   canWrite: boolean
   workspaceId: string | null
   scope: JournalScope['kind']
 }
 
-/** The day's journal, made if there is none. */
+/** Returns the journal of a day, creating it if necessary. */
 export async function getOrCreateJournal(
   dateKey: string,
   { kind, workspaceId } = resolveJournalScope(),

@@ -13,7 +13,7 @@ export interface JournalSlashItem {
   keywords: string[]
 }
 
-/** The dates that both editors offer, in this order. */
+/** Date entries in the slash menus of both editors. */
 export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
   { id: 'daily-now', kind: 'timestamp', text: 'now', keywords: ['now', 'time', 'date', '现在', '时间', '日期'] },
   {
@@ -68,13 +68,13 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
   },
 ]
 
-/** What both menus show of an entry. */
+/** The label, description and category of an entry. */
 export function journalItemTexts({ text }: JournalSlashItem): { label: string; description: string; category: string } {
   const say = (key: TextIn<'journal'>) => t(`journal.${key}`)
   return { label: say(`${text}.label`), description: say(`${text}.description`), category: say('category') }
 }
 
-/** Weeks begin on Monday. null: the entry names no day by itself. */
+/** The day of an entry, with weeks starting on Monday. `null` for entries without a day. */
 export function resolveJournalItemDateKey(item: JournalSlashItem, now = new Date()): string | null {
   if (item.kind === 'relative-journal') return dateKeyFromToday(item.dayOffset ?? 0, now)
   if (item.kind !== 'weekday-journal') return null
@@ -84,7 +84,7 @@ export function resolveJournalItemDateKey(item: JournalSlashItem, now = new Date
 
 export const formatLocalDateTime = (date = new Date()) => `${toDateKey(date)} ${clockOf(date)}`
 
-/** null: the user has thought better of it. */
+/** Asks the user for a date. Returns `null` when they cancel. */
 export async function askForJournalDate(): Promise<string | null> {
   const answer = await showPromptDialog({
     title: t('journal.prompt.title'),
