@@ -53,5 +53,5 @@ it.each([
   press('Tab', 9)
   expect(view.state.doc.toString()).toBe(indented)
   press('Tab', 9, { shiftKey: true })
-  expect(view.state.doc.toString().replace(/\d+/g, '#')).toBe(text.replace(/\d+/g, '#'))
+  expect(view.state.doc.toString()).toBe(text)
 })

@@ -40,10 +40,10 @@ function moveItems(findIndent: (state: EditorState, line: Line, item: Item) => n
       if (indent > item.indent) changes.push({ from: line.from, insert: ' '.repeat(indent - item.indent) })
       else changes.push({ from: line.from, to: line.from + item.indent - indent })
     }
-    // The first number of a list is where it begins to count.
-    if (item.number && indent > item.indent && !hasSiblingAbove(state, first, indent)) {
+    if (item.number) {
       const at = first.from + item.indent
-      changes.push({ from: at, to: at + item.number.length, insert: '1' })
+      const insert = String(Number(findSiblingAbove(state, first, indent)?.number ?? 0) + 1)
+      changes.push({ from: at, to: at + item.number.length, insert })
     }
     dispatch(state.update({ changes, scrollIntoView: true, userEvent: 'input.indent' }))
     return true
@@ -87,7 +87,8 @@ function findParentIndent(state: EditorState, line: Line, { indent }: Item): num
   return undefined
 }
 
-function hasSiblingAbove(state: EditorState, line: Line, indent: number): boolean {
-  for (const item of itemsAbove(state, line)) if (item.indent <= indent) return item.indent === indent
-  return false
+function findSiblingAbove(state: EditorState, line: Line, indent: number): Item | undefined {
+  for (const item of itemsAbove(state, line))
+    if (item.indent <= indent) return item.indent === indent ? item : undefined
+  return undefined
 }
