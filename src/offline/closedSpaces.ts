@@ -16,13 +16,13 @@ import { withWindowLock } from './device/withWindowLock'
  */
 
 /** One feature's unsent records on this device. */
-export interface UnsentContent {
+interface UnsentContent {
   /** Ids of the workspaces that they were written for, or of whatever `isClosed` asks about. */
   listPlaces(): string[]
   load(): Promise<ContentMover>
 }
 
-export interface ContentMover {
+interface ContentMover {
   isClosed?(place: string): Promise<boolean>
   /**
    * Moves what was written for `place`, under idempotency keys that the server doesn't know: by the old ones it may find a
@@ -69,9 +69,10 @@ export async function isWorkspaceClosed(workspaceId: string | null, refusal?: un
 }
 
 /** Moves the unsent content of all features from closed places to the personal space, and notifies the user once. */
-export function leaveClosedSpaces(): Promise<void> {
+export async function leaveClosedSpaces(): Promise<void> {
+  if (contents.every(({ listPlaces }) => listPlaces().length === 0)) return
   const scope = getOfflineScope()
-  return withWindowLock('sorna-closed-spaces', async () => {
+  await withWindowLock('sorna-closed-spaces', async () => {
     let hasMoved = false
     for (const { listPlaces, load } of contents) {
       for (const place of new Set(listPlaces())) {
