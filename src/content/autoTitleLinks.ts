@@ -26,13 +26,13 @@ export const removeLinkTitles = (markdown: string, titleOf: TitleOf) =>
 
 /** Replaces links in plain text with their text or title. Footnotes contain such links. */
 export function replaceLinksWithText(text: string, titleOf: TitleOf): string {
-  let words = ''
+  let result = ''
   let position = 0
   for (const link of findNoteLinkMarkup(text)) {
-    words += text.slice(position, link.from) + (link.alias || titleOf(link) || noteLinkLabel)
+    result += text.slice(position, link.from) + (link.alias || titleOf(link) || noteLinkLabel)
     position = link.to
   }
-  return words + text.slice(position)
+  return result + text.slice(position)
 }
 
 function withAliases(
@@ -77,12 +77,12 @@ export function freezeLinkTitles<T extends RichTextNode>(node: T): T {
 export function restoreAutoTitles<T extends RichTextNode>(node: T, before: RichTextNode): T {
   const known = new Set<string>()
   eachLink(before, (parts, href) => {
-    if (parts.some(hasAutoTitle)) known.add(`${href} ${wordsOf(parts)}`)
+    if (parts.some(hasAutoTitle)) known.add(`${href} ${textOf(parts)}`)
   })
   if (known.size === 0) return node
   const copy = structuredClone(node)
   eachLink(copy, (parts, href) => {
-    const mode = known.has(`${href} ${wordsOf(parts)}`) ? 'auto' : 'alias'
+    const mode = known.has(`${href} ${textOf(parts)}`) ? 'auto' : 'alias'
     for (const part of parts)
       part.marks = part.marks?.map((mark) => (mark.type === 'link' ? withRel(mark, mode) : mark))
   })
@@ -92,34 +92,34 @@ export function restoreAutoTitles<T extends RichTextNode>(node: T, before: RichT
 export interface AutoTitleLink {
   href: string
   /** The title at the time of the last update. */
-  words: string
-  setWords(words: string): void
+  storedTitle: string
+  setTitle(title: string): void
 }
 
-/** Lists the links of a document that display their target's title. `setWords` changes the document. */
+/** Lists the links of a document that display their target's title. `setTitle` changes the document. */
 export function listAutoTitleLinks(document: RichTextNode): AutoTitleLink[] {
   const links: AutoTitleLink[] = []
   eachLink(document, (parts, href) => {
     if (!parts.some(hasAutoTitle)) return
-    const setWords = (words: string) => {
-      for (const [index, part] of parts.entries()) part.text = index === 0 ? words : ''
+    const setTitle = (title: string) => {
+      for (const [index, part] of parts.entries()) part.text = index === 0 ? title : ''
     }
-    links.push({ href, words: wordsOf(parts), setWords })
+    links.push({ href, storedTitle: textOf(parts), setTitle })
   })
   return links
 }
 
-/** `words`: the stored title, '' if there is none. Returns '' for unknown titles. */
-export type TitleOfNote = (noteId: string, words?: string) => string
+/** Returns '' for unknown titles. `storedTitle`: '' if the link has none. */
+export type TitleOfNote = (noteId: string, storedTitle?: string) => string
 
 /** Updates automatic titles in place. Links whose title `titleOf` doesn't know stay unchanged. */
 export function updateAutoTitles<T extends RichTextNode>(document: T, titleOf: TitleOfNote): T {
-  for (const { href, words, setWords } of listAutoTitleLinks(document)) {
+  for (const { href, storedTitle, setTitle } of listAutoTitleLinks(document)) {
     const link = parseNoteLink(href)
     // The title of a block link also contains the start of the block.
-    const [title = ''] = link?.blockId ? words.split(' > ', 1) : [words]
+    const [title = ''] = link?.blockId ? storedTitle.split(' > ', 1) : [storedTitle]
     const now = link && titleOf(link.noteId, title === noteLinkLabel ? '' : title)
-    if (now && now !== title) setWords(now + words.slice(title.length))
+    if (now && now !== title) setTitle(now + storedTitle.slice(title.length))
   }
   return document
 }
@@ -141,7 +141,7 @@ const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
   attrs: { ...mark.attrs, rel: noteLinkRel(mode) },
 })
 
-const wordsOf = (parts: readonly RichTextNode[]) => parts.map(({ text }) => text ?? '').join('')
+const textOf = (parts: readonly RichTextNode[]) => parts.map(({ text }) => text ?? '').join('')
 
 /** Calls `take` for each note link. A link consists of several nodes if only a part of it is bold. */
 function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], href: string) => void): void {

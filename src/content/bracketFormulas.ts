@@ -6,9 +6,9 @@ import { inlineFormulas } from './inlineFormula'
  * formatting.
  */
 
-const sign = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
+const character = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
 const line = String.raw`(?:\\\\|(?!\\[()[\]])[\s\S])`
-const inLine = String.raw`\\\([ \t]*(?<inline>${sign}{1,1000}?)[ \t]*\\\)(?<ending>[a-z]*)`
+const inLine = String.raw`\\\([ \t]*(?<inline>${character}{1,1000}?)[ \t]*\\\)(?<ending>[a-z]*)`
 const onOwnLines = String.raw`^(?<indent>[ \t]*)\\\[(?<block>${line}{1,5000}?)\\\][ \t]*$`
 const withinText = String.raw`\\\[(?<inText>${line}{1,5000}?)\\\]`
 const formulas = new RegExp(String.raw`(?<!\\)(?:${inLine}|${onOwnLines}|${withinText})`, 'gim')

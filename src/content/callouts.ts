@@ -1,11 +1,11 @@
 /* In both formats, a quote that starts with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout. */
 
 const callouts = {
-  tip: { title: 'Tip', icon: '\u{1F4A1}', words: 'tip hint success check done' },
-  note: { title: 'Note', icon: '\u270F\uFE0F', words: 'note info abstract summary tldr quote cite' },
-  important: { title: 'Important', icon: '\u2757', words: 'important question help faq example' },
-  warning: { title: 'Warning', icon: '\u26A0\uFE0F', words: 'warning warn attention' },
-  caution: { title: 'Caution', icon: '\u{1F6A8}', words: 'caution danger error failure fail bug' },
+  tip: { title: 'Tip', icon: '\u{1F4A1}', aliases: 'tip hint success check done' },
+  note: { title: 'Note', icon: '\u270F\uFE0F', aliases: 'note info abstract summary tldr quote cite' },
+  important: { title: 'Important', icon: '\u2757', aliases: 'important question help faq example' },
+  warning: { title: 'Warning', icon: '\u26A0\uFE0F', aliases: 'warning warn attention' },
+  caution: { title: 'Caution', icon: '\u{1F6A8}', aliases: 'caution danger error failure fail bug' },
 } as const
 
 export type CalloutKind = keyof typeof callouts
@@ -23,7 +23,7 @@ export function isCalloutKind(value: unknown): value is CalloutKind {
 
 /** Also accepts the names that other programs use. */
 export function calloutKindOf(word: string): CalloutKind | undefined {
-  return kinds.find((kind) => callouts[kind].words.split(' ').includes(word.toLowerCase()))
+  return kinds.find((kind) => callouts[kind].aliases.split(' ').includes(word.toLowerCase()))
 }
 
 export const calloutTitle = (kind: CalloutKind) => callouts[kind].title

@@ -8,7 +8,7 @@ import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
 /*
- * Compares a text before and after its conversion. The readers here share no code with the converters, so that they also
+ * Compares a text before and after its conversion. The parsers here share no code with the converters, so that they also
  * reveal faults of these.
  */
 

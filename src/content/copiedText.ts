@@ -24,8 +24,8 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   const page = readPage(body, new Set(formulas.keys()))
   const [copied, shown] = [withoutBlanks(plain), withoutBlanks(page.text)]
   const replacements = [
-    ...page.raised.map((one) => ({ ...one, written: formatSuperscript(one, page.text), formula: undefined })),
-    ...page.asked.map((one) => ({ ...one, written: '', formula: formulas.get(one.element) })),
+    ...page.scripts.map((one) => ({ ...one, written: formatSuperscript(one, page.text), formula: undefined })),
+    ...page.requested.map((one) => ({ ...one, written: '', formula: formulas.get(one.element) })),
   ].sort((one, other) => one.from - other.from)
   const pieces: string[] = []
   let position = 0
@@ -33,26 +33,26 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   let misses = 0
   for (const { from: start, to: end, written, formula } of replacements) {
     if (written === undefined || misses > maxMisses) continue
-    const [from, to] = [shown.placeOf(start), shown.placeOf(end)]
+    const [from, to] = [shown.countBefore(start), shown.countBefore(end)]
     const at = contextLengths.reduce((known, [before, after]) => {
       if (known !== -1) return known
       const first = Math.max(0, from - before)
-      const place = copied.text.indexOf(shown.text.slice(first, to + after), Math.max(0, searched - before))
-      return place === -1 ? -1 : place + from - first
+      const found = copied.text.indexOf(shown.text.slice(first, to + after), Math.max(0, searched - before))
+      return found === -1 ? -1 : found + from - first
     }, -1)
     if (at < searched) {
       misses += 1
       continue
     }
     searched = at + to - from
-    const last = (copied.places[searched - 1] ?? -1) + 1
+    const last = (copied.positions[searched - 1] ?? -1) + 1
     if (formula) {
-      const next = copied.places[searched] ?? plain.length
-      const first = Math.max(position, (copied.places[at - 1] ?? -1) + 1)
+      const next = copied.positions[searched] ?? plain.length
+      const first = Math.max(position, (copied.positions[at - 1] ?? -1) + 1)
       const context = {
         before: page.text.charAt(start - 1),
         after: page.text.charAt(end),
-        blanksBefore: plain.slice(first, to > from ? copied.places[at] : next),
+        blanksBefore: plain.slice(first, to > from ? copied.positions[at] : next),
         blanksAfter: plain.slice(last, next),
         next: plain.charAt(next),
       }
@@ -60,7 +60,7 @@ export function restoreMathInPlainText(plain: string, html: string): string {
       writeFormula(pieces, formula, context)
       position = next
     } else {
-      pieces.push(plain.slice(position, copied.places[at]), written)
+      pieces.push(plain.slice(position, copied.positions[at]), written)
       position = last
     }
   }
@@ -94,21 +94,21 @@ function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, cont
 
 /** The text without white space, and the original position of each character. */
 function withoutBlanks(source: string) {
-  const places: number[] = []
+  const positions: number[] = []
   let text = ''
   for (const { 0: word, index } of source.matchAll(/\S+/g)) {
     text += word
-    for (let at = 0; at < word.length; at += 1) places.push(index + at)
+    for (let at = 0; at < word.length; at += 1) positions.push(index + at)
   }
   /** Returns the number of non-blank characters before a position of `source`. */
-  function placeOf(place: number): number {
-    let [low, high] = [0, places.length]
+  function countBefore(position: number): number {
+    let [low, high] = [0, positions.length]
     while (low < high) {
       const middle = (low + high) >> 1
-      if ((places[middle] as number) < place) low = middle + 1
+      if ((positions[middle] as number) < position) low = middle + 1
       else high = middle
     }
     return low
   }
-  return { text, places, placeOf }
+  return { text, positions, countBefore }
 }

@@ -3,8 +3,8 @@ import { hashMarkdownBlock } from './markdownBlocks'
 import { namesOfKinds } from './nodeKinds'
 
 /*
- * Imported notes are stored without block ids. Each client derives them from the content, so that all windows use the
- * same id for the same block.
+ * Imported notes are stored without block ids. Clients and server derive them from the content, so that all use the same
+ * id for the same block.
  */
 
 /** Node types with a block id. */

@@ -121,12 +121,12 @@ function inlineComputedStyles(drawing: SVGSVGElement): void {
   const container = document.createElement('div')
   container.inert = true
   container.style.cssText = 'all:initial;position:fixed;left:-100000px;visibility:hidden'
-  const shown = document.importNode(drawing, true)
-  container.attachShadow({ mode: 'open' }).append(shown)
+  const clone = document.importNode(drawing, true)
+  container.attachShadow({ mode: 'open' }).append(clone)
   document.body.append(container)
   try {
     const originals = [drawing, ...drawing.querySelectorAll<SVGElement>('*')]
-    for (const [at, element] of [shown, ...shown.querySelectorAll('*')].entries()) {
+    for (const [at, element] of [clone, ...clone.querySelectorAll('*')].entries()) {
       const style = getComputedStyle(element)
       const original = originals[at]
       for (const { name, value } of element.attributes) {

@@ -40,12 +40,12 @@ function renamed(element: Element, name: string): Element {
 }
 
 function replaceFormula({ element, latex, isBlock }: ForeignFormula): void {
-  const shown = element.ownerDocument.createElement(isBlock ? 'div' : 'span')
-  shown.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
-  shown.setAttribute('data-latex', latex)
-  element.replaceWith(shown)
-  const paragraph = isBlock && shown.closest('p')
-  if (paragraph) splitParagraph(paragraph, shown)
+  const formula = element.ownerDocument.createElement(isBlock ? 'div' : 'span')
+  formula.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
+  formula.setAttribute('data-latex', latex)
+  element.replaceWith(formula)
+  const paragraph = isBlock && formula.closest('p')
+  if (paragraph) splitParagraph(paragraph, formula)
 }
 
 /** Splits the paragraph around a block inside it, and removes empty halves. */

@@ -247,8 +247,8 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
   }
   // Markdown viewers recognize formulas only by dollar signs.
   for (const formula of copy.querySelectorAll<HTMLElement>('[data-latex]')) {
-    const sign = formula.matches('[data-math-block]') ? '$$' : '$'
-    formula.textContent = sign + (formula.dataset.latex ?? '').replace(/\s+/g, ' ') + sign
+    const delimiter = formula.matches('[data-math-block]') ? '$$' : '$'
+    formula.textContent = delimiter + (formula.dataset.latex ?? '').replace(/\s+/g, ' ') + delimiter
   }
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)

@@ -76,7 +76,7 @@ export async function withLinkTitles(
   document: RichTextDocument,
   { forReaders = false } = {},
 ): Promise<RichTextDocument> {
-  const links = listAutoTitleLinks(document).filter(({ words }) => forReaders || words === noteLinkLabel)
+  const links = listAutoTitleLinks(document).filter(({ storedTitle }) => forReaders || storedTitle === noteLinkLabel)
   function collect({ type, attrs, content }: RichTextNode): void {
     if (type === 'footnoteDefinition' && attrs) {
       links.push(
@@ -98,8 +98,10 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
   const body = parseInertHtml(html)
   const links = [...body.querySelectorAll('a')].flatMap((link): AutoTitleLink[] => {
     const href = link.getAttribute('href') ?? ''
-    const setWords = (words: string) => link.replaceChildren(words)
-    return isAutoTitleRel(link.rel) && parseNoteLink(href) ? [{ href, words: link.textContent ?? '', setWords }] : []
+    const setTitle = (title: string) => link.replaceChildren(title)
+    return isAutoTitleRel(link.rel) && parseNoteLink(href)
+      ? [{ href, storedTitle: link.textContent ?? '', setTitle }]
+      : []
   })
   for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
     links.push(
@@ -114,7 +116,7 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
 
 /** Links whose title can't be loaded keep their stored text. */
 async function updateTitles(links: readonly AutoTitleLink[]): Promise<void> {
-  const hasTitle = ({ words }: AutoTitleLink) => words !== '' && words !== noteLinkLabel
+  const hasTitle = ({ storedTitle }: AutoTitleLink) => storedTitle !== '' && storedTitle !== noteLinkLabel
   const hrefsOf = (some: readonly AutoTitleLink[]) => some.map(({ href }) => href)
   const [titles, names] = await Promise.all([
     readLinkTitles(hrefsOf(links.filter(hasTitle))),
@@ -122,7 +124,7 @@ async function updateTitles(links: readonly AutoTitleLink[]): Promise<void> {
   ])
   for (const link of links) {
     const title = hasTitle(link) ? titles.get(link.href) : (names.get(link.href) ?? t('links.defaultLabel'))
-    if (title && title !== link.words) link.setWords(title)
+    if (title && title !== link.storedTitle) link.setTitle(title)
   }
 }
 
@@ -133,9 +135,9 @@ function linksOfFootnote(content: string, write: (content: string) => void): Aut
   const unnamed = findNoteLinkMarkup(content).filter(({ alias, isEmbed }) => !alias && !isEmbed)
   return unnamed.reverse().map(({ from, to, href, noteId, blockId }) => ({
     href,
-    words: '',
-    setWords(words) {
-      text = text.slice(0, from) + formatNoteLink(noteId, blockId, words) + text.slice(to)
+    storedTitle: '',
+    setTitle(title) {
+      text = text.slice(0, from) + formatNoteLink(noteId, blockId, title) + text.slice(to)
       write(text)
     },
   }))

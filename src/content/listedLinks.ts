@@ -28,9 +28,11 @@ export function findListedLinks({
   }
   if (!hasAutoTitleLinks(content)) return []
   try {
-    return listAutoTitleLinks(JSON.parse(content)).flatMap(({ href, words }): ListedLink[] => {
+    return listAutoTitleLinks(JSON.parse(content)).flatMap(({ href, storedTitle }): ListedLink[] => {
       const link = parseNoteLink(href)
-      return link?.blockId === null && words.trim() && beginning.includes(words) ? [[words, link.noteId]] : []
+      return link?.blockId === null && storedTitle.trim() && beginning.includes(storedTitle)
+        ? [[storedTitle, link.noteId]]
+        : []
     })
   } catch {
     return [] // HTML also contains such links.

@@ -81,14 +81,14 @@ function toParserInput(text: string): string {
 function positionMapping(text: string, source: string): (position: number) => number {
   if (source.length === text.length) return (position) => position
   const read = toParserInput(text)
-  const ranges = new Uint32Array(source.length + 1)
-  let place = 0
+  const positions = new Uint32Array(source.length + 1)
+  let offset = 0
   for (let at = 0; at < source.length; at += 1) {
-    ranges[at] = place
-    if (source[at] === read[place]) place += 1
+    positions[at] = offset
+    if (source[at] === read[offset]) offset += 1
   }
-  ranges[source.length] = place
-  return (position) => ranges[position] ?? text.length
+  positions[source.length] = offset
+  return (position) => positions[position] ?? text.length
 }
 
 function addressIn(

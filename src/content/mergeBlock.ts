@@ -76,10 +76,10 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
         toCanonicalForm({ ...character, marks: mergeMarks([], character.marks, twin[index]?.marks) }),
       ),
     )
-    // Removed content can't have been changed by the other user at the same time.
+    // If the other user changed a removed object, the result would be ambiguous.
     for (; at < edit.to; at += 1) {
       const [old, ...now] = [before[at], mine.kept[at], theirs.kept[at]]
-      if (now.some((thing) => thing && !isSameExceptMarks(thing, old as RichTextNode))) return null
+      if (now.some((object) => object && !isSameExceptMarks(object, old as RichTextNode))) return null
     }
   }
   return keepTo(before.length) ? merged : null
@@ -113,24 +113,24 @@ function readRevision(before: readonly RichTextNode[], after: readonly RichTextN
   const [oldKinds, kinds] = toComparableTexts(before, after, ({ type }) => type)
   const kept: Revision['kept'] = []
   const edits: Edit[] = []
-  let [at, place] = [0, 0]
+  let [at, position] = [0, 0]
   function keepTo(end: number): void {
-    for (; at < end; at += 1, place += 1) kept[at] = after[place]
+    for (; at < end; at += 1, position += 1) kept[at] = after[position]
   }
   for (const { from, to, insert } of wordChanges(old, now)) {
     keepTo(from)
-    const end = place + insert.length
+    const end = position + insert.length
     // A resized image or an edited formula is still the same object.
     const removed = oldKinds.slice(from, to)
-    const inWord = replacedRange(removed, kinds.slice(place, end))
+    const inWord = replacedRange(removed, kinds.slice(position, end))
     keepTo(from + inWord.from)
-    const words = { from, to, removed, insert: kinds.slice(place - inWord.from, end) }
-    const inserted = after.slice(place, place + inWord.insert.length)
+    const words = { from, to, removed, insert: kinds.slice(position - inWord.from, end) }
+    const inserted = after.slice(position, position + inWord.insert.length)
     if (inWord.to > inWord.from || inserted.length > 0) {
       edits.push({ from: at, to: from + inWord.to, insert: inserted, words })
     }
     at = from + inWord.to
-    place += inserted.length
+    position += inserted.length
     keepTo(to)
   }
   keepTo(before.length)
@@ -141,11 +141,11 @@ function readRevision(before: readonly RichTextNode[], after: readonly RichTextN
 function toComparableTexts(
   before: readonly RichTextNode[],
   after: readonly RichTextNode[],
-  nameOf: (thing: RichTextNode) => string,
+  nameOf: (object: RichTextNode) => string,
 ): [string, string] {
   const placeholders = new Map<string, string>()
-  function placeholderOf({ marks: _, ...thing }: RichTextNode): string {
-    const name = nameOf(thing)
+  function placeholderOf({ marks: _, ...object }: RichTextNode): string {
+    const name = nameOf(object)
     const placeholder = placeholders.get(name) ?? String.fromCharCode(firstPrivateCharacter + placeholders.size)
     placeholders.set(name, placeholder)
     return placeholder

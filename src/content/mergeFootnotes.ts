@@ -45,9 +45,9 @@ export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Ver
 /** Finds footnotes that were renumbered: the same position now refers to another number. */
 export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, string> {
   const names = new Map<string, string>()
-  for (const [identifier, place] of before) {
-    if (now.get(identifier)?.line === place.line) continue
-    const name = findAt(now, place)
+  for (const [identifier, position] of before) {
+    if (now.get(identifier)?.line === position.line) continue
+    const name = findAt(now, position)
     if (name !== undefined && !before.has(name)) names.set(identifier, name)
   }
   return names
@@ -55,7 +55,7 @@ export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, s
 
 function findAt(footnotes: Footnotes, { line, index }: { line?: unknown; index?: number } = {}): string | undefined {
   if (line === undefined) return undefined
-  return [...footnotes].find(([, place]) => place.line === line && place.index === index)?.[0]
+  return [...footnotes].find(([, position]) => position.line === line && position.index === index)?.[0]
 }
 
 function readFootnotes(document: RichTextDocument): Footnotes {
@@ -98,7 +98,7 @@ export function renameFootnotes<T extends RichTextNode>(node: T, names: Readonly
   return node.content ? { ...node, content: node.content.map((child) => renameFootnotes(child, names)) } : node
 }
 
-// ---- the notes at the end ----
+// ---- order of the footnotes ----
 
 /**
  * Sorts the footnotes at the end of a merged document by their first reference, unless they are in the order of one of

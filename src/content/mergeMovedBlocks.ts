@@ -25,7 +25,7 @@ export function restoreMovedBlocks(
   const missing = new Set([...mine.keys()].filter((id) => theirs.has(id) && !known.has(id)))
   if (missing.size === 0) return base
   const earlier = readEarlier()
-  let whole = base
+  let merged = base
   for (let at = earlier.length - 1; at >= 0 && missing.size > 0; at -= 1) {
     const older = earlier[at] as RichTextDocument
     const returned = new Set<string>()
@@ -35,9 +35,9 @@ export function restoreMovedBlocks(
       missing.delete(id)
       returned.add(id)
     }
-    if (returned.size > 0) whole = { ...whole, content: reinsert(whole.content, older.content, returned, known) }
+    if (returned.size > 0) merged = { ...merged, content: reinsert(merged.content, older.content, returned, known) }
   }
-  return whole
+  return merged
 }
 
 function readNodes(document: RichTextNode): Nodes {
@@ -77,24 +77,24 @@ function reinsert(
   returned: ReadonlySet<string>,
   known: Nodes,
 ): RichTextNode[] {
-  const places = new Map(base.flatMap((node, index) => namesOf(node).map((name) => [name, index])))
-  const placeOf = (node: RichTextNode) => namesOf(node).flatMap((name) => places.get(name) ?? [])[0]
-  const twins = new Map(older.map((node) => [placeOf(node), node]))
+  const positions = new Map(base.flatMap((node, index) => namesOf(node).map((name) => [name, index])))
+  const positionOf = (node: RichTextNode) => namesOf(node).flatMap((name) => positions.get(name) ?? [])[0]
+  const twins = new Map(older.map((node) => [positionOf(node), node]))
   const insertedAfter = new Map<number, RichTextNode[]>()
-  let place = -1
+  let position = -1
   for (const node of older) {
-    place = placeOf(node) ?? place
-    const back = placeOf(node) === undefined ? pickReturned(node, returned, known) : []
-    if (back.length === 0) continue
-    while (place + 1 < base.length && !twins.has(place + 1)) place += 1
-    insertedAfter.set(place, [...(insertedAfter.get(place) ?? []), ...back])
+    position = positionOf(node) ?? position
+    const restored = positionOf(node) === undefined ? pickReturned(node, returned, known) : []
+    if (restored.length === 0) continue
+    while (position + 1 < base.length && !twins.has(position + 1)) position += 1
+    insertedAfter.set(position, [...(insertedAfter.get(position) ?? []), ...restored])
   }
-  const whole = base.flatMap((node, index) => {
+  const merged = base.flatMap((node, index) => {
     const twin = twins.get(index)
     const content = twin && holdsBlocks(node) && reinsert(node.content, twin.content, returned, known)
     return [content ? { ...node, content } : node, ...(insertedAfter.get(index) ?? [])]
   })
-  return [...(insertedAfter.get(-1) ?? []), ...whole]
+  return [...(insertedAfter.get(-1) ?? []), ...merged]
 }
 
 /** Lists have no id, and are identified by their items. */

@@ -168,7 +168,7 @@ class RichTextMerge {
     return { base: this.base.get(name), own: this.own.get(name), other: this.other.get(name) }
   }
 
-  // ---- where a block stands ----
+  // ---- position of a block ----
 
   private parentOf(name: string): string {
     const { base, own, other } = this.find(name)
@@ -211,7 +211,7 @@ class RichTextMerge {
     return nodes
   }
 
-  // ---- what becomes of it ----
+  // ---- content of a block ----
 
   private build(name: string): RichTextNode | null {
     this.seen.add(name)
@@ -362,7 +362,7 @@ class RichTextMerge {
     }
   }
 
-  // ---- whether nothing went astray ----
+  // ---- completeness ----
 
   private containsAllBlocks(writer: Blocks): boolean {
     for (const [name, { node }] of writer) {

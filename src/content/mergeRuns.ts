@@ -31,7 +31,7 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
         folded[version].push(toCanonicalForm(blocks[version][at[version]] as RichTextNode))
       }
     }
-    if (at.every((place, version) => place === blocks[version]?.length)) break
+    if (at.every((position, version) => position === blocks[version]?.length)) break
   }
   return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
 }
@@ -45,17 +45,17 @@ export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
 /** The number of blocks that this one represents. */
 export const runLength = (node: RichTextNode | undefined) => (node?.type === runType ? (node.content?.length ?? 0) : 1)
 
-/** Finds the next position, within `searched` blocks, at which all three versions are equal. */
+/** Finds the next position, within `maxLookahead` blocks, at which all three versions are equal. */
 function findNext(blocks: Versions<readonly RichTextNode[]>, at: Versions<number>): Versions<number> | null {
   const [base, ...others] = blocks.map((nodes, version) =>
     nodes.slice(at[version], (at[version] as number) + maxLookahead),
   )
-  const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
-  for (const [place, node] of (base as RichTextNode[]).entries()) {
+  const positions = others.map((nodes) => new Map(nodes.map((node, position) => [nameOf(node), position])))
+  for (const [position, node] of (base as RichTextNode[]).entries()) {
     const name = nameOf(node)
-    const [own, other] = places.map((known) => known.get(name))
+    const [own, other] = positions.map((known) => known.get(name))
     if (name === undefined || own === undefined || other === undefined) continue
-    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [at[0] + place, at[1] + own, at[2] + other]
+    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [at[0] + position, at[1] + own, at[2] + other]
   }
   return null
 }

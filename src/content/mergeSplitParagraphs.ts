@@ -47,8 +47,8 @@ export function alignParagraphSplits(
     for (const { hosts } of joinedLines) if (hosts.includes(host)) hosts.splice(hosts.indexOf(host), 0, id)
   }
   joinedLines.push(...splitJoinedLines(base, [own, other], isUnchangedSinceSent))
-  const places = new Map([...base.lines.keys()].map((id, index) => [id, index]))
-  joinedLines.sort((one, next) => (places.get(one.id) as number) - (places.get(next.id) as number))
+  const positions = new Map([...base.lines.keys()].map((id, index) => [id, index]))
+  joinedLines.sort((one, next) => (positions.get(one.id) as number) - (positions.get(next.id) as number))
   return { documents: texts.map(({ document }) => document) as Versions<RichTextDocument>, joinedLines }
 }
 
@@ -56,14 +56,16 @@ export function alignParagraphSplits(
 export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: readonly JoinedLine[]): T {
   if (joinedLines.length === 0 || !node.content || isTextLine(node)) return node
   const content = node.content.map((child) => rejoinParagraphs(child, joinedLines))
-  const places = new Map(content.map((child, index) => [idOf(child), index]))
+  const positions = new Map(content.map((child, index) => [idOf(child), index]))
   /** The line that now contains a removed or joined one. */
   const representatives = new Map<string, string>()
   const removed = new Set<number>()
   for (const { id, hosts, gap } of joinedLines) {
-    const at = places.get(id)
+    const at = positions.get(id)
     if (at === undefined) continue
-    const host = hosts.map((name) => places.get(representatives.get(name) ?? name)).find((place) => place !== undefined)
+    const host = hosts
+      .map((name) => positions.get(representatives.get(name) ?? name))
+      .find((place) => place !== undefined)
     const [line, end] = [content[host ?? at], content[at]] as [RichTextNode, RichTextNode]
     if (host === undefined) for (const name of hosts) representatives.set(name, id)
     else if (host !== at && isTextLine(line) && isTextLine(end)) {
@@ -194,8 +196,8 @@ function findCuts(text: string, like: Parts): Parts[] {
   const isCertain = (at: number) =>
     at >= 0 && (end.length >= minTextLength || !isInWord(text, at) || text.slice(0, at).endsWith(lastWord))
   const found = [like, [start, end] as Parts].map((parts) => findParts(text, parts).filter(isCertain))
-  const places = found.find(({ length }) => length > 0) ?? followCut(text, like)
-  return [...new Set(places)].sort((one, next) => next - one).map((at) => [text.slice(0, at), text.slice(at)])
+  const positions = found.find(({ length }) => length > 0) ?? followCut(text, like)
+  return [...new Set(positions)].sort((one, next) => next - one).map((at) => [text.slice(0, at), text.slice(at)])
 }
 
 function findParts(text: string, [before, rest]: Parts): number[] {

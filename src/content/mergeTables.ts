@@ -39,9 +39,9 @@ export function alignTableShapes(documents: Versions<RichTextDocument>): Version
     const writer =
       hasSameStructure(base, other) || hasSameStructure(own, other) ? own : hasSameStructure(base, own) ? other : null
     if (!writer || hasSameStructure(base, writer)) continue
-    const places = mapCells(base, writer)
+    const targets = mapCells(base, writer)
     const tablesNow = grids.map((grid) =>
-      hasSameStructure(grid, writer) ? grid.table : reshape(grid, base, writer, places),
+      hasSameStructure(grid, writer) ? grid.table : reshape(grid, base, writer, targets),
     )
     if (tablesNow.includes(null)) continue
     tablesNow.forEach((now, version) => {
@@ -101,20 +101,20 @@ function hasSameStructure(one: Grid, other: Grid): boolean {
   if (one.cells.length !== other.cells.length || !one.cells.every((cell, at) => isSame(cell, other.cells[at]))) {
     return false
   }
-  return mapCells(one, other).every((place, at) => place === at || place === undefined)
+  return mapCells(one, other).every((target, at) => target === at || target === undefined)
 }
 
 /** For each cell, the index of the cell that now contains its blocks or, if there is none, its position. */
 function mapCells(before: Grid, now: Grid): (number | undefined)[] {
-  const holders = new Map(now.cells.flatMap(({ ids }, place) => ids.map((id) => [id, place])))
-  const found = before.cells.map(({ ids }) => ids.map((id) => holders.get(id)).find((place) => place !== undefined))
+  const holders = new Map(now.cells.flatMap(({ ids }, target) => ids.map((id) => [id, target])))
+  const found = before.cells.map(({ ids }) => ids.map((id) => holders.get(id)).find((target) => target !== undefined))
   if (before.height !== now.height || before.width !== now.width) return found
   return found.map((known, index) => {
     if (known !== undefined) return known
-    const place = now.cells.findIndex((cell) => covers(cell, before.cells[index] as Cell))
+    const target = now.cells.findIndex((cell) => covers(cell, before.cells[index] as Cell))
     // A removed row leaves its position to the next one.
-    const isOwn = before.cells.every((cell, at) => found[at] !== place || covers(now.cells[place] as Cell, cell))
-    return place !== -1 && isOwn ? place : undefined
+    const isOwn = before.cells.every((cell, at) => found[at] !== target || covers(now.cells[target] as Cell, cell))
+    return target !== -1 && isOwn ? target : undefined
   })
 }
 
@@ -123,15 +123,15 @@ function covers({ row, column, height, width }: Cell, cell: Cell): boolean {
 }
 
 /** Returns null if the text of a removed cell was changed. */
-function reshape(grid: Grid, base: Grid, writer: Grid, places: readonly (number | undefined)[]): RichTextNode | null {
+function reshape(grid: Grid, base: Grid, writer: Grid, targets: readonly (number | undefined)[]): RichTextNode | null {
   const isLost = ({ node }: Cell, at: number) =>
-    places[at] === undefined && !isSameJson(node.content, base.cells[at]?.node.content)
+    targets[at] === undefined && !isSameJson(node.content, base.cells[at]?.node.content)
   if (grid.cells.some(isLost)) return null
   const rows = (writer.table.content ?? []).map((line, row) => {
     let old: RichTextNode | undefined
-    const content = writer.cells.flatMap(({ node, ...cell }, place): RichTextNode[] => {
+    const content = writer.cells.flatMap(({ node, ...cell }, target): RichTextNode[] => {
       if (cell.row !== row) return []
-      const sources = grid.cells.filter((_, at) => places[at] === place)
+      const sources = grid.cells.filter((_, at) => targets[at] === target)
       const [first] = sources
       if (!first) return [{ ...node, content: [] }]
       old ??= grid.table.content?.[first.row]

@@ -2,7 +2,7 @@ import type { PhrasingContent, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { endOfAddress, splitAtAddresses, trailingUrlCharacters } from './linkRule'
 
-/** Remark plugin that corrects bare URLs: links to `www.…` use https, and end before Chinese punctuation. */
+/** Remark plugin that corrects bare URLs: they end before Chinese punctuation, and `www.…` uses https. */
 export function remarkAddresses() {
   return (tree: Root, file: { toString(): string }): void => {
     const source = String(file)

@@ -25,7 +25,10 @@ function guidPart(text: unknown): string {
     .slice(0, 96)
 }
 
-/** null: no rich-text document. A section begins at every heading of the first two levels, and where it would get too long. */
+/**
+ * Splits at each heading of level 1 or 2, and after `maxBlocks` blocks. Returns null if the text isn't a rich-text
+ * document.
+ */
 export function buildSubdocumentSections(noteId: string, content: string): NoteSection[] | null {
   const blocks = readBlocks(content)
   if (!blocks) return null
@@ -58,7 +61,7 @@ function readBlocks(content: string): RichTextNode[] | null {
   }
 }
 
-/** The whole note from the texts of its sections; null when one of them is no document. */
+/** Joins the sections into one document. Returns null if one of them is invalid. */
 export function assembleWindowedDocument(contents: readonly string[]): string | null {
   const areAllValid = contents.every((text) => text.startsWith(opening) && text.endsWith(end) && isSectionContent(text))
   const blocks = contents.map((text) => text.slice(opening.length, -end.length)).filter(Boolean)

@@ -34,12 +34,12 @@ interface Script extends Place<HTMLElement> {
 
 /** Changes and returns `body`. */
 export function convertSuperscripts(body: HTMLElement): HTMLElement {
-  const { text, raised } = readPage(body)
-  for (const one of raised) {
-    const written = formatSuperscript(one, text)
-    const link = linkOf(one.element)
+  const { text, scripts } = readPage(body)
+  for (const script of scripts) {
+    const written = formatSuperscript(script, text)
+    const link = linkOf(script.element)
     if (written !== undefined && link) link.replaceChildren(written)
-    else if (written !== undefined) one.element.replaceWith(written)
+    else if (written !== undefined) script.element.replaceWith(written)
   }
   return body
 }
@@ -47,35 +47,41 @@ export function convertSuperscripts(body: HTMLElement): HTMLElement {
 interface PageText {
   /** Contains line breaks only at the start and end of blocks. */
   text: string
-  raised: Script[]
-  asked: Place[]
+  scripts: Script[]
+  requested: Place[]
 }
 
-/** Returns the text of a page with the ranges of its superscripts and subscripts, and of the elements in `asked`. */
-export function readPage(body: HTMLElement, asked: ReadonlySet<Element> = new Set()): PageText {
-  const page: PageText = { text: '', raised: [], asked: [] }
+/** Returns the text of a page with the ranges of its superscripts and subscripts, and of the elements in `requested`. */
+export function readPage(body: HTMLElement, requested: ReadonlySet<Element> = new Set()): PageText {
+  const page: PageText = { text: '', scripts: [], requested: [] }
 
-  function walk(node: Node, raised: Script[]): void {
+  function walk(node: Node, scripts: Script[]): void {
     if (node.nodeType === 3) page.text += node.nodeValue?.replace(/\s/g, ' ') ?? ''
     if (node.nodeType !== 1 || hiddenTags.test((node as Element).localName)) return
     const element = node as HTMLElement
     const from = page.text.length
-    const isAsked = asked.has(element)
-    const side = isAsked ? undefined : sideOf(element)
+    const isRequested = requested.has(element)
+    const side = isRequested ? undefined : sideOf(element)
     const inner: Script[] = []
     const isBlock = blocks.test(element.localName)
     if (isBlock) page.text += '\n'
     if (element.localName === 'img') page.text += element.getAttribute('alt') ?? ''
-    for (const child of element.childNodes) walk(child, side || isAsked ? inner : raised)
+    for (const child of element.childNodes) walk(child, side || isRequested ? inner : scripts)
     if (isBlock) page.text += '\n'
     const to = page.text.length
-    if (isAsked) page.asked.push({ element, from, to })
+    if (isRequested) page.requested.push({ element, from, to })
     if (!side) return
-    const one = { element, side, from, to, inner: inner.flatMap((part) => (isAll(part, element) ? part.inner : part)) }
-    raised.push(...(one.inner.length > 0 && !isTerm(one, page.text) ? one.inner : [one]))
+    const script = {
+      element,
+      side,
+      from,
+      to,
+      inner: inner.flatMap((part) => (isAll(part, element) ? part.inner : part)),
+    }
+    scripts.push(...(script.inner.length > 0 && !isTerm(script, page.text) ? script.inner : [script]))
   }
 
-  walk(body, page.raised)
+  walk(body, page.scripts)
   return page
 }
 
@@ -102,15 +108,15 @@ function linkOf(element: HTMLElement): HTMLElement | null {
 }
 
 /** Returns undefined if the text is readable without a change, as in 2nd. */
-export function formatSuperscript(raised: Script, page: string): string | undefined {
-  const { element, side, from, to, inner } = raised
+export function formatSuperscript(script: Script, page: string): string | undefined {
+  const { element, side, from, to, inner } = script
   const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
   const followsText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
-  /** A single letter other than n, as in "nth". */
+  /** A single letter such as x. Not n, since n<sup>os</sup> is a word. */
   const followsVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
-  if (inner.length > 0) return termFor(raised, page)
+  if (inner.length > 0) return termFor(script, page)
   if (/^[\d+\-=()n]+$/.test(text)) return toUnicode(text, side)
   const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
   if (!followsText || isPrice || !isCalculated.test(text)) return undefined
@@ -151,9 +157,9 @@ const isEnding = (text: string) => wordEndings.test(text) || /\p{L}{4}|\p{L}{2}.
 function termFor({ side, from, to, inner }: Script, page: string): string {
   let text = ''
   let position = from
-  for (const one of inner) {
-    text += page.slice(position, one.from) + termFor(one, page)
-    position = one.to
+  for (const script of inner) {
+    text += page.slice(position, script.from) + termFor(script, page)
+    position = script.to
   }
   text = (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
   if ([...text].every((symbol) => unicodeCharacters[side][0].includes(symbol))) return toUnicode(text, side)

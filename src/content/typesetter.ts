@@ -59,7 +59,7 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
   }
 }
 
-/** Pauses after each `maxSpent` ms: a text may contain thousands of formulas. */
+/** Pauses after each `maxRenderingTime` ms: a text may contain thousands of formulas. */
 function pauseIfBusy(milliseconds: number): void {
   renderingTime += milliseconds
   if (renderingTime < maxRenderingTime || pause) return

@@ -55,9 +55,9 @@ export function toCanonicalForm<T extends RichTextNode | RichTextDocument>(node:
 function isInOrder(node: RichTextNode): boolean {
   let last = -1
   for (const name in node) {
-    const place = order.indexOf(name)
-    if (place !== -1 && place < last) return false
-    last = place !== -1 ? place : order.length
+    const position = order.indexOf(name)
+    if (position !== -1 && position < last) return false
+    last = position !== -1 ? position : order.length
   }
   return true
 }
@@ -84,14 +84,14 @@ function toCanonicalMark(mark: RichTextMark): RichTextMark {
 
 function withAllAttributes(type: string, attrs: Attributes | null | undefined): Attributes | undefined {
   const defaults = Object.hasOwn(editorAttributes, type) ? editorAttributes[type] : undefined
-  const given = attrs && Object.keys(attrs)
-  if (!defaults) return given?.length ? (attrs as Attributes) : undefined
+  const ownNames = attrs && Object.keys(attrs)
+  if (!defaults) return ownNames?.length ? (attrs as Attributes) : undefined
   const names = attributeNames[type] as string[]
-  if (attrs && given?.length === names.length && names.every((name, index) => name === given[index])) return attrs
-  const written: Attributes = {}
-  for (const name of names) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
-  for (const name of given ?? []) if (!(name in defaults)) written[name] = attrs?.[name]
-  return written
+  if (attrs && ownNames?.length === names.length && names.every((name, index) => name === ownNames[index])) return attrs
+  const complete: Attributes = {}
+  for (const name of names) complete[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
+  for (const name of ownNames ?? []) if (!(name in defaults)) complete[name] = attrs?.[name]
+  return complete
 }
 
 /** Removes attributes that patches can't contain, if they have their default value. */

@@ -145,9 +145,9 @@ function creationOf({ id: blockId, node, text }: Block): BlockPatchOperation | n
   return { type: 'create', clientId: blockId, blockId, blockType, text }
 }
 
-function orderMoves(order: string[], wanted: string[]): BlockPatchOperation[] {
+function orderMoves(order: string[], expected: string[]): BlockPatchOperation[] {
   const moves: BlockPatchOperation[] = []
-  wanted.forEach((blockId, position) => {
+  expected.forEach((blockId, position) => {
     const targetBlockId = order[position]
     if (targetBlockId === undefined || targetBlockId === blockId) return
     moves.push({ type: 'move', blockId, targetBlockId, position: 'before' })

@@ -101,8 +101,8 @@ function readLists(document: RichTextDocument): ListModel | null {
     if (!areItems) return false
     const areRead = children.every((child, index) => {
       const [itemId, previous = null, next = null] = [inList[index], inList[index - 1], inList[index + 1]] as string[]
-      const place = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
-      model.items.set(itemId as string, { id: itemId as string, node: child, ...place })
+      const location = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
+      model.items.set(itemId as string, { id: itemId as string, node: child, ...location })
       return walk(child, depth + 1, parent)
     })
     model.lists.push(node)
@@ -273,14 +273,14 @@ function hasSamePayload(pair: { item: Item; now?: Item }): pair is MovedItem {
 }
 
 function movesOf({ item, now }: MovedItem): ListItemMove[] {
-  const places: [position: ListItemMove['position'], target: string | null][] = [
+  const candidates: [position: ListItemMove['position'], target: string | null][] = [
     ['inside', now.depth === item.depth + 1 ? now.parent : null],
     ['after', now.previous],
     ['before', now.next],
     ['after', now.depth === item.depth - 1 ? item.parent : null],
   ]
   const names = new Set<string>()
-  return places.flatMap(([position, targetBlockId]) => {
+  return candidates.flatMap(([position, targetBlockId]) => {
     const name = `${position} ${targetBlockId}`
     if (!targetBlockId || targetBlockId === item.id || names.has(name)) return []
     names.add(name)

@@ -10,7 +10,7 @@ export const link = Link.extend({
     const options = this.parent?.() as LinkOptions
     return {
       ...options,
-      /** Excludes punctuation at the end of a typed URL. */
+      /** URLs that continue with Chinese punctuation are left to `punctuatedLinks` of the editor. */
       shouldAutoLink: (address) => endOfAddress(address) === address.length && options.shouldAutoLink(address),
     }
   },
