@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('names the default password until somebody has signed in, and gives the first folder a name', async () => {
+it('shows the default password until the first sign-in, and creates a first folder', async () => {
   const config = '/auth/register/config'
   expect((await server.visitor().ask(config)).body).toEqual({ allowRegistration: true, hasUsers: false, userCount: 0 })
   const answer = await server.visitor().ask<{ token: string }>('/auth/login', {
@@ -41,14 +41,14 @@ it('names the default password until somebody has signed in, and gives the first
   await chosen.close()
 })
 
-it('takes no first password that is too short, and asks no more once there is an account', async () => {
+it('rejects a short initial password, but ignores it once an account exists', async () => {
   const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-first-'))
   await expect(buildApp({ dataFolder, adminPassword: 'abc' })).rejects.toThrow('at least 6 characters')
   for (const adminPassword of ['a-good-one', 'abc']) await (await buildApp({ dataFolder, adminPassword })).close()
   rmSync(dataFolder, { recursive: true })
 })
 
-it('registers accounts by its rules, and only while the administrator allows it', async () => {
+it('validates registrations, and accepts them only while the administrator allows them', async () => {
   const register = (username: string, password = 'secret-password') =>
     server.visitor().ask('/auth/register', { method: 'POST', body: { username, password } })
   expect(await register('al')).toMatchObject({ status: 400, body: { code: 'USERNAME_INVALID' } })
@@ -65,7 +65,7 @@ it('registers accounts by its rules, and only while the administrator allows it'
   await admin.ask('/auth/register/config', { method: 'PUT', body: { allowRegistration: true } })
 })
 
-it('keeps the session that changes its password, and ends all others with their sockets', async () => {
+it('keeps the current session after a password change, and ends all others with their sockets', async () => {
   const here = await server.register('carla')
   const elsewhere = await server.signIn('carla', 'secret-password')
   const [ownSocket, otherSocket] = [await here.listen(), await elsewhere.listen()]
@@ -80,7 +80,7 @@ it('keeps the session that changes its password, and ends all others with their 
   await otherSocket.next('force-logout')
   expect(await otherSocket.closed).toBe(4401)
   expect((await elsewhere.ask('/me')).status).toBe(401)
-  // Requests that were under way when the token changed.
+  // Requests sent just before the token changed.
   expect((await here.ask('/me')).status).toBe(200)
   const renewed = server.visitor(body.token)
   expect((await renewed.ask('/me')).body).toMatchObject({ displayName: 'Carla' })
@@ -94,7 +94,7 @@ it('keeps the session that changes its password, and ends all others with their 
   expect((await renewed.ask('/me')).status).toBe(401)
 })
 
-it('answers a wrong password with 403, then asks for patience', async () => {
+it('answers a wrong password with 403, and limits further attempts', async () => {
   const attempt = (password: string) =>
     server.visitor().ask('/auth/login', { method: 'POST', body: { username: 'dora', password } })
   await server.register('dora')
@@ -102,7 +102,7 @@ it('answers a wrong password with 403, then asks for patience', async () => {
   expect(await attempt('secret-password')).toMatchObject({ status: 429, body: { code: 'TOO_MANY_ATTEMPTS' } })
 })
 
-it('asks for the second factor, and takes each code once', async () => {
+it('asks for the second factor, and accepts each code once', async () => {
   const secret = 'JBSWY3DPEHPK3PXP'
   const secrets = createSecrets(server.dataFolder)
   const db = openDatabase(server.dataFolder)
@@ -132,7 +132,7 @@ it('asks for the second factor, and takes each code once', async () => {
   expect(await verify(await start(), 'ab3de-6gh9k')).toMatchObject({ body: { code: 'TFA_INVALID_CODE' } })
 })
 
-it('shows the codes that authenticator apps show', () => {
+it('calculates the same codes as authenticator apps', () => {
   // RFC 6238, appendix B: the last six digits.
   const secret = 'GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ'
   expect([59, 1111111109, 20000000000].map((time) => codeAt(secret, Math.floor(time / 30)))).toEqual([
@@ -142,7 +142,7 @@ it('shows the codes that authenticator apps show', () => {
   ])
 })
 
-it('opens protected routes only with a re-authentication of the same session', async () => {
+it('allows protected routes only after re-authentication in the same session', async () => {
   const carla = await server.register('frida')
   const sudo = (password: string) =>
     carla.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body: { password } })

@@ -17,27 +17,27 @@ import { defaultAdminPassword, type IdParams, type RouteFamily, type Services } 
 import type { Database } from '../types'
 
 const ticketSeconds = 5 * 60
-/** Little is to be read, and visitors may send it. */
+/** A small body limit, because these routes are open to visitors. */
 const small = { bodyLimit: 64 * 2 ** 10 }
 const forVisitors = { ...small, config: { open: true } } as const
 
 export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction, realtime }) => {
   const perName = createThrottle(10, 10 * 60)
   const perAddress = createThrottle(100, 10 * 60)
-  /** Against many addresses that guess together. Where its owner has signed in before, an account stays open. */
+  /** Limits guesses from many addresses together. Networks from which the owner has signed in before aren't limited by it. */
   const perAccount = createThrottle(50, 6 * 60 * 60)
   const codes = createThrottle(10, 10 * 60)
-  /** Sign-ins whose password was right and whose second factor is missing. */
+  /** Sign-ins with a correct password that still need the second factor. */
   const tickets = new Map<string, { userId: string; until: number }>()
 
   const findByName = db.prepare('SELECT * FROM users WHERE username = ?')
   const findPlace = db.prepare('SELECT 1 FROM sign_in_places WHERE userId = ? AND network = ?')
-  // A name that nobody has takes as long as a wrong password.
+  // Compared for unknown names, so that they take as long as a wrong password.
   const nobodysPassword = hashPassword(randomUUID())
 
   function signIn(user: UserRow, request: FastifyRequest) {
     return transaction(() => {
-      // Read anew: of two first sign-ins at once, one was the second.
+      // Read again, because two first sign-ins may run at the same time.
       const isFirst = !auth.userRow(user.id)?.lastLoginAt
       db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(serverTimestamp(), user.id)
       if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, localizerFor(request))
@@ -94,7 +94,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     if (!user.twoFactorSecret) {
       throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
     }
-    // Whoever guesses elsewhere, knowing the password, doesn't use up the owner's attempts at home.
+    // Counted per known network, so that an attacker who knows the password can't use up the owner's attempts.
     const network = networkOf(request.ip)
     const place = findPlace.get(user.id, network) ? `${user.id} ${network}` : user.id
     codes.attempt(place)
@@ -131,7 +131,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     const input = inputOf(request.body)
     const username = checkedName(typedText(input, 'username'))
     const password = checkedPassword(typedText(input, 'password'))
-    // Each costs as much as a sign-in, and stays.
+    // A registration takes as much time as a sign-in, and its account remains.
     const network = networkOf(request.ip)
     perAddress.attempt(network)
     const passwordHash = await hashPassword(password, network)
@@ -149,7 +149,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return publicUser(auth.userRow(user.id) as UserRow)
   })
 
-  /** Also a success when the session was over before: the client is signed out either way. */
+  /** Succeeds even if the session had already ended, because the client is signed out either way. */
   app.post('/auth/logout', forVisitors, (request) => {
     const user = auth.findRequestUser(request)
     if (user) {
@@ -165,7 +165,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return { sudoToken: auth.grantSudo(user) }
   })
 
-  // Each change undoes the one before: that may be wanted again.
+  // A second change may undo the first one, so an identical request isn't a retry.
   app.post('/auth/change-password', { ...small, config: { removes: true } }, async (request) => {
     const session = auth.requireSession(request)
     const input = mergeChange(inputOf(request.body))
@@ -180,7 +180,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
       const oldName = user.username
       if (newUsername !== undefined) user.username = checkedName(newUsername)
       refuseTakenName(db, user.username, user.id)
-      // null clears these two.
+      // `null` clears these two fields.
       if ('newEmail' in input) user.email = textOf(input, 'newEmail')?.trim() || null
       if ('newDisplayName' in input) user.displayName = shortName(textOf(input, 'newDisplayName')?.trim() ?? '') || null
       if (passwordHash) {
@@ -191,7 +191,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
         `UPDATE users SET username = @username, email = @email, displayName = @displayName,
              passwordHash = @passwordHash WHERE id = @id`,
       ).run(user)
-      // The token names the user. A new one makes all other tabs start over, so it comes only when it has to.
+      // The token contains the user name. A new token reloads all other tabs, so it is only issued when necessary.
       const token = passwordHash || user.username !== oldName ? auth.renewToken(user, session.sessionId) : undefined
       return { success: true, token, user: publicUser(user) }
     })
@@ -226,7 +226,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
   })
 }
 
-/** Visitors' browsers may reach this server where a foreign page itself can't. */
+/** Foreign pages must not create accounts through the browser of a visitor who can reach this server. */
 export function noForeignAccounts(): Refusal {
   return new Refusal(403, 'FOREIGN_PAGE', {
     en: "Accounts are made on the server's own page, or in the app.",
@@ -234,7 +234,7 @@ export function noForeignAccounts(): Refusal {
   })
 }
 
-/** Everybody knows it, so any page that is open in a visitor's browser could try it from there. */
+/** The default password is public, so a foreign page in a visitor's browser could try it. */
 function firstPasswordStands(): Refusal {
   return new Refusal(403, 'FIRST_PASSWORD', {
     en: "The first password works only on the server's own page. Please open it in a browser and change the password there first. If this is that page, the reverse proxy before the server has to pass on the header Host.",
@@ -289,8 +289,8 @@ export function insertUser(db: Database, { email, displayName, ...user }: NewUse
 }
 
 /**
- * The first start makes the account `admin`. Once its password was chosen in the settings, it counts as somebody's;
- * with the default one the sign-in page keeps naming it until it was used.
+ * Creates the account `admin` at the first start. With the default password, the sign-in page shows it until somebody has
+ * signed in.
  */
 export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>): Promise<void> {
   if (db.prepare('SELECT 1 FROM users LIMIT 1').get()) return

@@ -15,7 +15,7 @@ const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'sel
 const maxQuestionLength = 20_000
 const readEvery = 30_000
 
-/** Answers of models: to writers about their text, and to questions about the notes. */
+/** Answers of AI models: help with writing, and questions about the notes. */
 export const aiRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets } = services
   const { askModel } = createProvider(createConfiguration(db, secrets))
@@ -41,7 +41,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  /** What both questions have in common. */
+  /** Common preparation of both kinds of questions. */
   function prepare(request: FastifyRequest, space: Space, input: Input, scope: EvidenceScope) {
     const user = auth.requireSession(request)
     const question = textOf(input, 'question', anyLength)?.trim() ?? ''
@@ -109,7 +109,7 @@ function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
   }
 }
 
-/** The page then asks about less. */
+/** Ends the answer with an error code for texts that are too long, so that the page can retry with less. */
 async function* sayingTooLong(answer: AsyncIterable<string>): AsyncGenerator<string> {
   try {
     yield* answer

@@ -24,12 +24,12 @@ const maxTitleLength = 100
 const maxMessageLength = 2 ** 20
 const promptColumns = 'id, name, prompt, usageCount'
 
-/** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
+/** A user's chats with the assistant and their saved prompts. Other users can't see them. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   const changesOf = createSaveMerger(db)
   const isOwn = db.prepare('SELECT 1 FROM ai_conversations WHERE id = ? AND userId = ?')
 
-  /** null: the chat that belongs to no conversation. */
+  /** Returns `null` for the chat outside of conversations. */
   function conversationOf(userId: string, id: string | undefined): string | null {
     if (!id) return null
     if (!isOwn.get(id, userId)) throw notFound()
@@ -59,9 +59,9 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   })
 
   /**
-   * A message with a known id takes that one's place. With `replaceFrom`, the named message and all after it give way to
-   * this one: the old answer is there until the new one is. Of those after it, only `messages` of the `base` go, which the
-   * sender has seen. `content` there: the words that this one changes, of a message that has to be there still.
+   * A message with a known id replaces the stored one. With `replaceFrom`, that message and all later ones are replaced, so
+   * that the old answer remains until the new one arrives. Of the later ones, only those listed in `base.messages` are
+   * deleted, because the sender has seen them. `base.content` is the previous text of a message that is being edited.
    */
   app.post('/ai/chat-history', (request) => {
     const { id: userId } = auth.requireSession(request)
@@ -85,7 +85,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
       if (textOf(base, 'content', anyLength) !== undefined && placeOf(id) === undefined) throw notFound()
       const from = replaceFrom ? placeOf(replaceFrom) : undefined
       if (replaceFrom) {
-        // One that was never stored has its place by the clock in its id.
+        // The position of a message that was never stored follows from the timestamp in its id.
         const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= @from' : 'position >= @from'
         db.prepare(
           `DELETE FROM ai_messages WHERE userId = @userId AND conversationId IS @conversation AND ${condition}
@@ -99,7 +99,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
          DO UPDATE SET role = excluded.role, content = excluded.content, sources = excluded.sources,
            stopped = excluded.stopped`,
       ).run(
-        // What others have asked since stands behind it.
+        // Later messages of other windows stay after it.
         from !== undefined && placeOf(replaceFrom ?? '') === undefined ? from : null,
         userId,
         conversation,
@@ -184,7 +184,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return found as AiPrompt
   }
 
-  /** Those used last come first. */
+  /** The most recently used prompts come first. */
   app.get('/ai/prompts', (request) => {
     const { id } = auth.requireSession(request)
     const prompts = db
@@ -241,7 +241,7 @@ function readPrompt(input: Input) {
 
 const clockOf = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER
 
-/** Only what an answer's sources are shown by. */
+/** Keeps only the fields needed to show the sources of an answer. */
 function readReferences(message: Input): AiReference[] {
   const entries = valuesOf(message, 'references') ?? []
   return entries.slice(0, 50).flatMap((entry): AiReference[] => {

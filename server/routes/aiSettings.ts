@@ -22,7 +22,7 @@ import type { SignedInUser, Space } from '../types'
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
 const testTimeout = 60_000
 
-/** Which models a user works with. Keys come in and never go out. */
+/** A user's AI models. API keys can be set but are never returned. */
 export const aiSettingsRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets, transaction, vectors } = services
   const configuration = createConfiguration(db, secrets)
@@ -69,7 +69,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
 
-  /** An empty key keeps the stored one, as long as it would go to where it always went. */
+  /** An empty key keeps the stored one, but only if the address of the provider is unchanged. */
   app.put<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const row = transaction(() => {
@@ -90,7 +90,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       ).run(next)
       return next
     })
-    // The search index may have been waiting for another key.
+    // The search index may have been waiting for a working key.
     vectors.wake()
     return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
   })
@@ -133,7 +133,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { models: named(await listModels(configuration.endpointOf(active))) }
   })
 
-  /** Asks the model itself: a list of models says nothing about the chosen one. */
+  /** Sends a question to the model, because a list of models doesn't show that the chosen one works. */
   app.post('/ai/test', { config: { runsAgain: true } }, async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     try {
@@ -254,7 +254,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
         .get(...values) as number
     }
     const noteCount = count('notes', 'isTrashed = 0')
-    // Notes enter the full-text index as they are saved.
+    // Notes are added to the full-text index when they are saved.
     return { noteCount, ftsCount: noteCount, notebookCount: count('notebooks', 'isDeleted = 0') }
   })
 }

@@ -66,7 +66,7 @@ interface SentDocuments {
   drop(): Promise<void>
 }
 
-/** Work that models do on whole notes, folders, tasks and documents. */
+/** AI actions on whole notes, folders, tasks and documents. */
 export const aiToolRoutes: RouteFamily = (app, services) => {
   const { auth, db, access, secrets, transaction, realtime, longWork } = services
   const configuration = createConfiguration(db, secrets)
@@ -82,7 +82,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return wholeAnswer(withoutQuotation(messages, askModel(user, messages, { signal: leaving(reply) })))
   }
 
-  /** Which folder a note belongs in, of those where the user may write. */
+  /** Suggests a folder for a note, among those where the user may write. */
   app.post('/ai/classify', async (request, reply) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
@@ -127,7 +127,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return { suggestions: suggestions.slice(0, maxSuggestions) }
   })
 
-  /** The notes of a folder, each as far as all of them fit. */
+  /** The texts of a folder's notes, each shortened so that all of them fit. */
   function textOfFolder(request: FastifyRequest<SpaceQuery>, input: Input) {
     const user = auth.requireSession(request)
     const folder = library.notebook(user, textOf(input, 'notebookId') ?? '', 'read')
@@ -197,7 +197,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** One note for each document, with its pictures as files of their own. */
+  /** Imports each document as a note, with its images as attachments. */
   app.post<SpaceQuery>('/ai/import-to-knowledge', async (request) => {
     const user = auth.requireSession(request)
     const fields: Input = {}
@@ -217,7 +217,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     notebookId: string | undefined,
   ) {
     if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
-    // Whoever may write in one folder only has no right on its space.
+    // The user may have rights on the folder but not on its space.
     const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
     const space = target ? { ...target, node: null } : requireImportSpace(services, user, request.query.workspaceId)
     access.requireTransfer(user, space, 'import')
@@ -249,7 +249,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return longWork.start(user, (onProgress) => bring(onProgress).finally(drop))
   }
 
-  /** Onto the disk. They go, and others of this person may come, with `drop`. */
+  /** Stores uploaded documents on disk. `drop` deletes them and allows the next upload of this user. */
   async function receiveDocuments(
     request: FastifyRequest,
     userId: string,
@@ -288,7 +288,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  /** Takes longer than proxies wait for an answer. */
+  /** Runs as a job, because it takes longer than proxies wait for an answer. */
   app.post('/ai/batch-format', (request) => {
     const user = auth.requireSession(request)
     const ids = [...new Set(textsOf(inputOf(request.body), 'noteIds'))]
@@ -305,7 +305,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       for (const [done, id] of ids.entries()) {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
         const whyNot = await format(user, id, locked, summary).catch((error: unknown) => {
-          // Without its provider, none of the others would fare better.
+          // If the provider is unavailable, the other notes would fail as well.
           const isAway = error instanceof Refusal && (error.status === 409 || error.status === 502) && !isTooLong(error)
           if (isAway && counts.success === 0) throw error
           if (!(error instanceof Refusal)) console.error('Formatting a note:', error)
@@ -318,7 +318,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** Whatever is in doubt leaves the note as it is, and is said. */
+  /** Formats one note. If anything is uncertain, the note stays unchanged and the reason is returned. */
   async function format(
     user: SignedInUser,
     id: string,
@@ -367,7 +367,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   }
 }
 
-/** Why notes or documents were left as they are. */
+/** The reasons why notes or documents were skipped. */
 function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { reason?: string } {
   if (reasons.size === 0) return {}
   const say = localizerFor(request)
@@ -377,14 +377,14 @@ function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { r
 
 const languageOf = (request: FastifyRequest) => localizerFor(request)({ en: 'English', zh: 'Chinese' })
 
-/** Ends with whoever asked. */
+/** A signal that aborts when the client disconnects. */
 function leaving(reply: FastifyReply): AbortSignal {
   const gone = new AbortController()
   reply.raw.once('close', () => gone.abort())
   return gone.signal
 }
 
-/** The records of a JSON list somewhere in an answer. */
+/** Reads the JSON list contained in a model's answer. */
 function readList(answer: string): Record<string, unknown>[] {
   return recordsOf(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)))
 }

@@ -29,7 +29,7 @@ interface OneBackup {
 const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
-/** Those that are chosen together stand in one group. */
+/** Fields in one group belong together: if one of them was changed elsewhere, the whole group conflicts. */
 const scheduleFields = [['keepCount'], ['mode', 'intervalHours', 'dailyAt'], ['emailOnSuccess', 'emailTo']]
 
 const directoryFaults: Record<string, LocalizedText> = {
@@ -41,7 +41,7 @@ const directoryFaults: Record<string, LocalizedText> = {
   NOT_WRITABLE: { en: 'The server may not write here.', zh: '服务器无法写入该目录' },
 }
 
-/** Everything here is for administrators, and what changes something asks for the password. */
+/** Backups, for administrators only. Changes require re-authentication. */
 export const backupRoutes: RouteFamily = (app, services) => {
   const { auth, longWork, settings, transaction } = services
   const { store, maker, restorer, schedule, mailer, webDav, restart, stop } = createBackups(services)
@@ -59,7 +59,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const plan = schedule.read()
     const { count, reason, notSent } = schedule.failures()
     const say = localizerFor(request)
-    // What was brought here, or kept before a restore, protects nobody's latest words.
+    // Uploaded backups and those made before a restore don't contain the latest data.
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
@@ -103,7 +103,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const input = mergeChange(sent)
     transaction(() => {
       const now = schedule.read()
-      // Who keeps fewer deletes the older ones, and others may have just asked for them.
+      // Keeping fewer backups deletes older ones, so concurrent changes are rejected.
       if (hasAccessConflict(input, { base: sent.base, now, fields: scheduleFields })) throw scheduleChanged()
       schedule.write(scheduleOf(input, now))
     })
@@ -113,7 +113,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** As large as the disk allows: it goes straight into the folder of the backups. */
+  /** Without a size limit: the upload is written directly to the backup folder. */
   app.post('/backups/upload', async (request) => {
     const user = auth.requireSudoAdmin(request)
     let path: string | undefined
@@ -304,7 +304,7 @@ function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSetting
   }
 }
 
-/** What isn't sent stays as it is. */
+/** The sent value, or the current one when it was omitted. */
 function isOn<T extends string>(input: Input, name: T, before: Record<T, boolean>): boolean {
   return (flagOf(input, name) ?? Number(before[name])) === 1
 }
@@ -321,7 +321,7 @@ function mailServerOf(input: Input, before: SmtpSettings): SmtpSettingsChange {
     enabled: isOn(input, 'enabled', before),
     host: text('host'),
     port,
-    // Of the first account, nothing but what was sent.
+    // Without a stored account there is nothing to keep.
     secure: isOn(input, 'secure', { secure: before.secure && before.connection !== '' }),
     username: text('username'),
     fromName: text('fromName'),

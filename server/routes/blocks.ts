@@ -27,13 +27,13 @@ interface OneNote {
 
 type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
 
-/** A long text, made before its transaction from this version of the note. */
+/** The result of a patch, calculated before the transaction from this version of the note. */
 interface PatchedAhead {
   version: number
   text: PatchedText
 }
 
-/** A retry follows within a minute; the last few answers per note are enough to know it again. */
+/** Answers kept per note to recognize retries, which follow within a minute. */
 const keptAnswers = 5
 const keptFor = 10 * 60_000
 
@@ -41,7 +41,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
   const library = createLibrary(services)
 
-  /** Refuses notes in locked folders as if they didn't exist: search leaves them out, too. */
+  /** Notes in locked folders are answered with 404, like in the search. */
   function unlockedNote(request: FastifyRequest, noteId: string): StoredNote {
     const { user, locked } = readerOf(services, request)
     const note = library.note(user, noteId, 'read')
@@ -77,7 +77,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       note: {
         id: note.id,
         title: note.title,
-        // Whoever may read this note alone learns nothing of its folder.
+        // The folder name is hidden from users who may only read this note.
         notebookName: folder && access.may(user, 'read', folder) ? folder.name : undefined,
         excerpt: note.contentText.slice(0, 300),
       },
@@ -107,7 +107,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  /** The marker is no edit: the note keeps its date. */
+  /** Adding a block marker isn't an edit, so the note keeps its date. */
   app.post<{ Params: { noteId: string; blockId: string } }>(
     '/blocks/:noteId/:blockId/anchor',
     { config: { scope: 'notes:write', runsAgain: true } },
@@ -152,18 +152,18 @@ export const blockRoutes: RouteFamily = (app, services) => {
     }
     if (!isLongNote(db, noteId)) return save()
     const before = library.note(user, noteId, 'write')
-    // Else it is refused, or was done before.
+    // Otherwise the patch is rejected or was already applied.
     if (numberOf(input, 'expectedNoteVersion') !== before.version) return save()
     const text = patchText(before, input, label)
     return parseThenSave(services, user, before, text, () => save({ version: before.version, text }))
   })
 
-  /** The same operation sent again gets the same answer, and changes nothing a second time. */
+  /** Applies a patch. A repeated operation gets the same answer and isn't applied twice. */
   function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string, ahead?: PatchedAhead) {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
-    // Another note's operation may have the same name.
+    // Operation ids are only unique within a note.
     const operationKey = `${noteId} ${operationId}`
     const earlier = db.prepare('SELECT answer FROM block_patches WHERE operationId = ?').pluck().get(operationKey) as
       | string
@@ -200,7 +200,7 @@ function patchText({ contentFormat, content, version }: StoredNote, input: Input
   return patched(() => patch(content, operations, linkLabel))
 }
 
-/** The text after all operations; they throw when one of them doesn't fit. */
+/** Patch functions by format. They return the text after all operations, and throw if one of them doesn't apply. */
 const patchers: Partial<
   Record<ContentFormat, (content: string, operations: readonly unknown[], linkLabel?: string) => PatchedText>
 > = {

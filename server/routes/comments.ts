@@ -12,7 +12,7 @@ interface OneComment {
   Params: { noteId: string; commentId: string }
 }
 
-/** Others' comments are deleted and resolved by who manages the note. */
+/** Comments on notes. Comments by others can only be deleted or resolved by managers of the note. */
 export const commentRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
@@ -42,7 +42,7 @@ export const commentRoutes: RouteFamily = (app, services) => {
   app.patch<OneComment>('/shares/note/:noteId/comments/:commentId/resolve', (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'manage')
     const comment = findComment(db, note.id, request.params.commentId)
-    // Pages say what they mean: of two people who settle a thread at once, neither opens it again.
+    // Clients send the intended state, so that two people resolving a thread at once don't reopen it.
     const isResolved = flagOf(inputOf(request.body), 'isResolved')
     resolveComment(db, comment.id, isResolved ?? (comment.isResolved ? 0 : 1))
     return findComment(db, note.id, comment.id)

@@ -18,7 +18,7 @@ import { invalid } from '../refusal'
 import { amountOf, inputOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
-/** The database as one file, what it takes, and its upkeep. */
+/** Download, import, size and maintenance of the database file. */
 export const dataFileRoutes: RouteFamily = (app, services) => {
   const { auth, db, settings, longWork } = services
   const library = createLibrary(services)
@@ -30,7 +30,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     return { main, wal, shm, total: main + wal + shm }
   }
 
-  /** Everybody sees their own figures; those of the whole server are for administrators. */
+  /** Users see figures about their own data; administrators see those of the whole server. */
   app.get('/data-file/info', async (request): Promise<DataFileInfo> => {
     const user = auth.requireUser(request)
 
@@ -98,7 +98,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     return reply.send(stream)
   })
 
-  /** A door to the same code as a restore. */
+  /** Imports a database file in the same way as restoring a backup. */
   app.post('/data-file/import', async (request) => {
     const user = auth.requireSudoAdmin(request)
     const { store, restorer, restart } = createBackups(services)
@@ -114,7 +114,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** A little at a time, so that nobody waits. Databases from before that was possible need it whole, once. */
+  /** Frees space in small steps, so that requests don't wait. Older databases need one complete run first. */
   app.post('/data-file/vacuum', (request) => {
     const user = auth.requireAdmin(request)
     return longWork.start(user, async () => {
@@ -134,7 +134,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** Under which this server is known, in small letters. */
+  /** The host names of this server, in lower case. */
   function hostsOf(request: FastifyRequest): Set<string> {
     const origins = [readSetting(db, 'site_public_web_origin'), settings.publicWebOrigin ?? '']
     return new Set([

@@ -16,7 +16,7 @@ const post = async (body: object) => (await ann.ask<DiaryPost>('/diary', { metho
 const save = async (id: string, body: object) =>
   (await ann.ask<DiaryPost>(`/diary/${id}`, { method: 'PUT', body })).body
 
-it('words and photos whose answer got lost count once, and what was taken back since stays away', async () => {
+it('stores a resent moment once, and keeps later removals', async () => {
   const [sea, hill] = [await addPhoto(ann), await addPhoto(ann)]
   const base = { ...empty, contentText: 'Out' }
   const { id } = await post(base)
@@ -27,7 +27,7 @@ it('words and photos whose answer got lost count once, and what was taken back s
   expect(stored).toMatchObject({ contentText: 'Today: Out at sea again', mood: '', images: [hill.id] })
 })
 
-it('a moment that is posted again takes back nothing that was changed since', async () => {
+it('a resent moment does not undo later changes', async () => {
   const first = { ...empty, contentText: 'A long walk', clientKey: 'walk' }
   const { id } = await post(first)
   await save(id, { contentText: 'A long walk home', mood: 'tired' })

@@ -71,7 +71,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     if (query.to) add(isDay(query.to) ? 'createdAt < ?' : 'createdAt <= ?', instantFor(query.to, zone))
     if (query.mediaType && query.mediaType !== 'all') add('mediaType = ?', query.mediaType)
     if (query.mood) add('mood = ?', query.mood)
-    // Plain text: "%" finds a percent sign.
+    // `instr` instead of `LIKE`, so that "%" finds a percent sign.
     if (query.q?.trim()) add('instr(lower(contentText), lower(?)) > 0', query.q.trim())
     return { where: conditions.join(' AND '), values: bound }
   }
@@ -118,7 +118,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       .get(today, ...values) as DiaryStats
   })
 
-  /** A moment takes only files that its sender has uploaded, or that it shows already. */
+  /** A moment may only contain files that its author has uploaded or that it already shows. */
   function readMedia(user: Principal, input: Input, before?: readonly MomentMedia[]): MomentMedia[] {
     const listed = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
     const ids = listed.length > 0 ? listed : (textsOf(input, 'images') ?? [])
@@ -173,7 +173,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return withAddresses(user, post, [post])
   }
 
-  /** Open lists load again. */
+  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('moments', { userId, workspaceId, node: null }, user)
   }
@@ -195,11 +195,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
         `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
       ).run(row)
       keepFiles(row.id, row.media)
-      // Whoever misses the answer sends it again, and may have written on: others may have, too.
+      // A client that missed the answer sends the moment again, possibly with further changes.
       if (clientKey)
         sinceLastSent(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, formFields)
       const stored = answer(user, row.id)
-      // Sent again after it was deleted: whoever sends it learns that it has arrived, and finds it gone with the next list.
+      // Resent after it was deleted: the client gets a normal answer, and the moment stays deleted.
       const isDeleted = clientKey && !isFirstDelivery(db, `moment ${user.id} ${clientKey}`, row.contentText)
       if (isDeleted) db.prepare('DELETE FROM moments WHERE id = ?').run(row.id)
       return stored
@@ -208,7 +208,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return post
   })
 
-  /** Files go with the last thing that shows them. */
+  /** Deletes files that nothing shows any more. */
   async function dropFiles(ids: readonly string[]): Promise<void> {
     for (const id of ids) {
       const isGone = transaction(() => {
@@ -279,7 +279,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     attachments.serve(request, reply, request.params.id.toLowerCase()),
   )
 
-  /** Another window may still hold the draft that a posted file came from. */
+  /** Keeps files in use: another window may still hold the draft of a moment that was posted. */
   app.delete<IdParams>('/diary/attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
@@ -303,5 +303,5 @@ const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseStoredJson<Mom
 
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 
-/** A day of the device's, or a time as the server writes it. */
+/** Converts a day in the device's time zone to a timestamp. Timestamps are returned unchanged. */
 const instantFor = (text: string, zone: string) => (isDay(text) ? startOfDay(text, zone) : text)

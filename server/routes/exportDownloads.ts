@@ -7,7 +7,7 @@ import type { RouteFamily } from '../services'
 
 const maxExportSize = 2 ** 31
 
-/** Files that a client has made itself pass through the server, so that every platform can save them. */
+/** Files created by a client are sent through the server, so that they can be saved on every platform. */
 export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
   app.register(async (scope) => {
     receiveBodiesAsStreams(scope)
@@ -24,12 +24,12 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
     })
   })
 
-  /** The token is the permission. */
+  /** The token alone authorizes the download. */
   app.get<{ Params: { token: string } }>('/export/download/:token', { config: { open: true } }, (request, reply) => {
     const download = findStagedDownload(files, request.params.token)
     if (!download) throw notFound()
     reply.headers({
-      // Whoever made the file, no page of this server may run it or show it as one of its own.
+      // The file must never run as a page of this server.
       'Content-Type': 'application/octet-stream',
       'Content-Security-Policy': 'sandbox',
       'Content-Disposition': contentDisposition(download.filename, true),

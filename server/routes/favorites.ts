@@ -17,7 +17,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
   const placeFor = createClientSemaphore(2)
   const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
-  /** Taken in as it comes, whatever its size; the work on it goes on after the answer. */
+  /** Receives a package of any size as a stream. The import continues as a job after the answer. */
   app.post<SpaceQuery & { Querystring: { dryRun?: string } }>(
     '/attachments/import-wechat-favorites-package',
     async (request) => {

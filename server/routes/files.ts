@@ -42,7 +42,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
 
   app.get<IdParams>(
     '/attachments/:id',
-    // A signed address is right enough.
+    // Signed addresses need no session.
     { config: { open: true, scope: 'notes:read' } },
     (request, reply) => attachments.serve(request, reply, request.params.id.toLowerCase()),
   )
@@ -54,12 +54,12 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const mayWrite = () => access.require(user, 'write', access.noteThing(noteId))
     mayWrite()
     const { bytes, ...picture } = await fetchPicture(textOf(input, 'url') ?? '')
-    // Rights may have changed meanwhile.
+    // Rights may have changed during the upload.
     mayWrite()
     return attachments.keep(user, bytes, picture, { noteId })
   })
 
-  /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
+  /** Removes an attachment from its note. The file stays while other notes or older versions show it. */
   app.delete<IdParams>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as StoredFile | undefined

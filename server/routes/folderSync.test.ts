@@ -44,7 +44,7 @@ function sourceDeleted(sourcePathHash: string, policy: string, who = vera) {
   return who.ask('/folder-sync/source-deleted', { method: 'POST', body: { sourcePathHash, policy } })
 }
 
-it('makes one note of a file, which follows its text and its name until somebody changes them', async () => {
+it('creates one note per file, which follows the file’s text and name until somebody edits the note', async () => {
   const plan = fileOf('Plan.md')
   const { body: first } = await plan.send('\ufeff# Plan\r\n\r\nOne\r\n')
   expect(first.created).toBe(true)
@@ -54,10 +54,10 @@ it('makes one note of a file, which follows its text and its name until somebody
     contentFormat: 'markdown',
     notebookId: folder.id,
   })
-  // As after a run that was cut off before it could take note of the answer.
+  // Like after a run that was interrupted before it could store the answer.
   expect((await plan.send('\ufeff# Plan\r\n\r\nOne\r\n')).body).toMatchObject({ skipped: true, noteId: first.noteId })
 
-  // An editor that shows a note gives its blocks their ids.
+  // The editor adds block ids when it opens a note.
   await edit(first.noteId, { content: '# Plan ^blk_0123abcd-0123-4123-8123-0123456789ab\n\nOne' })
   const renamed = { filename: 'Plans.md', sourcePathHash: 'path-new', existingNoteId: first.noteId }
   expect((await plan.send('# Plan\n\nTwo', renamed)).body).toMatchObject({ updated: true, noteId: first.noteId })
@@ -68,7 +68,7 @@ it('makes one note of a file, which follows its text and its name until somebody
   expect(await noteOf(first.noteId)).toMatchObject({ title: 'My plans', content: '# Plan\n\nThree' })
 })
 
-it('keeps every word of an edited note', async () => {
+it('never overwrites an edited note', async () => {
   const texts: Record<string, string> = {}
   for (const conflictPolicy of ['protect', 'copy', 'overwrite']) {
     const file = fileOf(`${conflictPolicy}.txt`)
@@ -97,7 +97,7 @@ it('keeps every word of an edited note', async () => {
   expect(texts).toEqual({ protect: 'From the file, and mine', copy: 'A later file', overwrite: 'A later file' })
 })
 
-it('leaves a locked note as it is, until it is open again', async () => {
+it('leaves a locked note unchanged until it is unlocked', async () => {
   const file = fileOf('Rules.md')
   const { noteId } = (await file.send('Fixed')).body
   await edit(noteId, { isLocked: 1 })
@@ -111,7 +111,7 @@ it('leaves a locked note as it is, until it is open again', async () => {
   expect(await noteOf(noteId)).toMatchObject({ title: 'New rules', content: 'Changed' })
 })
 
-it('treats the notes of deleted files as it is told, and no one else’s', async () => {
+it('applies the chosen policy to notes of deleted files, but not to those of other users', async () => {
   const file = fileOf('gone.md')
   const { noteId } = (await file.send('Here')).body
   const stranger = await server.register('stranger')
@@ -138,7 +138,7 @@ it('treats the notes of deleted files as it is told, and no one else’s', async
   expect((await file.send('Changed', { existingNoteId: again.noteId })).body.created).toBe(true)
 })
 
-it('finds the note of a document by what the document says, for those who may have the file', async () => {
+it('finds notes by the text of their document, for users who may download it', async () => {
   const send = async (bytes: Uint8Array, filename: string, more: Record<string, string> = {}) => {
     const form = new FormData()
     form.append('file', new File([bytes as BlobPart], filename))

@@ -22,11 +22,11 @@ import { convertText } from '../scheduling/contentWorker'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-/** What a file of the folder says of itself. */
+/** The description of a file in the synchronized folder. */
 interface Source {
   sourcePathHash: string
   sha256: string
-  /** The file's name without its ending. */
+  /** The file name without its extension. */
   title: string
   targetNotebookId: string
   existingNoteId: string | undefined
@@ -40,7 +40,7 @@ interface StoredSync {
   noteId: string
   attachmentId: string | null
   sha256: string
-  /** As the last import gave it. */
+  /** Title and text hash of the last import. */
   title: string
   textHash: string
 }
@@ -50,7 +50,7 @@ interface FileText {
   contentText: string
   contentFormat: ContentFormat
   attachmentId?: string
-  /** What the attached file says. */
+  /** The text of the attached file. */
   sourceText?: string
 }
 
@@ -61,7 +61,7 @@ interface Imported {
 }
 
 const maxFileSize = 50 * 2 ** 20
-/** Some five hundred pages. */
+/** Maximum number of characters, about five hundred pages. */
 const maxTextLength = 1_000_000
 const forLargeText = { bodyLimit: maxNoteBody }
 
@@ -80,7 +80,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
 
   const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as StoredSync | undefined
 
-  /** A file that was renamed brings its note along, as long as that still follows it. */
+  /** Finds the row of a file. A renamed file keeps its note as long as the note still follows it. */
   function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): StoredSync | undefined {
     const row = rowOf(user, sourcePathHash)
     if (row || !existingNoteId) return row
@@ -92,7 +92,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     return rowOf(user, sourcePathHash)
   }
 
-  /** Inside a transaction. `read` is asked only where the text is needed. */
+  /** Runs inside a transaction. `read` is only called when the text is needed. */
   function importSource(user: SignedInUser, source: Source, read: () => FileText): Imported {
     const folder = library.notebook(user, source.targetNotebookId, 'write')
     access.requireTransfer(user, folder, 'import')
@@ -154,7 +154,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     indexNote(db, note)
   }
 
-  /** Beside the note, or in the target folder where its own is closed to the user. */
+  /** Copies a note into its own folder, or into the target folder if the user can't write there. */
   function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, say }: Source): StoredNote {
     const { userId, workspaceId, treeParent, content, contentText, contentFormat, isTrashed } = note
     const beside = { userId, workspaceId, parent: treeParent }
@@ -254,7 +254,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     return db.prepare('SELECT workspaceId FROM notebooks WHERE id = ?').pluck().get(notebookId) as string | null
   }
 
-  /** A scanned page has no text, which is no failure. */
+  /** Reads the text of a document. Documents without text, such as scans, aren't an error. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
       const text = await documentText(await files.localPath(id), filename)
@@ -281,7 +281,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** Without a row, nothing followed the file: that is as good as done. */
+  /** Succeeds as well when no note belonged to the file. */
   app.post('/folder-sync/source-deleted', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
@@ -335,7 +335,7 @@ function sourceOf(input: Input, request: FastifyRequest): Source {
   }
 }
 
-/** Editors mark blocks and end texts in their own way: neither is an edit. */
+/** Hash of a note's text, without block markers and trailing blank lines, which editors add. */
 function fingerprint({ content, contentFormat }: Pick<StoredNote, 'content' | 'contentFormat'>): string {
   const text = contentFormat === 'markdown' ? stripBlockMarkers(content).trimEnd() : content
   return createHash('sha256').update(`${contentFormat}\n${text}`).digest('base64')

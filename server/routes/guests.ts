@@ -15,10 +15,10 @@ interface OneToken {
 }
 
 const maxNameLength = 32
-/** At once, beyond what the note says already. */
+/** Maximum number of characters that one save may add to a note. */
 const maxAdded = 2 * 2 ** 20
 
-/** Shared notes, for people without an account. No refusal here is a 401: it would sign out whoever is signed in. */
+/** Shared notes for people without an account. Errors are never 401, which would sign out a signed-in user. */
 export const guestRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
@@ -78,7 +78,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
     return { version, permission: links.permissionOf(guest), isLocked }
   })
 
-  /** As everybody's save, with the note's format left as it is. */
+  /** Saves like for signed-in users, but the format of the note can't be changed. */
   app.put<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteSaveResult => {
     const input = inputOf(request.body)
     const user = auth.findGuestUser(request)
@@ -160,7 +160,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
     return forGuests(comment)
   })
 
-  /** Signed anew for every reading, good as long as the link, and only for what the text shows. */
+  /** Signed addresses for the files that the note shows. They expire together with the link. */
   app.get<{ Querystring: { token?: string } }>('/attachments/share-access', forVisitors, (request) => {
     const guest = links.unlock(request, request.query.token ?? '')
     links.enter(request, guest)
@@ -179,7 +179,7 @@ function guestNameOf(given: string | undefined): string {
   return name
 }
 
-/** Guests read who said what, but no account's id, and no words that the text may have lost since. */
+/** Removes account ids and quoted text, which may have been deleted from the note since. */
 function forGuests(comment: NoteComment): NoteComment {
   const username = comment.displayName || comment.username
   return { ...comment, userId: null, username, displayName: username, anchorData: null, anchorNow: null }

@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('a check-in that comes again or late takes back neither words nor a later result', async () => {
+it('a repeated or late check-in changes neither notes nor a later result', async () => {
   const { body: habit } = await ann.ask<Habit>('/habits', { method: 'POST', body: { title: 'Read' } })
   async function checkIn(body: object): Promise<HabitCheckin> {
     const path = `/habits/${habit.id}/checkins`
@@ -20,7 +20,7 @@ it('a check-in that comes again or late takes back neither words nor a later res
   const typed = { status: 'success', writer: 'first', base: { note: '' } }
   await checkIn({ ...typed, note: 'two chapters', step: 'phone 1' })
   await checkIn({ status: 'success', note: 'two chapters aloud', base: { status: 'success', note: 'two chapters' } })
-  // The first answer got lost.
+  // The client missed the first answer.
   const again = await checkIn({ ...typed, note: 'two chapters and a poem', step: 'phone 2' })
   expect(again.note?.split(' ').sort()).toEqual(['a', 'aloud', 'and', 'chapters', 'poem', 'two'])
 

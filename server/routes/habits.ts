@@ -26,7 +26,7 @@ const fields = `id, userId, workspaceId, title, icon, color, sortOrder, archived
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = habits.userId AND habits.workspaceId IS NOT NULL) AS creatorName`
 
-/** Habits belong to a space, as tasks do: there is one check-in for each habit and day. */
+/** Habits belong to a space, like tasks. There is one check-in per habit and day. */
 export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
@@ -52,7 +52,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
         db.prepare('SELECT habitId, status, note FROM habit_checkins WHERE checkinDate = ?').all(day) as HabitCheckin[]
       ).map((checkin) => [checkin.habitId, checkin]),
     )
-    // Where a new one is put on the page, too.
+    // The page also adds new habits at the top.
     const newestFirst = 'sortOrder, createdAt DESC, rowid DESC'
     return store
       .list<Habit>(user, space, 'habits', `${fields}, clientKey`, newestFirst)
@@ -138,7 +138,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** Newest first; with their habit's name when they are of many. */
+  /** Check-ins, newest first. They include the habit's name when several habits are requested. */
   function checkinsOf(habitIds: readonly string[], { from, to }: Query): HabitCheckin[] {
     const first = dayOf(from) ?? '0000-00-00'
     const last = dayOf(to) ?? '9999-12-31'
@@ -190,7 +190,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return checkinsOf([stored.id], request.query)
   })
 
-  /** There is one for each day, and several may change its result and write in its note. */
+  /** Creates or changes the check-in of a day. Several people may edit its result and note. */
   app.post<IdParams>('/habits/:id/checkins', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
@@ -224,7 +224,7 @@ const unknownResult = () => invalid('This result is unknown.', '打卡状态无�
 
 type Result = Pick<HabitCheckin, 'checkinDate' | 'status'>
 
-/** Days in a row without a failure, up to today, or to yesterday while today has nothing yet. */
+/** Consecutive days without a failure up to today, or up to yesterday while today has no check-in. */
 function currentStreak(checkins: readonly Result[], today: string): number {
   const failed = new Set(checkins.filter(({ status }) => status === 'failure').map(({ checkinDate }) => checkinDate))
   const days = new Set(checkins.map(({ checkinDate }) => checkinDate).filter((day) => !failed.has(day)))

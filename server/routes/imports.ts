@@ -11,7 +11,7 @@ import { idOf, inputOf, listOf, numberOf, pathOf, textOf } from '../requests/inp
 import type { RouteFamily, SpaceQuery } from '../services'
 
 const maxNotes = 1_000_000
-/** Notes with their pictures in them. */
+/** Notes may contain embedded images. */
 const forLargeText = { config: { scope: 'export:import' }, bodyLimit: maxNoteBody } as const
 
 export const importRoutes: RouteFamily = (app, services) => {
@@ -43,7 +43,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = requireImportSpace(services, user, request.query.workspaceId)
     const notebookId = idOf(input, 'notebookId')
-    // Refused before anything is fetched.
+    // Checks the target before fetching anything.
     targetFolder(library, user, space, notebookId)
     const link = textOf(input, 'url')?.trim() ?? ''
     if (!isArticleLink(link)) {

@@ -9,7 +9,7 @@ export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
       reply.type('application/json; charset=utf-8')
       return `{"result":${await look.result.read()}}`
     }
-    // A failed job is a good answer: only the question about it may fail otherwise.
+    // A failed job is a successful answer; an error status would mean that the status request failed.
     return 'error' in look ? { failed: errorAnswer(look.error as FastifyError, request) } : look
   })
 }

@@ -21,7 +21,7 @@ interface OneWorkspace {
   Querystring: { date?: string }
 }
 
-/** One note for each day: everybody's own, and the team's. */
+/** Daily notes: personal ones and those of workspaces. */
 export const journalRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
@@ -54,7 +54,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  /** Other windows show them, too, and would make new notes in folders that are gone. */
+  /** Notifies other windows of changed folders, so that they don't create notes in deleted ones. */
   const tellOfFolders = (user: SignedInUser) =>
     realtime.publishNotesImported(access.openSpace(user, null), 'tree-changed')
 

@@ -43,7 +43,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { ...library.stats(user, shown), storage: storageInUse(readStorageConfig(services)) }
   })
 
-  /** A note may be shared without its folder, whose name is then nobody's business. */
+  /** Removes folder names that the user may not see, because a note can be shared without its folder. */
   function withoutClosed(user: Principal, file: FileDetails): FileDetails {
     function open<T extends { id: string }>(note: T): T {
       const folder = findNotebook(db, findNoteHead(db, note.id)?.notebookId ?? '')
@@ -79,7 +79,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.post<SpaceQuery>('/files/upload', async (request) => {
     const user = auth.requireUser(request)
-    // Before a gigabyte has come for nothing.
+    // Checks the rights before receiving a large file.
     const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
     const { id } = await attachments.receive(request, user, (fields) => {
       const [noteId, folderId] = [idOf(fields, 'noteId'), idOf(fields, 'folderId')]
@@ -136,7 +136,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { deleted: gone.length, failed }
   })
 
-  // Folders, which everybody has for themselves
+  // ---- folders, which belong to each user ----
 
   function ownFolder(user: Principal, id: string): AttachmentFolder {
     const folder = db
@@ -188,9 +188,9 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  // ---- what nothing needs any more ----
+  // ---- unused files ----
 
-  /** Everybody clears up their own uploads; administrators the whole server. */
+  /** Unused files: the user's own uploads, or all of the server for administrators. */
   function freeFiles(user: SignedInUser, graceHours: number): Pick<StoredFile, 'id' | 'size' | 'noteId'>[] {
     const { sql, values } = orphans(graceHours)
     const isAdmin = user.role === 'admin'
@@ -200,7 +200,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       .all(...values, ...(isAdmin ? [] : [user.id])) as Pick<StoredFile, 'id' | 'noteId' | 'size'>[]
   }
 
-  /** Files whose records went before them, as at a sudden end of the server. */
+  /** Files left without a record, for example after a crash of the server. */
   async function strayFiles(user: SignedInUser): Promise<number[]> {
     if (user.role !== 'admin') return []
     const sizes: number[] = []

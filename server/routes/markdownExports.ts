@@ -8,10 +8,10 @@ import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, Resource } from '../types'
 
-/** Other people's requests get their turn after so many notes. */
+/** Number of notes after which other requests get a turn. */
 const portion = 50
 
-/** Notes on their way out as Markdown: the client converts them, the server packs them. */
+/** Markdown exports: the client converts the notes, and the server packs them. */
 export const markdownExportRoutes: RouteFamily = (app, services) => {
   const { auth, access, db } = services
   const library = createLibrary(services)
@@ -50,7 +50,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       const locked = access.lockedFor(request, user)
       const open = chosen.filter(({ notebookId }) => !locked.has(notebookId ?? ''))
 
-      /** One note a line, read when its turn comes. */
+      /** Streams one note per line, each read when it is needed. */
       async function* list(): AsyncGenerator<string> {
         yield '['
         let count = 0
@@ -72,7 +72,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
         return JSON.stringify({
           ...note,
-          // Of a folder that is closed to them, they learn nothing by one of its notes.
+          // The name of a folder is hidden from users who can't open it.
           ...(note.notebookId && !held(notebookKey(note.notebookId)) && { notebookName: null }),
           notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
           ...(sizes.length > 0 && { attachmentSizes }),
@@ -89,7 +89,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
   )
 
   app.register(async (scope) => {
-    // As many notes as there are: they go to the disk as they come.
+    // Without a size limit: notes are streamed to the disk.
     receiveBodiesAsStreams(scope)
     scope.post('/export/markdown-package/jobs', { bodyLimit: Number.MAX_SAFE_INTEGER }, async (request) => {
       const user = auth.requireUser(request)

@@ -14,7 +14,7 @@ afterAll(() => server.close())
 const send = <T>(method: string, path: string, body?: object) => writer.ask<T>(path, { method, body })
 const saying = (text: string) => JSON.stringify({ root: { id: 'root', text, children: [] } })
 
-it('stores a map on the version that it grew from, and overwrites nobody', async () => {
+it('saves a map only on its base version, without overwriting changes of others', async () => {
   const map = (await send<MindMap>('POST', '/mindmaps', { title: 'Plans' })).body
   expect(JSON.parse(map.data)).toEqual({ root: { id: 'root', text: 'Plans', children: [] } })
   const put = (body: object) => send<MindMap>('PUT', `/mindmaps/${map.id}`, body)
@@ -33,7 +33,7 @@ it('stores a map on the version that it grew from, and overwrites nobody', async
   expect((await writer.ask('/mindmaps')).body).toEqual([])
 })
 
-it('keeps maps and inner folders when a folder goes', async () => {
+it('keeps maps and subfolders when a folder is deleted', async () => {
   const folder = (await send<MindMapFolder>('POST', '/mindmap-folders', { name: 'Home' })).body
   const { id } = (await send<MindMap>('POST', '/mindmaps', { title: 'Garden' })).body
   await send('PATCH', `/mindmaps/${id}/move`, { folderId: folder.id })
@@ -46,7 +46,7 @@ it('keeps maps and inner folders when a folder goes', async () => {
   expect((await writer.ask<MindMap[]>('/mindmaps')).body).toMatchObject([{ id, folderId: null, starred: true }])
 })
 
-it('forgets what a deleted map said after a month', async () => {
+it('erases the content of deleted maps after a month', async () => {
   const maps = await Promise.all(
     ['Old', 'New'].map(async (title) => (await send<MindMap>('POST', '/mindmaps', { title })).body.id),
   )

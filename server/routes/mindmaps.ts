@@ -21,7 +21,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
 
-/** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
+/** Mind maps and their folders. A map is always saved as a whole, together with the version it is based on. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
   const changesOf = createSaveMerger(db)
@@ -43,7 +43,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
   }
 
-  /** Open lists load again. */
+  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('mindmaps', { userId, workspaceId, node: null }, user)
   }
@@ -117,7 +117,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     })
   })
 
-  /** There is no bin for maps. Whoever looks after the server can bring it back for a month. */
+  /** Erases the content of deleted maps after a month. Until then, an administrator can restore them from the database. */
   function forgetDeleted(): void {
     const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
     db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)
@@ -188,7 +188,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return { id, name, parentId }
   })
 
-  /** Its maps are without a folder then; folders inside move up by one level. */
+  /** Deletes a folder. Its maps move out of it, and its subfolders move up one level. */
   app.delete<IdParams>('/mindmap-folders/:id', (request) => {
     const user = auth.requireUser(request)
     const folder = requireFolder(user, request.params.id)

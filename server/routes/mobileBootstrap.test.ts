@@ -15,7 +15,7 @@ const post = async <T>(path: string, body: object) => (await vera.ask<T>(path, {
 const record = async (query = '') =>
   (await vera.ask<MobileBootstrap>(`/user-preferences/mobile-bootstrap${query}`, { headers })).body
 
-it('gives in one answer what the routes of the lists give', async () => {
+it('returns the same data as the separate list routes', async () => {
   const desk = await post<Notebook>('/notebooks', { name: 'Desk' })
   await post('/notes', { title: 'Apples', notebookId: desk.id })
   const thrown = await post<Note>('/notes', { title: 'Thrown away' })
@@ -38,7 +38,7 @@ it('gives in one answer what the routes of the lists give', async () => {
   expect(await record('?notes=0')).toEqual({ ...told, notes: [] })
 })
 
-it('keeps the spaces of others closed', async () => {
+it('rejects spaces of other users', async () => {
   const team = await post<{ id: string }>('/workspaces', { name: 'Team' })
   expect(await record(`?workspaceId=${team.id}`)).toMatchObject({ workspaceId: team.id, notes: [] })
   const linus = await server.register('linus')

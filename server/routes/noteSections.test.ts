@@ -19,7 +19,7 @@ const block = (type: string, text: string) => ({
   content: [{ type: 'text', text }],
 })
 
-it('a long note is written section by section, and begins anew when it changed in another way', async () => {
+it('edits a long note by sections, and starts again after other changes', async () => {
   const blocks = [block('paragraph', 'before'), block('heading', 'chapter'), block('paragraph', 'within')]
   const content = JSON.stringify({ type: 'doc', content: blocks })
   const { body: note } = await user.ask<Note>('/notes', { method: 'POST', body: { title: 'Long', content } })
@@ -52,7 +52,7 @@ it('a long note is written section by section, and begins anew when it changed i
   expect(saved.body.content).toBe(content.replace('"within"', '"within it"'))
   expect((await write('section-blk_chapter', generation, ']}', '')).status).toBe(400)
 
-  // The title is no text, and a heading cuts the note anew.
+  // Changing the title keeps the sections; adding a heading changes them.
   await user.ask(`/notes/${note.id}`, { method: 'PUT', body: { title: 'Longer', version: 2 } })
   const cut = await write('section-blk_before', generation, '"type":"paragraph"', '"type":"heading"')
   expect(cut.body.generation).toBe(generation)

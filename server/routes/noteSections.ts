@@ -15,7 +15,7 @@ interface OneSection {
   Params: { id: string; sectionId: string }
 }
 
-/** Long rich-text notes, read and written section by section. */
+/** Reads and writes long rich-text notes by sections. */
 export const noteSectionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)

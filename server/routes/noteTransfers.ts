@@ -6,7 +6,7 @@ import { invalid, isUuid, localizerFor } from '../refusal'
 import { flagOf, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
-/** Notes copied or moved between spaces. */
+/** Copies and moves notes between spaces. */
 export const noteTransferRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
   const transfers = createTransfers(services, createLibrary(services))

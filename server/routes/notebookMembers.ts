@@ -39,11 +39,11 @@ interface StoredRule {
 }
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
-/** As the list of members shows it. */
+/** The role shown in the list of members. */
 const shownRole = (right: Right | 'none'): Role => (holds(right, 'write') ? 'editor' : 'viewer')
 const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
-/** Who may open a folder and all below it: its members, the invitation by which they come, and rules for single users. */
+/** Access to a folder and everything below it: members, invitations and rules for individual users. */
 export const notebookMemberRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
@@ -52,7 +52,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
 
-  /** Somebody else, whose rights here may be changed. */
+  /** Returns a user whose rights may be changed by the current one. */
   function subjectOf(user: SignedInUser, notebook: StoredNotebook, userId: string): string {
     members.refuseSubject(user, userId, notebook)
     const subject = auth.userRow(userId)
@@ -109,7 +109,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** Editors may hold more than the right to write, and keep it. */
+  /** Changes a member's role. Members who remain editors keep any additional rights. */
   app.patch<OneUser>('/notebooks/:id/members/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
@@ -162,7 +162,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       if (target === user.id || !told.includes(target)) {
         throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
       }
-      // Somebody else may have shut them out meanwhile.
+      // Another manager may have removed them in the meantime.
       members.requireHeld(target, before, 'read')
       transferNotebookOwnership(db, before, subjectOf(user, before, target))
       return { before, told }
@@ -173,7 +173,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // ---- the invitation ----
 
-  /** An invitation ends with its maker's right to let people in. */
+  /** The invitation of a folder, which ends when its creator may no longer invite people. */
   function invitationOf(notebook: StoredNotebook | undefined): StoredInvitation | null {
     const found = db.prepare('SELECT * FROM notebook_invitations WHERE notebookId = ?').get(notebook?.id) as
       | StoredInvitation
@@ -249,7 +249,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** What an invitation leads to, as long as it is good for anything. */
+  /** The folder and invitation of a token, if the invitation is still valid. */
   function invited(token: string) {
     const notebookId = db.prepare('SELECT notebookId FROM notebook_invitations WHERE token = ?').pluck().get(token)
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
@@ -320,7 +320,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const direct = rows.map(({ permission, isAway, ...row }) => ({
       ...row,
       permission: shownPermission(permission),
-      // What shuts somebody out holds meanwhile.
+      // Rules that deny access stay in force for users who are away.
       ...(isAway && permission !== 'none' && { isAway }),
     }))
     const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
@@ -392,7 +392,7 @@ function roleOf(input: Input): Role {
   throw invalid('There is no such role.', '角色无效')
 }
 
-/** Only what was sent; null removes an expiry or a cap. */
+/** Reads the sent settings. `null` removes the expiry or the limit. */
 function invitationSettings(input: Input): Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>> {
   const { role, maxUses } = input
   const expiresAt = expiryOf(input)

@@ -54,7 +54,7 @@ const members = async () =>
     ({ username, role, source }) => [username?.slice(0, 3), role, source],
   )
 
-it('lets people in by invitation as long as it stands, and out again', async () => {
+it('lets people join by a valid invitation, and leave again', async () => {
   const { token } = await invite({ maxUses: 1 })
   expect((await ben.ask<NotebookShareInfo>(`/notebooks/share/${token}`)).body).toMatchObject({
     name: 'Garden',
@@ -81,7 +81,7 @@ it('lets people in by invitation as long as it stands, and out again', async () 
   expect((await joinBy(ben, token)).status).toBe(404)
 })
 
-it('takes nothing by a link from those who have more, and gives nobody more than the owner set for them', async () => {
+it('invitations neither reduce higher rights nor exceed the limits set by the owner', async () => {
   const { token } = await invite({ role: 'viewer' })
   await joinBy(ann, token)
   expect((await members()).length).toBe(1)
@@ -95,7 +95,7 @@ it('takes nothing by a link from those who have more, and gives nobody more than
   expect([await statusOf(cid, inside), (await members()).length]).toEqual([404, 2])
 })
 
-it('names all who may open a folder: its members, and whoever comes by the team, a folder above or a rule', async () => {
+it('lists everybody with access to a folder: members, workspace members, and people with inherited or individual rights', async () => {
   const team = (await post<{ id: string }>(ann, '/workspaces', { name: 'Club' })).id
   const { code } = await post<{ code: string }>(ann, `/workspaces/${team}/invites`, { role: 'commenter' })
   await post(ben, '/workspaces/join', { code })
@@ -117,7 +117,7 @@ it('names all who may open a folder: its members, and whoever comes by the team,
   expect([await admitted(), (await members()).length]).toEqual([[], 2])
 })
 
-it('leaves the owner, and one’s own rights, alone; "editor" takes nothing from who holds more', async () => {
+it('does not change rights of the owner or oneself; "editor" does not reduce higher rights', async () => {
   const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
   await ann.ask(node, { method: 'PUT', body: { subject: benId, rolePreset: 'admin' } })
   expect(await members()).toContainEqual(['ben', 'editor', 'direct'])
@@ -135,7 +135,7 @@ it('leaves the owner, and one’s own rights, alone; "editor" takes nothing from
   expect((await ben.ask(at('transfer-owner'), { method: 'POST', body: { targetUserId: benId } })).status).toBe(403)
 })
 
-it('hands a folder over with its tags and files, and nothing stays open in the receiver’s name', async () => {
+it('transfers a folder with its tags and files, and closes links that would continue in the name of the new owner', async () => {
   const tag = await post<Tag>(ann, '/tags', { name: 'spring' })
   await post(ann, `/tags/note/${inside.id}/tag/${tag.id}`)
   await post(ann, `/tags/note/${beside.id}/tag/${tag.id}`)
@@ -166,13 +166,13 @@ it('hands a folder over with its tags and files, and nothing stays open in the r
   expect((await cid.ask(at('publication'), { method: 'PUT', body: open })).status).toBe(403)
 })
 
-it('lets people leave what they were added to unasked, and nobody gains by it', async () => {
+it('lets people leave a folder without gaining other rights', async () => {
   const leave = (visitor: Visitor, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
   await post(ann, at('members'), { userId: benId, role: 'viewer' })
   expect([(await leave(ben, benId)).status, await statusOf(ben, inside)]).toEqual([200, 404])
   expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body).toEqual([])
 
-  // A rule for one person outlives their leaving.
+  // An individual rule remains after the person has left.
   const cidId = await idOf(cid)
   const rule = { permission: 'read', allowDownload: true, allowReshare: false }
   await ann.ask(at(`permission-overrides/${cidId}`), { method: 'PUT', body: rule })
@@ -196,7 +196,7 @@ const guest = <T = { code: string }>(path: string, key = '', body?: object) =>
 const indexed = async () =>
   (await guest<PublicNotebookSummary[]>('index')).body.filter(({ ownerUsername }) => ownerUsername === `ann${turn}`)
 
-it('sends beginnings of the texts of a large public notebook, and finds what stands behind them', async () => {
+it('sends only the beginnings of long texts in a public notebook, but searches them completely', async () => {
   const content = `${'a bed of roses '.repeat(150_000)}Ölbaum`
   for (const title of ['One', 'Two']) {
     await post<Note>(ann, '/notes', { title, notebookId: folder.id, content, contentFormat: 'markdown' })
@@ -219,7 +219,7 @@ it('sends beginnings of the texts of a large public notebook, and finds what sta
   expect(found).toHaveLength(2)
 })
 
-it('shows a public notebook without what is locked or trashed in it, and nothing once it is closed', async () => {
+it('shows a public notebook without locked and trashed content, and nothing after it is closed', async () => {
   const locked = await post<Notebook>(ann, '/notebooks', { name: 'Secret', parentId: folder.id })
   const deeper = await post<Notebook>(ann, '/notebooks', { name: 'Deeper', parentId: locked.id })
   const hidden = await post<Note>(ann, '/notes', { title: 'Hidden', notebookId: deeper.id })
@@ -249,7 +249,7 @@ it('shows a public notebook without what is locked or trashed in it, and nothing
   expect(below.id).toBeTruthy()
 })
 
-it('asks for the secret, and ends keys and picture addresses with a new one', async () => {
+it('asks for the secret; a new secret invalidates access keys and file addresses', async () => {
   const upload = async (name: string, type: string) => {
     const form = new FormData()
     form.append('noteId', inside.id)
@@ -282,7 +282,7 @@ it('asks for the secret, and ends keys and picture addresses with a new one', as
   expect([(await guest(`${token}/tree`, key)).status, await statusAt(address)]).toEqual([401, 410])
 })
 
-it('lets readers join as far as they may, and out again when it closes', async () => {
+it('lets readers join with the published rights, and removes them when it is closed', async () => {
   const { token } = (await publish({ permission: 'write', allowEdit: true, allowDownload: false })).body
   const path = `/shared/notebook-public/${token}/join`
   expect((await server.visitor().ask(path, { method: 'POST', body: {} })).status).toBe(401)
@@ -310,7 +310,7 @@ it.each([
   expect((await cid.ask<NoteComment[]>(path)).body).toHaveLength(1)
 })
 
-it('keeps what guests say for the manager to judge, but nothing that a program says', async () => {
+it('stores comments of guests for moderation, but ignores those of bots', async () => {
   const { token } = (await publish({ permission: 'comment', allowComment: true })).body
   const path = `${token}/notes/${inside.id}/comments`
   const said = (await guest<{ id: string }>(path, '', { nickname: ' Jo ', content: ' Lovely ' })).body
@@ -327,7 +327,7 @@ it('keeps what guests say for the manager to judge, but nothing that a program s
   expect((await guest(path, '', { nickname: 'Jo', content: 'More' })).status).toBe(403)
 })
 
-it('opens nothing again that was closed while a form stood open, and changes no link that it has never shown', async () => {
+it('an outdated form neither reopens a closed publication nor changes a newer one', async () => {
   const put = (path: string, body: object, method = 'PUT') => ann.ask<{ code: string }>(at(path), { method, body })
   const remove = (path: string) => ann.ask(at(path), { method: 'DELETE' })
   const settings = { ...open, accessMode: 'link', allowReshare: false, expiresAt: null }
@@ -373,7 +373,7 @@ it('opens nothing again that was closed while a form stood open, and changes no 
   expect((await ann.ask(node, { method: 'PUT', body: member })).status).toBe(404)
 })
 
-it('gives invitations a new address when somebody who managed the folder is put out', async () => {
+it('replaces invitation links when a manager of the folder is removed', async () => {
   const { token } = await invite()
   const linkNow = async () => (await ann.ask<NotebookShareLink>(at('share-link'))).body.token
   const put = (rolePreset: string) =>

@@ -45,7 +45,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return listNotebooks(services, user, library.access.openSpace(user, request.query.workspaceId))
   })
 
-  /** One that is there already stays, whatever its size. */
+  /** Validates an icon. An existing one is kept regardless of its size. */
   function iconOf(input: Input, place: Space & { icon?: string }): string | undefined {
     const icon = textOf(input, 'icon', anyLength)
     if (icon === undefined || icon === place.icon || iconWithinLimits(db, place, icon) === icon) return icon
@@ -65,7 +65,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
         icon: iconOf(input, space),
         parent: above,
       })
-      // A program for one folder without those below it would never see what it has made.
+      // A token limited to one folder without subfolders could never see the new folder.
       if (!access.may(user, 'read', { ...space, node: notebookKey(id) })) throw forbidden()
       return id
     })

@@ -66,7 +66,7 @@ const treeNode = async (id: string) =>
   ).nodes.find((node) => node.id === id)
 
 describe('saving a note', () => {
-  it('raises the version with text, never with flags, and forgives a second delivery', async () => {
+  it('increases the version for text but not for flags, and accepts a repeated request', async () => {
     const { id: notebookId } = await folder('Saves')
     const id = crypto.randomUUID()
     const created = await note({ id, notebookId, title: 'One', content: '{"type":"doc"}', contentText: '' })
@@ -85,7 +85,7 @@ describe('saving a note', () => {
     expect((await read(id)).title).toBe('Two')
   })
 
-  it('takes no words into a locked note that have waited on a device, but those of an editor that was still open', async () => {
+  it('rejects offline text for a locked note, but accepts text of an editor that was still open', async () => {
     const { id, version } = await note({ title: 'Kept', content: 'as it is' })
     const save = (fields: object) => ['PUT', `/notes/${id}`, { version, content: 'typed before', ...fields }] as const
     await send('PUT', `/notes/${id}`, { isLocked: 1 })
@@ -96,7 +96,7 @@ describe('saving a note', () => {
     expect(await send(...save({ version: version + 1, content: 'the last word' }))).toMatchObject({ isLocked: 1 })
   })
 
-  it('stores the text of a note whose title is as long as a book', async () => {
+  it('stores the text of a note with an extremely long title', async () => {
     const { id } = await note({ title: 'Short' })
     const change = { title: '长'.repeat(5000), content: 'kept', contentText: 'kept', version: 1 }
     // Sent again, it is the same title.
@@ -106,7 +106,7 @@ describe('saving a note', () => {
     }
   })
 
-  it('takes no longer text than a note may have', async () => {
+  it('rejects texts above the maximum length', async () => {
     const { id } = await note({ title: 'Short' })
     const text = { contentFormat: 'markdown', content: 'a'.repeat(maxNoteText + 1), contentText: 'a', version: 1 }
     const tooLong = { status: 413, code: 'NOTE_TOO_LONG' }
@@ -114,7 +114,7 @@ describe('saving a note', () => {
     expect(await refused('PUT', `/notes/${id}`, text)).toMatchObject(tooLong)
   })
 
-  it('finds a note that came without its plain text', async () => {
+  it('finds a note that was sent without its plain text', async () => {
     const { id: notebookId } = await folder('From elsewhere')
     const document = {
       type: 'doc',
@@ -127,7 +127,7 @@ describe('saving a note', () => {
     expect(found.map(({ snippet }) => snippet).sort()).toEqual(['A quince tart', 'quince cheese', 'quince jelly'])
   })
 
-  it('keeps nothing of a request that is refused in part', async () => {
+  it('stores nothing of a partly rejected request', async () => {
     const { id: notebookId } = await folder('Whole or nothing')
     const { id } = await note({ notebookId, title: 'Before' })
     const missing = crypto.randomUUID()
@@ -180,7 +180,7 @@ describe('saving a note', () => {
 })
 
 describe('the tree', () => {
-  it('takes notes along, refuses circles, and lets no living node hang on a trashed one', async () => {
+  it('moves notes with their folder, rejects cycles, and never leaves a node below a trashed one', async () => {
     const outer = await folder('Outer')
     const inner = await folder('Inner', outer.id)
     const parent = await note({ notebookId: inner.id, title: 'Parent' })
@@ -202,7 +202,7 @@ describe('the tree', () => {
     expect(await treeNode(child.id)).toMatchObject({ parentId: `notebook:${outer.id}` })
   })
 
-  it('brings a folder back with the note that is restored from it, and only with that', async () => {
+  it('restores a folder together with a restored note, without the other notes', async () => {
     const outer = await folder('Gone')
     const inner = await folder('Gone too', outer.id)
     const wanted = await note({ notebookId: inner.id, title: 'Wanted' })
@@ -217,7 +217,7 @@ describe('the tree', () => {
     expect((await read(other.id)).isTrashed).toBe(1)
   })
 
-  it('lists notes outside all folders with their space, and moves none that is sent back as it was known before', async () => {
+  it('lists notes outside of folders with the id of their space, and ignores the folder that older clients send', async () => {
     const first = await folder('First')
     await send('PUT', `/notebooks/${first.id}`, { sortOrder: -2 })
     const free = await note({ title: 'Free' })
@@ -236,14 +236,14 @@ describe('the tree', () => {
       await send('PUT', `/notes/${free.id}`, { version, ...change })
       return (await treeNode(`note:${free.id}`))?.parentId
     }
-    // An earlier version took the first folder for its place.
+    // Older clients assigned such notes to the first folder.
     expect(await parentAfter({ title: 'Free still', notebookId: first.id })).toBeNull()
     expect(await parentAfter({ title: 'Moved', notebookId: first.id, isMoved: 1 })).toBe(`notebook:${first.id}`)
     expect(await parentAfter({ notebookId: place })).toBeNull()
     expect(await parentAfter({ notebookId: first.id })).toBe(`notebook:${first.id}`)
   })
 
-  it('empties the trash but for locked notes and folders', async () => {
+  it('empties the trash except for locked notes and folders', async () => {
     const { id: notebookId } = await folder('Trash')
     const locked = await note({ notebookId, isTrashed: 1, isLocked: 1 })
     const loose = await note({ notebookId, isTrashed: 1 })
@@ -261,7 +261,7 @@ describe('the tree', () => {
     expect((await refused('GET', `/notes/${loose.id}`)).status).toBe(404)
   })
 
-  it('deletes a large folder with what somebody puts there meanwhile, and orders a long list only as a whole', async () => {
+  it('deletes a large folder including notes added meanwhile, and applies a new order completely or not at all', async () => {
     const { id: notebookId } = await folder('Large')
     const notes = Array.from({ length: 250 }, (_, index) => ({ title: `Large ${index}`, content: '' }))
     const { notes: stored } = await send<{ notes: Note[] }>('POST', '/export/import', { notebookId, notes })
@@ -286,7 +286,7 @@ describe('the tree', () => {
     const path = `/knowledge-tree/nodes/${encodeURIComponent(`notebook:${id}`)}`
     await send('PUT', `${path}/password`, { newPassword: 'sesame' })
     expect((await refused('POST', `${path}/unlock`, { password: 'guess' })).status).toBe(403)
-    // The first answer was lost; and another device has seen no password yet.
+    // The client missed the first answer, and another device doesn't know the password yet.
     await send('PUT', `${path}/password`, { newPassword: 'sesame' })
     expect(await refused('PUT', `${path}/password`, { newPassword: 'poppy' })).toMatchObject({
       status: 409,
@@ -304,7 +304,7 @@ describe('the tree', () => {
   })
 })
 
-it('refuses a module that the workspace has switched off, and keeps all that it holds', async () => {
+it('rejects requests to a disabled module, and keeps its data', async () => {
   const db = openDatabase(dataFolder)
   const [workspaceId, userId] = ['team', (await send<{ id: string }>('GET', '/me')).id]
   db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(workspaceId)
@@ -360,14 +360,14 @@ describe('search', () => {
     expect(hits.find((hit) => hit.id === id)?.titleHtml).toBe(titleHtml)
   })
 
-  it('cuts no emoji in two', async () => {
+  it('does not split emoji', async () => {
     await note({ title: 'Party', contentText: `x${'😀'.repeat(30)} needle` })
     expect((await send<SearchHit[]>('GET', '/search?q=needle'))[0]?.snippet).toBe(`…${'😀'.repeat(19)} needle`)
   })
 })
 
 describe('tags', () => {
-  it('narrow the list to the notes that carry all of them', async () => {
+  it('filter the list to notes that have all of them', async () => {
     const { id: notebookId } = await folder('Tagged')
     const [red, blue] = await Promise.all(
       ['red', 'blue'].map((name) => send<{ id: string }>('POST', '/tags', { name })),
@@ -388,7 +388,7 @@ describe('tags', () => {
   })
 })
 
-it('lists the notes of a day as the device counts it', async () => {
+it('lists the notes of a day in the time zone of the device', async () => {
   const { id } = await note({ title: 'This morning' })
   const isListed = async (day: string, zone: string) => {
     const url = `/api/notes?dateFrom=${day}&dateTo=${day}`
@@ -406,7 +406,7 @@ it('lists the notes of a day as the device counts it', async () => {
   expect(await refused('GET', '/notes?dateFrom=yesterday')).toMatchObject({ status: 400 })
 })
 
-it('a new note comes first among all notes, whichever folder it is in, and open pages are remembered', async () => {
+it('lists new notes first in all folders, and stores the open pages', async () => {
   const [notebook] = await send<Notebook[]>('GET', '/notebooks')
   const folder = await send<{ resourceId: string }>('POST', '/knowledge-tree/nodes', { title: 'B', nodeType: 'folder' })
   for (const title of ['one', 'two']) await send('POST', '/notes', { notebookId: notebook?.id, title })

@@ -37,7 +37,7 @@ type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'>
 const maxOutlined = 2 ** 21
 const maxHeadings = 2000
 const forLargeText = { ...forWriting, bodyLimit: maxNoteBody } as const
-/** A note that has been there for long may hold dozens of pictures within its text: it can still be saved. */
+/** Older notes may contain many embedded images and must remain savable. */
 const forLargerNote = { ...forWriting, bodyLimit: 2 * maxNoteBody } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
@@ -48,7 +48,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, tagId, tagIds, dateFrom, dateTo, ...query } = request.query
-    // Only the list of favourites can be switched off: the flag itself travels with the note.
+    // Disabling favorites only disables their list; notes keep the flag.
     if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     const zone = timeZoneOf(request)
@@ -60,7 +60,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** A shared folder is listed from wherever its reader stands, as far as it was shared. */
+  /** A shared folder can be listed from every space, as far as it was shared. */
   function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Space {
     const space = access.openSpace(user, workspaceId)
     const folder = notebookId ? findNotebook(db, notebookId) : undefined
@@ -101,7 +101,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.put('/notes/reorder/batch', forWriting, async (request) => {
     const user = auth.requireUser(request)
-    // Without their texts: the list may name thousands of long notes.
+    // Loads no texts, because the list may contain thousands of long notes.
     const { first, isJoined } = await reorder(services, user, 'notes', inputOf(request.body), (id) =>
       access.require(user, 'maintain', findNoteHead(db, id)),
     )
@@ -128,7 +128,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.get<IdParams>('/notes/:id/headings', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
-    // An outline of more than a book would take seconds, and nobody looks at it.
+    // Limited, because the outline of a huge text would take seconds.
     const text = note.contentFormat === 'markdown' ? sliceText(note.content, 0, maxOutlined) : note.content
     return listHeadings(text, note.contentFormat).slice(0, maxHeadings)
   })
@@ -151,14 +151,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** After a change to another format: nobody writes in the shared text any more. */
+  /** Called after a format change: closes the shared document of the note. */
   app.post<IdParams>('/notes/:id/yjs/release-room', forWriting, (request) => {
     const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
     library.documents.release(id)
     return { success: true }
   })
 
-  /** Words of a shared note whose page gets no line through: here they are the same words, whoever else brings them. */
+  /** Exchanges changes of a shared document for pages that have no realtime connection. Repeated changes are harmless. */
   app.post<IdParams>('/notes/:id/yjs/exchange', forWriting, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
@@ -166,7 +166,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const state = await library.documents.exchange(id, user, update, linkLabel)
     if (typeof state === 'string') {
       const said = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
-      // A bad moment says nothing about the words: their page keeps them for the next one.
+      // Temporary errors: the client keeps the changes and retries.
       const isPassing = state === 'server_error' || state === 'restoring'
       throw new Refusal(isPassing ? 503 : 409, 'SHARED_TEXT_REFUSED', said, { reason: state })
     }
@@ -213,7 +213,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 function createNote(library: Library, user: SignedInUser, input: Input): StoredNote {
   const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
-  // Copies and neighbours of a document outside all folders name its space in place of a folder.
+  // For notes outside of folders, clients send the id of the space as `notebookId`.
   const isInWorkspace = !!library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '')
   const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
@@ -225,7 +225,7 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   return insertNote(library, user, { ...fields, id, origin, ...place })
 }
 
-/** The note may be gone by now, or closed to whoever copies it: they still have its text, which others may have written. */
+/** The files that a copied note may use. The original may be deleted or inaccessible by now. */
 function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): InheritedFiles {
   const copied = find(noteId)
   return copied && access.may(user, 'read', copied)
@@ -233,14 +233,14 @@ function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId:
     : inheritedFilesFrom(text, filesShownIn(db, { noteId }))
 }
 
-/** Everything that one request changes is kept, or nothing of it. */
+/** Applies all changes of a request or none. Runs inside a transaction. */
 function updateNote(library: Library, user: SignedInUser, id: string, input: Input) {
   const { db, access } = library
   const before = findNoteHead(db, id)?.version
   const note = library.note(user, id, 'write')
   const { notebookId, ...fields } = noteFieldsOf(input)
   refuseIfLocked(note, input)
-  // A title alone says nothing against the words that have just come in from a shared document.
+  // A change of only the title doesn't conflict with text that has just arrived from the shared document.
   const isCurrent = fields.content === undefined && fields.version === before
   const { content } = note
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
@@ -266,7 +266,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   if (isTrashed) trashNote(db, id)
   if (isRestored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
-  // Its text is at hand: to read it again takes as long as to store it.
+  // Reuses the text, because reading it again takes as long as storing it.
   return {
     note: { ...note, ...findNoteHead(db, id) },
     saved: save === 'saved',
@@ -275,7 +275,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   }
 }
 
-/** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
+/** Rejects text that was written offline (`unlessLocked`) if the note was locked in the meantime. */
 function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Input): void {
   const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
   if (!unlessLocked || isOpen || content === undefined || content === note.content) return
@@ -286,8 +286,8 @@ function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: I
 }
 
 /**
- * Earlier versions listed notes outside all folders with the first one. Whoever still knows them so sends that folder back
- * with a text, and moves nothing by it. `isMoved`: this page knows better.
+ * Older clients assign notes outside of folders to the first folder and send it with each save, which must not move the
+ * note. Newer clients send `isMoved` for real moves.
  */
 function isOldPlace({ db }: Library, note: StoredNote, input: Input): boolean {
   const isWithText = input.content !== undefined || input.title !== undefined

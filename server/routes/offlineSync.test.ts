@@ -82,7 +82,7 @@ async function upload(noteId = note.id): Promise<Attachment> {
   return (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
 }
 
-it('sends every note page by page, just as its reader would open it', async () => {
+it('sends all notes in pages, with the same content as when opening them', async () => {
   for (const title of ['Two', 'Three', 'Four', 'Five']) await write(title)
   const tag = await post<Tag>('/tags', { name: `t${turn}`, workspaceId: team })
   await post(`/tags/note/${note.id}/tag/${tag.id}`)
@@ -131,7 +131,7 @@ const roads: [string, () => Promise<unknown>][] = [
   ],
 ]
 
-it.each(roads)('tells of a note that got %s', async (_, change) => {
+it.each(roads)('reports a note after a change: %s', async (_, change) => {
   await write('Beside', { notebookId: (await post<Notebook>('/notebooks', { name: 'B', workspaceId: team })).id })
   const { serverSequence } = await planFor(ben)
   await change()
@@ -145,7 +145,7 @@ it.each(roads)('tells of a note that got %s', async (_, change) => {
 const deny = (node: string, fields: object) =>
   put(`/notebooks/${node}/permission-overrides/${benId}`, { permission: 'none', ...fields })
 
-/** `isTold`: the change itself says so; else the whole space is compared anew. */
+/** `isTold`: the change reports the removal itself; otherwise the whole space is compared again. */
 const departures: { of: string; isTold: boolean; leave: () => Promise<unknown> }[] = [
   { of: 'was trashed', isTold: true, leave: () => put(`/notes/${note.id}`, { isTrashed: 1 }) },
   { of: 'was deleted', isTold: true, leave: () => ann.ask(`/notes/${note.id}`, { method: 'DELETE' }) },
@@ -192,7 +192,7 @@ const departures: { of: string; isTold: boolean; leave: () => Promise<unknown> }
   },
 ]
 
-it.each(departures)('takes back a note that $of', async ({ isTold, leave }) => {
+it.each(departures)('removes a note that $of', async ({ isTold, leave }) => {
   const before = await planFor(ben)
   await leave()
   const after = await planFor(ben, before.serverSequence)
@@ -204,7 +204,7 @@ it.each(departures)('takes back a note that $of', async ({ isTold, leave }) => {
   else expect(after.accessFingerprint).not.toBe(before.accessFingerprint)
 })
 
-it('lets no files out where their reader may only look', async () => {
+it('sends no files to users without the right to download', async () => {
   await upload()
   const before = await planFor(ben)
   await put(`/notebooks/${folder.id}/permission-overrides/${benId}`, { permission: 'read', allowDownload: false })
@@ -212,14 +212,14 @@ it('lets no files out where their reader may only look', async () => {
   expect(await snapshotFor(ben)).toMatchObject([{ attachmentDownloadAllowed: false }])
 })
 
-it('forgets old deletions once every copy has heard of them, and lets whoever missed them begin anew', async () => {
+it('forgets old deletions after all devices have received them, and restarts the sync of devices that missed them', async () => {
   const start = (await planFor(ann)).serverSequence
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   db.prepare("UPDATE note_changes SET changedAt = datetime('now', '-8 days') WHERE noteId = ?").run(note.id)
   const { serverSequence } = await planFor(ann)
   const acknowledge = async (by: Visitor, sequence: number) => {
     await post('/offline-sync/ack', { clientId: 'device', scopeKey: `workspace:${team}`, sequence }, by)
-    // As at the server's next start.
+    // Like at the next start of the server.
     forgetOldDeletions({ db, transaction: transactionOf(db) })
   }
   await acknowledge(ben, start)
@@ -230,13 +230,13 @@ it('forgets old deletions once every copy has heard of them, and lets whoever mi
   expect((await planFor(ann, serverSequence)).resetRequired).toBe(false)
   expect((await planFor(ann, serverSequence + 1e6)).resetRequired).toBe(true)
 
-  // Where nobody keeps a copy, there is nobody to wait for.
+  // Without any local copies, deletions needn't be kept.
   db.prepare("INSERT INTO note_changes (space, noteId, changedAt) VALUES ('gone', 'gone', '2020-01-01')").run()
   forgetOldDeletions({ db, transaction: transactionOf(db) })
   expect(db.prepare("SELECT 1 FROM note_changes WHERE space = 'gone'").get()).toBeUndefined()
 })
 
-it('remembers deletions for windows, too, so that a week away begins nothing anew', async () => {
+it('also remembers deletions for open windows, so that a week offline causes no complete sync', async () => {
   const list = async (known = 'since=') =>
     (await ben.ask<ListingAnswer>(`/knowledge-tree/?workspaceId=${team}&client=window&${known}`)).body
   const { mark, rights } = await list()

@@ -11,7 +11,7 @@ interface Asked {
 const maxNotes = 80
 const maxChanges = 500
 
-/** Copies of whole spaces on devices. A person's own: access tokens and guests have no part in them. */
+/** Synchronizes whole spaces with devices. Not available to access tokens and guests. */
 export const offlineSyncRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
   const copy = createSpaceSync(services)
@@ -54,5 +54,5 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
   })
 }
 
-/** A whole number from an address; undefined for anything else. */
+/** Parses a whole number from a query parameter. Returns `undefined` for anything else. */
 const numberIn = (text: string | undefined) => (text && /^\d{1,15}$/.test(text) ? Number(text) : undefined)

@@ -19,7 +19,7 @@ type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'noteb
 type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
 const forPrograms = { config: { scope: 'export:import' } } as const
 
-/** Whole spaces on their way out and in again. */
+/** Exports and imports of whole spaces as packages. */
 export const packageRoutes: RouteFamily = (app, services) => {
   const { auth, access, longWork } = services
   const library = createLibrary(services)
@@ -53,10 +53,10 @@ export const packageRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/settings/import-batches/package', forPrograms, sendPackage)
-  // Clients of before.
+  // For older clients.
   app.get('/export/sorna-package', forPrograms, sendPackage)
 
-  /** Rights first: nobody sends gigabytes only to be refused. */
+  /** Reads the import options and checks the rights before the upload starts. */
   function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageOrder {
     const user = auth.requireUser(request)
     const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
@@ -64,7 +64,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const isTarget = targetNotebookId && importMode !== 'sync'
     const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
     if (target && !isSameSpace(target, space)) throw crossWorkspace()
-    // A program that may enter certain folders has to name one of them.
+    // Tokens limited to certain folders have to specify one of them.
     library.placeFor(user, target, workspaceId)
     const mode = (importMode || (target ? 'into-target' : 'new-root')) as PackageImportMode
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
@@ -93,7 +93,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { path, fields }
   }
 
-  /** A package that has arrived, and what brings it in: until that has ended, it takes one of the user's places. */
+  /** Receives a package and returns the function that imports it. Until then it uses one of the user's upload slots. */
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
     const order = orderOf(request)
     const leave = await placeFor(order.user.id)
@@ -119,7 +119,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return longWork.start(user, take)
   })
 
-  /** For clients of before, which wait for the answer itself. */
+  /** For older clients, which wait for the result instead of using a job. */
   app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forPrograms, async (request) => {
     const { take } = await takePackage(request)
     return take(() => {})

@@ -40,7 +40,7 @@ beforeEach(async () => {
   beside = await post<Note>(owner, '/notes', { title: 'Beside', notebookId: secret.id, ...text })
 })
 
-it('shows a shared folder and nothing beside it, in tree, list, search and live messages', async () => {
+it('shows only the shared folder in tree, list, search and realtime messages', async () => {
   const page = await guest.listen()
   await give(guestId, 'editor')
   expect(await page.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
@@ -55,7 +55,7 @@ it('shows a shared folder and nothing beside it, in tree, list, search and live 
   const hits = await guest.ask<SearchHit[]>('/search?q=zebra')
   expect(hits.body).toMatchObject([{ id: inside.id, notebookId: folder.id, notebookName: 'Shared' }])
 
-  // What the guest writes is the owner's, who hears of it, and sees it.
+  // Notes created by the guest belong to the owner, who is notified and sees them.
   const written = await post<Note>(guest, '/notes', { title: 'Answer', notebookId: folder.id })
   expect(written.userId).toBe(inside.userId)
   expect((await owner.ask(`/notes/${written.id}`)).status).toBe(200)
@@ -70,7 +70,7 @@ it('shows a shared folder and nothing beside it, in tree, list, search and live 
   expect((await guest.ask(`/notes/${inside.id}`)).status).toBe(404)
 })
 
-it('asks for the password of a folder above only those who see that folder', async () => {
+it('asks for the password of a parent folder only when the user can see that folder', async () => {
   await give(guestId, 'editor')
   const secret = `notebook:${beside.notebookId}`
   await owner.ask(`${nodes}/${secret}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
@@ -80,7 +80,7 @@ it('asks for the password of a folder above only those who see that folder', asy
   expect(await found()).toEqual([])
 })
 
-it('shares a document without the name or the other documents of its folder', async () => {
+it('shares a note without revealing the name or other notes of its folder', async () => {
   await owner.ask(`${nodes}/note:${inside.id}/permissions`, {
     method: 'PUT',
     body: { subject: guestId, rolePreset: 'readonly' },
@@ -96,7 +96,7 @@ it('shares a document without the name or the other documents of its folder', as
   }
 })
 
-it('lets only managers change rights, and nobody their own or the owner’s', async () => {
+it('lets only managers change rights, except their own and the owner’s', async () => {
   const ownerId = inside.userId as string
   const third = (await (await server.register(`third${turn}`)).ask<User>('/me')).body.id
   await give(guestId, 'maintainer')
@@ -130,7 +130,7 @@ it.each(['readonly', 'editor', 'maintainer'] as const)(
   },
 )
 
-it('says so when a rule gives somebody less than their new role', async () => {
+it('reports a rule that gives a user less than their new role', async () => {
   const { id } = folder
   const rule = (permission: string, allowDownload = true) => {
     const body = { permission, allowDownload }
@@ -149,13 +149,13 @@ it('says so when a rule gives somebody less than their new role', async () => {
     expect(await share('editor')).toMatchObject(refusal)
   }
   expect((await give(guestId, 'readonly')).status).toBe(200)
-  // Only this role says that its members may download.
+  // Only this role includes the right to download.
   await rule('read', false)
   expect(await give(guestId, 'readonly')).toMatchObject({ status: 409, body: { code: 'LIMITED_BY_RULE' } })
   expect((await share('viewer')).status).toBe(200)
 })
 
-it('finds active people by name, and by a whole e-mail address only', async () => {
+it('finds active users by name or by their complete e-mail address', async () => {
   const admin = await server.signIn()
   const find = async (q: string) =>
     (await guest.ask<User[]>(`/users/search?q=${encodeURIComponent(q)}`)).body.map(({ username }) => username)

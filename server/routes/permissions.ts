@@ -21,7 +21,7 @@ const rightOfPreset: Record<NodeRole, Right> = {
 
 const maxFound = 50
 
-/** Finding people, and giving them a right of their own on one node and all below it. */
+/** Finds users and manages their rights on a node and everything below it. */
 export const permissionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
@@ -30,7 +30,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
   const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
 
-  /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
+  /** E-mail addresses have to match completely, so that they can't be collected with this search. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
     auth.requireSession(request)
     const sought = (request.query.q ?? '').trim().toLowerCase()
@@ -74,7 +74,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       const receiver = auth.userRow(subject)
       if (!receiver || receiver.isDisabled) throw notFound()
       const held = findRight.get(subject, node.node) as Right | 'none' | undefined
-      // With a role from before it is a change: whoever was removed since doesn't come back by it.
+      // A request based on an existing role is a change. It must not add a user who was removed since.
       if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
       const now = { rolePreset: held ? presetOf(held) : null }
       refuseAccessConflict({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })

@@ -20,19 +20,19 @@ import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 const beatEvery = 15_000
 const lookEvery = 400
 const maxFollowing = 20
-/** Notes of one job, whose list is stored with each that has come. */
+/** Maximum number of notes per job. The job's list is stored after each note. */
 const maxNotes = 20_000
 const maxIdLength = 200
 const forLargeText = { bodyLimit: maxNoteBody }
 
-/** Notes from the clouds of phones: fetched by a cookie, or sent as people have copied them there. */
+/** Imports notes from phone clouds, either fetched with a cookie or sent by the client. */
 export const phoneImportRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
   const library = createLibrary(services)
   const filing = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(filing)
   const placeFor = createClientSemaphore(2)
-  /** How many pages of each account follow a job. */
+  /** Number of open status requests per account. */
   const following = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 
@@ -146,7 +146,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       const order = orderOf(request, input)
       const sent = listOf(input, 'notes')
       const zone = timeZoneOf(request)
-      // Once answered, the request counts for nobody any more: what it has brought waits on the disk.
+      // The job continues after the request has ended, so the received notes are stored on disk.
       const arrived = createTextSpool<Input>(services.settings.dataFolder)
       try {
         const memos: SpooledText<Input>[] = []

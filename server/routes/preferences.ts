@@ -21,7 +21,7 @@ type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
 
 const maxIcons = 200
 const maxPictureSize = 2 ** 20
-/** Of all icons in one answer. */
+/** Maximum total size of the icons in one answer. */
 const maxAnswer = 32 * 2 ** 20
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
@@ -44,7 +44,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
 
   app.get('/user-preferences', (request) => answer(auth.requireUser(request).id))
 
-  /** In one view of the database, so that no list knows more than another. `notes=0`: the reader gets those elsewhere. */
+  /** Reads all lists in one transaction, so that they are consistent. `notes=0` omits the notes. */
   app.get<{ Querystring: RecordWish }>('/user-preferences/mobile-bootstrap', (request) => {
     const user = auth.requireUser(request)
     const space = library.access.openSpace(user, request.query.workspaceId)
@@ -66,8 +66,8 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   })
 
   /**
-   * Changes merge key by key, whatever revision they were made on: the last word on a key counts. A migration is a
-   * device's whole old state, so it only fills what no other device has set meanwhile.
+   * Merges changes key by key, independent of their revision; the latest value of a key counts. A migration contains the old
+   * state of a device, so it only sets keys that no other device has set.
    */
   app.put('/user-preferences', (request) => {
     const user = auth.requireUser(request)
@@ -88,7 +88,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** Only of notes that the user may still read. */
+  /** Returns icons only for notes that the user may still read. */
   app.get<{ Querystring: { ids?: string } }>('/user-preferences/note-icons', (request) => {
     const user = auth.requireUser(request)
     const ids = [...new Set((request.query.ids ?? '').split(',').filter(Boolean))].slice(0, maxIcons)

@@ -65,11 +65,11 @@ interface Folder {
 type ListedNote = Omit<PublicTreeNote, 'contentText'>
 
 const maxNameLength = 32
-/** Characters of all notes together that come with a tree. */
+/** Maximum number of characters of all notes sent with the tree. */
 const maxTreeText = 4_000_000
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
 const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
-/** Choosing a permission sets its switches, and a secret belongs to the way in that it was typed for. */
+/** Fields in one group conflict together: a permission sets its switches, and a secret belongs to its access mode. */
 const accessFields = [
   ['accessMode', 'secret', 'passwordMark'],
   ['permission', 'allowComment', 'allowEdit'],
@@ -78,7 +78,7 @@ const accessFields = [
 const nothing = Object.fromEntries(accessFields.flat().map((name) => [name, null]))
 const commentColumns = 'id, nickname, content, createdAt'
 
-/** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
+/** Published folders: the settings for their managers, and the pages for guests. */
 export const publicationRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, turns } = services
   const library = createLibrary(services)
@@ -109,7 +109,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { token, isActive, isBehindPassword, accessMode, permission, expiresAt, ...secret, ...switches }
   }
 
-  // ---- its settings ----
+  // ---- settings ----
 
   app.get<IdParams>('/notebooks/:id/publication', (request) =>
     shown(managed(auth.requireUser(request), request.params.id)),
@@ -137,11 +137,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const isThere = isKnown && before?.secretHash === knownHash
       const secretHash = isThere ? undefined : typedHash
       const wasOpen = before !== undefined && publications.isLive(before)
-      // null: whoever sends it has seen no open one, and opens it as their form shows it, unless others have done so.
+      // `null`: the form showed no open publication. It opens one with its values, unless somebody else has done so.
       if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
         const now = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
-        // Who has seen none open has chosen all of it.
+        // Without an open publication in the form, all of its values are chosen.
         const [chosen, base] =
           sent.token === null ? [mergeChange({ ...sent, base: undefined }), nothing] : [changes, sent.base]
         refuseAccessConflict(isThere ? { ...chosen, secret: undefined } : chosen, { base, now, fields: accessFields })
@@ -149,7 +149,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
       if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')
-      // Whatever ended stays ended, also when the notebook is public again.
+      // Access keys that have expired stay invalid when the notebook is published again.
       const isOver = !wasOpen || Date.parse(before.expiresAt ?? '') <= Date.now()
       const endsKeys = isOver || secretHash !== undefined || before.accessMode !== settings.accessMode
       db.prepare(
@@ -168,7 +168,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         token: wasOpen ? before.token : newShareToken(),
         seal: endsKeys ? newSeal() : before.seal,
       })
-      // Nothing else shows these two of whoever has joined.
+      // Also applies to members who joined through the publication.
       db.prepare(
         `UPDATE node_grants SET mayDownload = @allowDownload, mayReshare = @allowReshare
          WHERE node = @node AND kind = 'member' AND source = 'publication'`,
@@ -236,7 +236,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  // ---- what guests read ----
+  // ---- pages for guests ----
 
   function headOf({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook
@@ -280,7 +280,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       .all(...values) as ListedNote[]
   }
 
-  /** Each text has a turn of its own: nobody else waits for all that a notebook holds. */
+  /** Reads each text in a separate turn, so that other requests don't wait for a whole notebook. */
   const inTurn = <T>(work: () => T) => turns.inTurn(currentClient.getStore() ?? '', work)
   const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
   const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
@@ -374,11 +374,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       createdAt: serverTimestamp(),
     }
     keepPace(request, guest.publication.notebookId, comment.nickname)
-    // People never see this field; programs fill it in, and needn't know that nobody reads them.
+    // Honeypot: people don't see this field, but bots fill it in. They get a normal answer.
     if (textOf(input, '_hp')) return comment
     const stored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
     const said = transaction(() => {
-      // Its answer may have got lost: then it is there already.
+      // The client may have missed the first answer, so the comment may exist already.
       db.prepare(
         `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
          VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
@@ -403,11 +403,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   })
 }
 
-/** Each folder before those in it. */
+/** Sorts folders so that parents come before their subfolders. */
 function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
   const below = groupBy(folders, ({ parentId }) => parentId)
   const ordered: PublicNotebookTree['notebooks'] = []
-  /** The next one last. */
+  /** A stack: the next folder is the last element. */
   const left = folders.filter(({ id }) => id === rootId).map((folder) => ({ folder, depth: 0 }))
   for (let next = left.pop(); next; next = left.pop()) {
     const { folder, depth } = next
@@ -418,7 +418,7 @@ function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree
   return ordered
 }
 
-/** A new secret is meant for the way in that it was typed for. Beside another way in, it was left over in the form. */
+/** Ignores a secret that was typed for another access mode than the one now chosen. */
 function changesOf(sent: Input): Input {
   const changes = mergeChange(sent)
   const accessMode = sent.accessMode as PublicationMode | undefined
@@ -426,7 +426,7 @@ function changesOf(sent: Input): Input {
   return needsSecret({ accessMode }) ? { ...changes, accessMode } : { ...changes, secret: undefined }
 }
 
-/** What isn't sent stays as it was. */
+/** Reads the settings. Omitted ones keep their values. */
 function settingsOf(input: Input, before: StoredPublication | undefined) {
   const accessMode = (textOf(input, 'accessMode') ?? before?.accessMode) as PublicationMode
   const permission = (textOf(input, 'permission') ?? before?.permission) as PublicationPermission

@@ -26,9 +26,9 @@ interface FoundNote extends SearchHit, Space {
 type SearchQuery = SpaceQuery['Querystring'] & { q?: string; noteId?: string }
 
 const maxHits = 200
-/** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
+/** Maximum bytes of text searched for excerpts. Further notes are listed without one. */
 const maxText = 10_000_000
-/** Bytes of a note that comes with its whole text at once. */
+/** Notes up to this size in bytes are loaded with their complete text. */
 const maxShortText = maxText / maxHits
 const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
 
@@ -39,7 +39,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
 
   let lastQuery: { where: string; best: Statement } | undefined
 
-  /** Whoever types asks again with each word, and it takes the database a while to understand so long a query. */
+  /** Reuses the last prepared query, because preparing it takes a while and users search repeatedly while typing. */
   function bestOf(where: string): Statement {
     if (lastQuery?.where === where) return lastQuery.best
     const best = db.prepare(
@@ -59,7 +59,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     return best
   }
 
-  /** A document may be shared without its folder, whose name is then nobody's business. */
+  /** The folder of a shared note, or nothing when the user can't open that folder. */
   function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
     const note = findNoteHead(db, noteId)
     const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
@@ -70,7 +70,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     }
   }
 
-  /** The space that is named, or the one of a note: whoever writes in that links what lies beside it. */
+  /** The space to search: the given one, or that of the note in which the user inserts a link. */
   function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Resource; isOthers: boolean } {
     const note = noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteThing(noteId))
     const isOthers = note !== undefined && !access.heldOn(user, { ...note, node: null })
@@ -93,11 +93,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     const findBest = (expression: string) => {
       const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
       const found = amongBest(2 * maxHits)
-      // The best of all spaces may lie in others.
+      // The best matches overall may belong to other spaces.
       return found.length < maxHits && hasMore.get(expression, 2 * maxHits) ? amongBest(-1) : found
     }
     let found = findBest(expression)
-    // Of a long note, one of whose words all others are full, the title may be all that was asked for.
+    // Titles are searched separately, because frequent words in other texts could hide a matching title.
     const titled = found.length < maxHits ? [] : findBest(`title : (${expression})`)
     found = titlesFirst([...found, ...titled], request.query.q ?? '').slice(0, maxHits)
     const heldHere = access.heldInTree(user, space)
@@ -118,10 +118,10 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       unread -= note.size
       const hit = hitOf(note, terms)
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return held(hit)
-      // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
+      // No match in the preview text: it is in a code block, or in the document that the note was created from.
       const own = searchedText(whole.get(note.id) as IndexedText)
       if (source && access.heldOnFile(user, source.attachmentId) !== 'download') {
-        // The file's text is only for those who may have the file.
+        // The text of the file is only shown to users who may download it.
         if (!terms.every((term) => countMatches(`${note.title}\n${own}`, [term]) > 0)) return []
       }
       if (hit.matchCount !== 0) return hit
@@ -134,22 +134,22 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   })
 }
 
-/** A note that is called what was typed comes before all that speak of it. The order stays among equals. */
+/** Sorts notes whose titles match the query to the top, and otherwise keeps the order. */
 function titlesFirst(notes: readonly FoundNote[], query: string): FoundNote[] {
   const distanceOf = distanceOfTitle(query)
   const byId = new Map(notes.map((note) => [note.id, { note, distance: distanceOf(note.title) }]))
   return [...byId.values()].sort((a, b) => a.distance - b.distance).map(({ note }) => note)
 }
 
-/** The index passes over some signs: a note whose whole text has nothing to mark doesn't hold what was typed. */
+/** Drops hits without any match in their text, because the index ignores some characters. */
 const held = (hit: SearchHit): SearchHit | [] => (hit.matchCount === 0 ? [] : hit)
 
-/** Each member is named: copying the rest of a row takes longer than marking the words in it. */
+/** Copies fields one by one, which is faster than spreading the whole row. */
 function hitOf(note: FoundNote, terms: readonly string[]): SearchHit {
   const { id, userId, workspaceId, notebookId, notebookName, contentText } = note
   const title = highlight(note.title, terms)
   const textMatches = countMatches(contentText, terms)
-  // A long text is not looked through twice for what isn't there.
+  // Avoids searching a long text again when it has no match.
   const snippet = excerpt(contentText, textMatches > 0 ? terms : [])
   return {
     id,

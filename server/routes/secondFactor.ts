@@ -11,7 +11,7 @@ import type { RouteFamily } from '../services'
 const pairingSeconds = 30 * 60
 const small = { bodyLimit: 64 * 2 ** 10 }
 
-/** Signing in with a second factor stands with the other ways in, in `accounts.ts`. */
+/** Settings of the second factor. Signing in with it is handled in `accounts.ts`. */
 export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transaction }) => {
   const attempts = createThrottle(10, 10 * 60)
   const countCodes = db.prepare('SELECT COUNT(*) FROM recovery_codes WHERE userId = ?').pluck()
@@ -22,7 +22,7 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     return user
   }
 
-  /** Whoever holds a stolen session must not put a second factor of their own in place of the owner's. */
+  /** Returns a user without a second factor. A stolen session must not be able to replace an existing one. */
   function unpairedUser(id: string): UserRow {
     const user = userRow(id)
     if (!user.twoFactorSecret) return user
@@ -47,7 +47,7 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     }
   })
 
-  /** Nothing is stored before the app has shown a right code: until then the client holds it all. */
+  /** Creates a secret for the client. It is only stored after the user has confirmed it with a valid code. */
   app.post('/auth/2fa/setup', small, (request): TwoFactorSetup => {
     const session = auth.requireSession(request)
     const user = unpairedUser(session.id)

@@ -48,7 +48,7 @@ const share = async (settings: object = {}, by = ann, noteId = note.id) =>
 
 const change = (link: NoteShare, body: object) => ann.ask<NoteShare>(`/shares/${link.id}`, { method: 'PUT', body })
 
-/** A browser's tab: its session, and the key it got for the password. */
+/** A browser tab with its session and the access key that it received for the password. */
 function tab(name = 'first', key = '') {
   const headers = { 'X-Share-Session': `session-${turn}-${name}`, ...(key && { Authorization: `Bearer ${key}` }) }
   return <T = { code: string }>(path: string, method = 'GET', body?: object, more: Record<string, string> = {}) =>
@@ -62,7 +62,7 @@ const unlock = async (link: NoteShare, password: string) =>
       .ask<{ accessToken: string }>(`/shared/${link.shareToken}/verify`, { method: 'POST', body: { password } })
   ).body.accessToken
 
-it('opens one note, as far as the link says', async () => {
+it('opens one note with the rights of the link', async () => {
   const link = await share()
   const guest = tab()
   const at = `/shared/${link.shareToken}`
@@ -82,7 +82,7 @@ it('opens one note, as far as the link says', async () => {
   expect((await guest('/shared/unknown/content')).status).toBe(404)
 })
 
-it('counts each tab once, and lets no more in than the cap', async () => {
+it('counts each tab once, and respects the maximum number of views', async () => {
   const link = await share({ maxViews: 2 })
   const read = (name: string) => tab(name)(`/shared/${link.shareToken}/content`)
   expect((await server.visitor().ask(`/shared/${link.shareToken}/content`)).status).toBe(403)
@@ -96,7 +96,7 @@ it('counts each tab once, and lets no more in than the cap', async () => {
   expect((await read('third')).status).toBe(200)
 })
 
-it('asks for the password, and guesses are few', async () => {
+it('asks for the password, and limits attempts', async () => {
   expect(await ann.ask('/shares', { method: 'POST', body: { noteId: note.id, password: 'abc' } })).toMatchObject({
     status: 400,
   })
@@ -121,7 +121,7 @@ const endings: [string, (link: NoteShare) => Promise<unknown>, status: number][]
   ['deletion', (link) => ann.ask(`/shares/${link.id}`, { method: 'DELETE' }), 404],
 ]
 
-it.each(endings)('%s ends the open page and the addresses of its pictures', async (_, end, status) => {
+it.each(endings)('%s invalidates the open page and its file addresses', async (_, end, status) => {
   const form = new FormData()
   form.append('noteId', note.id)
   form.append('file', new File(['picture'], 'barrel.png', { type: 'image/png' }))
@@ -138,13 +138,13 @@ it.each(endings)('%s ends the open page and the addresses of its pictures', asyn
   expect((await guest(`/shared/${link.shareToken}/content`)).status).toBe(status)
   expect((await guest(`/shared/${link.shareToken}/poll`)).status).toBe(status)
   expect((await picture()).status).toBe(410)
-  // Nothing of it comes back with the link.
+  // They stay invalid when the link is enabled again.
   await change(link, { isActive: 1 })
   await change(link, { permission: 'view', expiresAt: null })
   expect((await picture()).status).toBe(410)
 })
 
-it("keeps a guest's text like any other, and says why it can't", async () => {
+it("saves a guest's text, and explains a rejected one", async () => {
   const link = await share({ permission: 'edit' })
   const guest = tab()
   const content = `/shared/${link.shareToken}/content`
@@ -174,7 +174,7 @@ it("keeps a guest's text like any other, and says why it can't", async () => {
   expect((await save({ content: 'Four.', version: 2 })).body.code).toBe('NOTE_LOCKED')
 })
 
-it('keeps what guests write once, whatever they call themselves, and takes so much at a time', async () => {
+it('stores repeated guest text once, and limits its size', async () => {
   const link = await share({ permission: 'edit' })
   const guest = tab()
   const at = `/shared/${link.shareToken}/content`
@@ -193,7 +193,7 @@ it('keeps what guests write once, whatever they call themselves, and takes so mu
   expect([await save('😀'.repeat(600_000), 'Jo'), await save('x'.repeat(2_000_000), 'Jo')]).toEqual([413, 200])
 })
 
-it("opens no file that a guest's text merely names", async () => {
+it("does not grant access to files that are only mentioned in a guest's text", async () => {
   const form = new FormData()
   form.append('noteId', (await create('Secret')).id)
   form.append('file', new File(['secret'], 'secret.txt'))
@@ -206,7 +206,7 @@ it("opens no file that a guest's text merely names", async () => {
   expect((await guest(`/attachments/share-access?token=${link.shareToken}`)).body).toEqual({ urls: {} })
 })
 
-it('lets whoever is signed in edit after sign-in, until they sign out', async () => {
+it('lets signed-in users edit until they sign out, if the link requires it', async () => {
   const link = await share({ permission: 'edit_auth' })
   const content = `/shared/${link.shareToken}/content`
   await tab()(content)
@@ -226,7 +226,7 @@ it('lets whoever is signed in edit after sign-in, until they sign out', async ()
   expect((await save(cookie)).body.code).toBe('LOGIN_REQUIRED')
 })
 
-it('takes comments under a name, which the owner reads beside the note', async () => {
+it('accepts comments with a name, and shows them to the owner', async () => {
   const link = await share({ permission: 'comment' })
   const guest = tab()
   await guest(`/shared/${link.shareToken}/content`)
@@ -245,7 +245,7 @@ it('takes comments under a name, which the owner reads beside the note', async (
   ])
 })
 
-it('keeps a comment of a guest as it was sent first, also when another text comes under its id', async () => {
+it('keeps the first text of a guest comment when another one arrives with the same id', async () => {
   const link = await share({ permission: 'comment' })
   const guest = tab()
   await guest(`/shared/${link.shareToken}/content`)
@@ -257,7 +257,7 @@ it('keeps a comment of a guest as it was sent first, also when another text come
   expect((await guest<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(['First'])
 })
 
-it('takes ten comments a minute from a guest, and keeps no text for each of those in a row', async () => {
+it('accepts ten comments a minute from a guest, and creates no version for each save in a row', async () => {
   const link = await share({ permission: 'comment' })
   const guest = tab()
   await guest(`/shared/${link.shareToken}/content`)
@@ -265,7 +265,7 @@ it('takes ten comments a minute from a guest, and keeps no text for each of thos
     guest(`/shared/${link.shareToken}/comments`, 'POST', { content: 'Again', guestName })
   const count = async () => (await ann.ask<NoteVersionPage>(`/shares/note/${note.id}/versions`)).body.total
   for (let times = 0; times < 10; times += 1) expect((await say('Jo')).status).toBe(200)
-  // With the text that was there before.
+  // The version contains the text from before the guest's changes.
   expect(await count()).toBe(2)
   expect(await say('Jo')).toMatchObject({ status: 429, body: { code: 'TOO_MANY_COMMENTS' } })
   expect((await say('Flo')).status).toBe(200)
@@ -274,7 +274,7 @@ it('takes ten comments a minute from a guest, and keeps no text for each of thos
   expect(await count()).toBe(4)
 })
 
-it('gives a link no more than its maker may do today, and shows it to whom it concerns', async () => {
+it('limits a link to the current rights of its creator, and lists it for those who manage it', async () => {
   const benId = (await ben.ask<User>('/me')).body.id
   const grant = (right: string, mayReshare: 0 | 1) =>
     db
@@ -301,7 +301,7 @@ it('gives a link no more than its maker may do today, and shows it to whom it co
   expect((await tab()(`/shared/${link.shareToken}/content`)).status).toBe(404)
 })
 
-it('lists all links with their state, also those of deleted notes', async () => {
+it('lists all links with their state, including those of deleted notes', async () => {
   const visitor = await server.register(`lister${turn}`)
   const own = async (title: string) =>
     (await visitor.ask<Note>('/notes', { method: 'POST', body: { title, content: '' } })).body.id
@@ -321,7 +321,7 @@ it('lists all links with their state, also those of deleted notes', async () => 
   expect((await visitor.ask('/shares/status/batch')).body).toEqual([apples])
 })
 
-it('keeps all links to what a folder password hides, and opens them again once it is removed', async () => {
+it('closes links to notes in locked folders, and opens them again after the password is removed', async () => {
   const make = async (name: string) =>
     (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name } })).body.id
   const [diary, letters, plain] = [await make('Diary'), await make('Letters'), await make('Plain')]
@@ -390,7 +390,7 @@ it('keeps all links to what a folder password hides, and opens them again once i
   expect(await listed()).toMatchObject({ isBehindPassword: false })
 })
 
-it('shows what links and embedded blocks lead to in a locked folder only to who has unlocked it', async () => {
+it('shows targets of links and embedded blocks in locked folders only after unlocking them', async () => {
   const { id } = (await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Safe' } })).body
   const letter = await create('Dear Ben ^blk_aaaaaa', { notebookId: id })
   const node = `/knowledge-tree/nodes/notebook:${id}`
@@ -405,7 +405,7 @@ it('shows what links and embedded blocks lead to in a locked folder only to who 
   }
 })
 
-it('refuses a public address that the client would pass over', async () => {
+it('rejects a public address that clients would ignore', async () => {
   const admin = await server.signIn()
   const set = (site_public_web_origin: string) =>
     admin.ask<Record<string, string>>('/settings', { method: 'PUT', body: { site_public_web_origin } })

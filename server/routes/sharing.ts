@@ -22,12 +22,12 @@ type ShareQuery = Partial<
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 export const minPasswordLength = 4
 const maxPage = 100
-/** What a link's form decides of who gets in, and how far. */
+/** Fields that control access. Those in one group conflict together. */
 const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 'passwordMark']]
 
 /**
- * The links of notes, for those who may hand them on. A token is a key, so others' links are only for who manages the
- * note; whoever has no right on it any more sees none.
+ * Share links of notes, for users who may share them. A token grants access, so links created by others are only visible to
+ * managers of the note.
  */
 export const sharingRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
@@ -40,7 +40,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return row
   }
 
-  /** A note may be shared without its folder, whose name is then nobody's business. */
+  /** Removes the folder name if the user can't open the folder. */
   function withoutClosed(user: SignedInUser, row: ListedShare): ListedShare {
     const folder = findNotebook(db, row.notebookId ?? '')
     return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
@@ -80,7 +80,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const open = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
       isShareOpenTo(library, user, row),
     )
-    // The links of a deleted note are still there for whoever made them.
+    // Creators can still see their links to deleted notes.
     if (open.length === 0 && !access.heldOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
     return open.map(shown)
   })
@@ -144,7 +144,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       const now = { ...before, passwordMark: passwordFingerprint(before.passwordHash) }
       const chosen = { ...input, ...counterResetChange(input.resetViews, 'maxViews') }
       refuseAccessConflict(chosen, { base: sent.base, now, fields: accessFields })
-      // Whatever ended stays ended, also when the link comes back.
+      // Access keys that have expired stay invalid when the link is enabled again.
       const ends =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
       if (ends) settings.seal = newSeal()
@@ -166,12 +166,12 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   })
 }
 
-/** What lies in a locked folder stays hidden, but not that a link still leads there. Its token would open the text. */
+/** Hides the title, folder and token of a link to a note in a locked folder. */
 const withoutNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
 
 type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 
-/** When a link for others ends: null for never, undefined when nothing was said. */
+/** The expiry date of a link: `null` for never, `undefined` when omitted. */
 export function expiryOf(input: Input): string | null | undefined {
   const { expiresAt } = input
   if (expiresAt === undefined) return undefined
@@ -182,8 +182,8 @@ export function expiryOf(input: Input): string | null | undefined {
 }
 
 /**
- * A form about a link that was closed since doesn't open it again, and nobody changes a link that they have never seen.
- * `now`: the token of the one that stands there.
+ * Rejects an outdated form: it must neither reopen a link that was closed since, nor change a newer link. `now` is the token
+ * of the current link.
  */
 export function refuseOther({ base, token }: Input, now: string | undefined): void {
   if (!base) return
@@ -202,7 +202,7 @@ export function refuseOther({ base, token }: Input, now: string | undefined): vo
 
 type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
 
-/** Only what was sent; null removes an expiry or a cap. */
+/** Reads the sent settings. `null` removes the expiry or the limit. */
 async function settingsOf(input: Input, userId: string): Promise<Settings> {
   const settings: Settings = {}
   const permission = textOf(input, 'permission')
@@ -249,7 +249,7 @@ function matches(row: ListedShare, { q = '', status, permission, hasPassword }: 
 function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
   const direction = order === 'asc' ? 1 : -1
-  /** Links without an expiry stand last, whichever way. */
+  /** Links without an expiry date come last in both directions. */
   function compare(a: Managed, b: Managed): number {
     const [left, right] = [a[field], b[field]]
     if (!left || !right) return Number(!left) - Number(!right)

@@ -19,10 +19,10 @@ interface StoredFont {
   format: string
 }
 
-/** Set by a release that older clients can't speak with any more. */
+/** The oldest supported client version. Set by releases that break compatibility. */
 const minClientVersion: string | undefined = undefined
 const maxFontSize = 64 * 2 ** 20
-/** What a font file begins with, whatever its name says. */
+/** The first bytes of valid font files. */
 const fontStarts = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
 const fontTypes: Record<string, string> = {
   ttf: 'font/ttf',
@@ -33,12 +33,12 @@ const fontTypes: Record<string, string> = {
   woff2: 'font/woff2',
 }
 
-/** What an administrator may change, and what each value must look like. */
+/** Settings that administrators may change, with the validation of their values. */
 const changeable: Record<string, { test(value: string): boolean }> = {
   site_title: /^.{0,100}$/s,
   // A picture of one MiB, as a data address.
   site_favicon: /^(?!.{1500001})(data:image\/.*)?$/s,
-  // Its place is one line below the sign-in card.
+  // Shown in one line below the sign-in card.
   site_icp_beian: /^.{0,100}$/,
   site_public_web_origin: { test: (value) => !value || (value.length <= 500 && normalizePublicOrigin(value) !== '') },
   editor_font_family: /^[\w-]{0,64}$/,
@@ -46,7 +46,7 @@ const changeable: Record<string, { test(value: string): boolean }> = {
 }
 
 export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files, latestRelease }) => {
-  // The way back for an administrator who has locked out every browser, their own too.
+  // Restores access after an administrator has disabled the web pages for every browser.
   if (settings.opensWebPages) writeSetting(db, 'web_ui_enabled', 'true')
 
   app.get('/health', forVisitors, () => ({ status: 'ok' }))
@@ -103,7 +103,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
 
   const findFont = db.prepare('SELECT id, userId, name, format FROM fonts WHERE id = ?')
 
-  // A style sheet can't send a token, so fonts are there for everybody.
+  // Style sheets can't send a token, so fonts are public.
   app.get('/fonts', forVisitors, () => {
     return db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all() as EditorFont[]
   })

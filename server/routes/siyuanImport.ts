@@ -16,7 +16,7 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
   const placeFor = createClientSemaphore(2)
   const filing = { services, library, attachments: createAttachments(services) }
 
-  /** The archive is taken in as it comes, whatever its size; the work on it goes on after the answer. */
+  /** Receives an archive of any size as a stream. The import continues as a job after the answer. */
   app.post<{ Querystring: SiyuanQuery }>(
     '/export/import/siyuan-package',
     { config: { scope: 'export:import' } },

@@ -9,7 +9,7 @@ import { countOf, flagOf, inputOf, textOf } from '../requests/input'
 import { mergeConnection } from '../rights/connections'
 import type { RouteFamily } from '../services'
 
-/** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
+/** Configures where files are stored: on this disk or in a bucket. */
 export const storageRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, secrets, settings, transaction } = services
   const mover = createFileMover(services)
@@ -59,7 +59,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
       if (isEnabled && !(endpoint && text('bucket'))) {
         throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
       }
-      // The secret that the server was started with is for the same endpoint alone.
+      // The secret from the environment is only used for its own endpoint.
       const isStarted = now.source === 'env' && endpoint === now.endpoint
       return mover.configure({
         enabled: isEnabled,

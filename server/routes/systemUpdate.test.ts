@@ -7,7 +7,7 @@ import type { SystemUpdateStatus } from '@/api/systemUpdate'
 import { findUnit, upgradeSteps } from '../site/upgradeGuide'
 import { startTestServer } from '../tests/testServer'
 
-it('tells administrators alone how to upgrade, and never tries it itself', async () => {
+it('shows update instructions only to administrators, and never updates itself', async () => {
   const server = await startTestServer()
   const [admin, other] = [await server.signIn(), await server.register('vera')]
   const { body } = await admin.ask<SystemUpdateStatus>('/settings/system-update/status')
@@ -28,7 +28,7 @@ it('tells administrators alone how to upgrade, and never tries it itself', async
   await server.close()
 })
 
-it.skipIf(process.platform === 'win32')('gives commands that bring the new version and keep the data', () => {
+it.skipIf(process.platform === 'win32')('returns commands that install the new version and keep the data', () => {
   const root = mkdtempSync(join(tmpdir(), 'sorna-upgrade-'))
   const [origin, folder] = [join(root, 'origin'), join(root, "Ada's notes")]
   const dataFolder = join(folder, 'data')
@@ -52,7 +52,7 @@ it.skipIf(process.platform === 'win32')('gives commands that bring the new versi
   const installation = { folder, dataFolder, platform: process.platform, env, followsRepository: true }
   const steps = upgradeSteps({ ...installation, processId: server.pid as number }, new Date(0))
   expect(steps.join('\n')).not.toContain('hidden')
-  // Whoever started the server takes note of its end; here that is this process, which waits for the commands.
+  // This process plays the parent of the server and waits for the commands.
   const script = steps.join('\n').replace(/while kill -0 .* done/, ':')
   execFileSync('bash', ['-e', '-c', script], { stdio: 'ignore' })
   expect(readFileSync(join(folder, 'started'), 'utf8').trim()).toBe(`1.1.0 4000 ${dataFolder}`)

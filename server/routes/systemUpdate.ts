@@ -5,7 +5,7 @@ import { localizerFor, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { findInstallation, missingSecrets, upgradeSteps } from '../site/upgradeGuide'
 
-/** This server can't replace itself: it says so, and which commands do. */
+/** Reports available updates and the commands to install them. The server can't update itself. */
 export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRelease }) => {
   app.get('/settings/system-update/status', async (request): Promise<SystemUpdateStatus> => {
     auth.requireAdmin(request)

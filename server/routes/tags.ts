@@ -17,7 +17,7 @@ interface TagOnNote {
 
 type StoredTag = Omit<Tag, 'workspaceId'> & Resource
 
-/** New tags take these in turn. */
+/** Colors assigned to new tags in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
 const nextColor = (count: number) => colors[count % colors.length] ?? '#58a6ff'
 const forReading = { config: { scope: 'tags:read' } } as const
@@ -35,7 +35,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
 
   const isMet = (user: SignedInUser, tag: StoredTag) => listTags(services, user, tag).some(({ id }) => id === tag.id)
 
-  /** Who was let into a part of a space with a right to write uses the tags that they meet there. */
+  /** Users with rights on only a part of a space can use the tags of the notes that they see. */
   function tagFor(user: SignedInUser, note: StoredNote, id: string): StoredTag {
     const tag = find(id)
     if (!tag || !isSameSpace(note, tag)) return access.require(user, 'write', tag)
@@ -43,7 +43,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return tag
   }
 
-  /** A program that may enter certain folders changes no tag, since the notes of all others carry it, too. */
+  /** Tokens limited to certain folders can't change tags, because other notes use them as well. */
   function ownTag(user: SignedInUser, id: string, right: Right): StoredTag {
     if (user.token?.notebooks) throw forbidden()
     const tag = access.require(user, right, find(id))
@@ -51,7 +51,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return tag
   }
 
-  /** A note takes the tags of its own space, wherever its reader stands. */
+  /** Lists the tags of a space, or of the space that a note belongs to. */
   app.get<{ Querystring: SpaceQuery['Querystring'] & { noteId?: string } }>('/tags', forReading, (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, noteId } = request.query
@@ -88,7 +88,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return tag
   })
 
-  /** Whoever may write in a note may name a tag for it: it belongs to the note's space, and is on the note at once. */
+  /** Creates a tag for a note in the note's space and adds it. Needs only the right to write the note. */
   function namedFor(note: StoredNote, name: string, color?: string): Tag {
     const count = db
       .prepare(`SELECT COUNT(*) FROM tags WHERE ${spaceFilter(note)}`)

@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('a storage that another device has named meanwhile stays, and whoever names a third is told', async () => {
+it('keeps a storage that another device has set, and reports the conflict to an outdated form', async () => {
   const ann = await server.register('ann')
   const at = '/task-calendar/export-targets'
   const { feed } = (await ann.ask<{ feed: CalendarFeed }>('/task-calendar/feed', { method: 'POST' })).body

@@ -34,19 +34,19 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
   nextTryAt: string | null
 }
 
-/** What leads to the storage, beside the secret. */
+/** The connection settings of the storage without the secret. */
 const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
 const lookEvery = 5 * 60_000
 const maxDelay = 60 * 60_000
 
-/** The latest ones: whoever knows the address may ask for the file again and again. */
+/** Only the latest events are included, because anybody who knows the address may request the file repeatedly. */
 const maxEvents = 10_000
-/** Characters of all descriptions together. */
+/** Maximum number of characters of all descriptions. */
 const maxDescriptions = 1_000_000
 
-/** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
+/** Tasks for external calendars: a secret link, and copies in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
   const store = createTaskStore(services)
@@ -89,7 +89,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return shown(feedOf(user.id))
   })
 
-  /** An existing one keeps its link. */
+  /** Enables the calendar link. An existing link is kept. */
   app.post('/task-calendar/feed', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     db.prepare(
@@ -126,7 +126,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return shown(feedOf(feed.userId))
   })
 
-  /** What the user made, in every space that they may still read. */
+  /** The calendar file with the user's tasks in all spaces that they may still read. */
   function fileOf(feed: StoredFeed): string {
     const owner = { id: feed.userId }
     const spaces = db.prepare('SELECT DISTINCT workspaceId FROM tasks WHERE userId = ?').pluck().all(feed.userId) as (
@@ -194,7 +194,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** false: the file is still there. Another target may keep it at the same place. */
+  /** Deletes the file of a target, unless another target uses the same path. Returns `false` if the file remains. */
   async function removeFile(stored: StoredTarget): Promise<boolean> {
     const isShared = (
       db
@@ -268,7 +268,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { target: targetShown(next, request), ...(isFileLeft && { fileRemains: isFileLeft }) }
   })
 
-  /** The target goes whatever its storage says. */
+  /** Deletes a target even if its storage returns an error. */
   app.delete<IdParams>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
     const isGone = await removeFile(stored)
@@ -286,7 +286,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** undefined when all went well. */
+  /** Copies the file to a target. Returns the error, or `undefined`. */
   async function copy(stored: StoredTarget, file: string): Promise<unknown> {
     const now = new Date()
     try {
@@ -328,7 +328,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     isCopying = true
     try {
       const now = Date.now()
-      // A pause that ends later than any can was made by a clock that was ahead.
+      // A pause longer than the maximum was stored while the clock was wrong, so it is ignored.
       const due = db
         .prepare(
           `SELECT task_calendar_copies.* FROM task_calendar_copies JOIN task_calendars ON task_calendars.id = feedId
@@ -368,7 +368,7 @@ function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExp
   }
 }
 
-/** Stored in both languages, since nobody asks while a copy is made. Earlier ones are plain text. */
+/** Reads a stored message. Messages are stored in both languages; older ones are plain text. */
 function readSaid(text: string): LocalizedText {
   return text.startsWith('{"en":') ? parseStoredJson<LocalizedText>(text) : { en: text, zh: text }
 }

@@ -8,7 +8,7 @@ import { createTaskStore } from '../tasks/tasks'
 
 const maxPictureSize = 50 * 2 ** 20
 
-/** Pictures in titles and descriptions of tasks. Until one is bound, only its uploader sees it. */
+/** Images in titles and descriptions of tasks. An image is only visible to its uploader until a task uses it. */
 export const taskFileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services
   const attachments = createAttachments(services)
@@ -52,7 +52,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** Only its uploader, and only while nothing else shows it. */
+  /** Deletes an image, only for its uploader and only while nothing uses it. */
   app.delete<IdParams>('/task-attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params

@@ -7,7 +7,7 @@ import type { Principal, Space } from '../types'
 
 const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
 
-/** What was captured in passing, and waits to be put in its place. */
+/** The inbox for quickly captured tasks. */
 export const taskInboxRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
@@ -53,7 +53,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     return { task: store.answer(user, id), count: count(user, space) }
   })
 
-  /** Out of the inbox; the task itself stays. */
+  /** Removes a task from the inbox without deleting it. */
   app.delete<IdParams>('/user-preferences/task-inbox/:id', (request) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.id, 'write')

@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('a colleague hears of a label, of the tasks that have it, and of its end', async () => {
+it('notifies other members about created, used and deleted labels', async () => {
   const [ann, ben] = [await server.register('ann'), await server.register('ben')]
   const post = async <T>(path: string, body: object, who = ann) =>
     (await who.ask<T>(path, { method: 'POST', body })).body

@@ -16,13 +16,13 @@ interface StoredView {
 
 const at = '/user-preferences/task-metadata'
 
-/** Labels belong to the space and all who work in it, saved views to the account. */
+/** Task labels, which belong to the space, and saved views, which belong to the user. */
 export const taskLabelRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const store = createTaskStore(services)
   const { access } = store
 
-  /** Open lists load again. */
+  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('taskLabels', { userId, workspaceId, node: null }, user)
   }
@@ -162,7 +162,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
 
 const shownView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseStoredJson(filters) })
 
-/** Each filter counts by itself. */
+/** Merges concurrent changes of a view's filters, each filter separately. */
 function joinFilters(own: Input, base: unknown, now: Input): Input {
   if (base === undefined) return own
   const { labelIds = [], priorities = [], statuses = [] } = now
@@ -171,10 +171,10 @@ function joinFilters(own: Input, base: unknown, now: Input): Input {
   return { ...joined, projectId: joined.projectId && parseStoredJson(joined.projectId as string) }
 }
 
-/** Without a project, tasks of all are meant, with null those of none: here, that is no null. */
+/** Encodes `projectId`, because `null` (tasks without a project) differs from an omitted value (all tasks). */
 const told = (filters: Input): Input => ({ ...filters, projectId: JSON.stringify(filters.projectId) })
 
-/** A view that asked for a deleted label or project would find nothing for ever. */
+/** Removes deleted labels and projects from a view, which would otherwise stay empty. */
 function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {
   const { labelIds, projectId, ...filters } = view.filters as { labelIds?: unknown; projectId?: unknown }
   return {
@@ -187,7 +187,7 @@ function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<stri
   }
 }
 
-/** As it was typed. */
+/** Validates a name without changing it. */
 function nameOf(value: unknown): string {
   if (typeof value !== 'string' || !value.trim()) throw invalid('Please enter a name.', '请输入名称')
   if (value.length > 200) throw invalid('This name is too long.', '名称过长')

@@ -30,7 +30,7 @@ async function ask<T = Task>(method: string, path: string, body?: unknown, visit
 const add = (task: object) => ask('POST', '/tasks', task)
 
 describe('plans', () => {
-  it('keep what is still there, three of them in focus', async () => {
+  it('keep existing tasks, with up to three in focus', async () => {
     const tasks = await Promise.all(['a', 'b', 'c', 'd', 'e'].map((title) => add({ title })))
     const ids = tasks.map(({ id }) => id)
     const plan = { date: '2026-12-23', taskIds: [...ids, ids[0], 'gone'], focusTaskIds: ids }
@@ -43,7 +43,7 @@ describe('plans', () => {
     expect(await read(bob)).toMatchObject({ taskIds: [], updatedAt: null })
   })
 
-  it('list an hour on the day that it begins on, for its owner alone', async () => {
+  it('list a time block on the day on which it starts, only for its owner', async () => {
     const task = await add({ title: 'Night shift' })
     const hours = { taskId: task.id, startAt: '2026-12-23T15:30:00.000Z', endAt: '2026-12-23T17:00:00.000Z' }
     const block = await ask<TimeBlock>('POST', '/user-preferences/task-time-blocks', hours)
@@ -67,7 +67,7 @@ describe('plans', () => {
   })
 })
 
-it('The history counts a task once a day, by the clocks of the device, and an imported one when it was done', async () => {
+it('counts a completed task once per local day, and an imported one on its completion date', async () => {
   const { id } = await add({ title: 'Twice' })
   for (const isCompleted of [1, 0, 1]) await ask<TaskUpdateResult>('PATCH', `/tasks/${id}/toggle`, { isCompleted })
   const old = await add({ title: 'Old', isCompleted: 1, completedAt: '2020-02-29T17:30:00.000Z' })
@@ -80,7 +80,7 @@ it('The history counts a task once a day, by the clocks of the device, and an im
   ])
 })
 
-it('An imported series goes on where it stood; nothing follows a task twice', async () => {
+it('continues an imported series, and creates each following task once', async () => {
   const source = await add({ title: 'Rent', isCompleted: 1, repeatRule: 'weekly', dueDate: '2026-12-01' })
   const next = { title: 'Rent', repeatRule: 'weekly', dueDate: '2026-12-08', repeatGeneratedFromId: source.id }
   expect(await add({ ...next, clientKey: 'k' })).toMatchObject({ repeatGeneratedFromId: source.id })
@@ -99,7 +99,7 @@ describe('the calendar', () => {
     }))
   }
 
-  it('shows due tasks by everybody’s own clock, until its link is replaced', async () => {
+  it('shows due tasks in the user’s time zone until its link is replaced', async () => {
     const meeting = await ask(
       'POST',
       '/tasks',
@@ -124,7 +124,7 @@ describe('the calendar', () => {
     expect((await get(rotated.feed.token)).status).toBe(404)
   })
 
-  it('is copied into an object storage, and goes from there with its target', async () => {
+  it('is copied to an object storage, and deleted there together with its target', async () => {
     const stored = new Map<string, string>()
     const storage: Server = createServer(async (request, response) => {
       const parts: Buffer[] = []

@@ -16,7 +16,7 @@ import type { Principal, Resource, SignedInUser, Space } from '../types'
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`
 
-/** What each user means to do on a day, and at which hour. The tasks themselves keep their dates. */
+/** Daily plans and time blocks of each user. They don't change the dates of the tasks. */
 export const taskPlanRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
@@ -39,7 +39,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  /** Of these tasks, those that are still there for the user. */
+  /** Returns those of the given tasks that the user can still read. */
   function readable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
     return new Set(
@@ -87,7 +87,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** An hour that reaches past midnight belongs to both days. */
+  /** Lists time blocks. One that crosses midnight belongs to both days. */
   app.get<SpaceQuery & { Querystring: { from?: string; to?: string } }>(
     '/user-preferences/task-time-blocks',
     (request) => {
@@ -138,7 +138,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
         const [from, to] = rangeOf(hours)
         return { from, length: Date.parse(to) - Date.parse(from) }
       }
-      // People choose a start and a length: on another device, they may have chosen the other one.
+      // Users edit start and duration, so concurrent changes of these two are merged separately.
       const chosen = mergeChange({ ...formOf({ startAt, endAt }), ...(base ? { base: formOf(inputOf(base)) } : {}) })
       const { from, length } = { ...formOf({ ...stored }), ...chosen }
       const range = rangeOf({ startAt: from, endAt: new Date(Date.parse(from) + length).toISOString(), timeZone })
@@ -159,7 +159,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** The estimate is the task's own, for everybody who sees it. */
+  /** Sets the estimate of a task, which is shared by everybody who sees the task. */
   app.put<IdParams>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
     const user = auth.requireUser(request)
     const estimatedMinutes = numberOf(inputOf(request.body), 'estimatedMinutes') ?? null

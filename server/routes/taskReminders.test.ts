@@ -22,7 +22,7 @@ async function ask<T>(who: Visitor, method: string, path: string, body?: object)
   return answer.body
 }
 
-it('a reminder is for whoever has set it, through the whole series, as long as they may see the task', async () => {
+it('reminds only the user who set a reminder, for all tasks of a series, while they can see the task', async () => {
   const { id: workspaceId } = await ask<{ id: string }>(ann, 'POST', '/workspaces', { name: 'Garden' })
   const { code } = await ask<{ code: string }>(ann, 'POST', `/workspaces/${workspaceId}/invites`, { role: 'editor' })
   await ask(ben, 'POST', '/workspaces/join', { code })
@@ -59,7 +59,7 @@ it('a reminder is for whoever has set it, through the whole series, as long as t
   expect(await heard(ben)).toEqual([])
 })
 
-it("tells the user's other devices of a reminder that is set, switched or gone", async () => {
+it("notifies the user's other devices about changed reminders", async () => {
   const task = await ask<Task>(ann, 'POST', '/tasks', { title: 'Call the plumber', dueDate: '2096-01-05' })
   const listener = await ann.listen()
   const isTold = async () => expect(await listener.next('reminders:changed')).toMatchObject({ taskIds: [task.id] })
@@ -72,7 +72,7 @@ it("tells the user's other devices of a reminder that is set, switched or gone",
   listener.close()
 })
 
-it('reminders from when a task had the same ones for all stay with its maker', () => {
+it('assigns older reminders that applied to everybody to the creator of the task', () => {
   const db = new SqliteDatabase(':memory:')
   const end = migrations.findIndex(({ name }) => name === 'own reminders')
   migrate(db, migrations.slice(0, end))
@@ -86,7 +86,7 @@ it('reminders from when a task had the same ones for all stay with its maker', (
   db.close()
 })
 
-it('whoever receives a task is reminded of it, and nobody of one that they no longer see', () => {
+it('reminds the new owner of a transferred task, and nobody who can no longer see it', () => {
   const db = new SqliteDatabase(':memory:')
   migrate(db, migrations)
   db.exec(`

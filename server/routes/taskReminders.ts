@@ -13,7 +13,7 @@ import { firedReminders, overdueNotices, reminderOverview, type StoredReminder }
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Principal, SignedInUser, Space } from '../types'
 
-/** A page that slept for weeks isn't told of all that it missed. */
+/** The maximum period for which missed reminders are reported. */
 const maxWindow = 7 * 86_400_000
 const maxMinutes = 366 * 24 * 60
 
@@ -27,7 +27,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   const tellOthers = (task: Pick<Task, 'id' | 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishReminders(task, user))
 
-  /** What the user has set themselves, on open tasks. */
+  /** The user's own reminders for open tasks. */
   function remindersOf(user: Principal, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(
@@ -39,7 +39,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
       .all(user.id, ...values) as StoredReminder[]
   }
 
-  /** Leaves out tasks of workspaces that the user has left, or that do without tasks. */
+  /** Removes tasks of workspaces that the user has left or in which tasks are disabled. */
   function stillOpen<T extends Space>(user: Principal, rows: readonly T[]): T[] {
     const open = new Map<string, boolean>()
     return rows.filter(({ userId, workspaceId }) => {
@@ -50,7 +50,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** Worked out when it is asked for: no timer has to run. `now` is the `since` of the next question. */
+  /** Calculates due reminders on request, without a timer. The client sends the returned `now` as `since` next time. */
   app.get<{ Querystring: { since?: string } }>('/task-reminders/recent', (request) => {
     const user = auth.requireUser(request)
     const now = Date.now()
@@ -75,7 +75,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** Whose last predecessor has just been done. Times are stored in whole seconds. */
+  /** Tasks whose last blocking task was completed since then. Times are stored in whole seconds. */
   function readyTasks(user: Principal, since: number): ReminderNotice[] {
     const rows = db
       .prepare(
@@ -132,7 +132,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** Their own: also whoever may only read the task by now can be left in peace. */
+  /** Returns a reminder of the user. Reading the task is enough to change one's own reminders. */
   function ownReminder(user: Principal, id: string): { stored: TaskReminder; task: Task } {
     const stored = findReminder.get(id, user.id) as TaskReminder | undefined
     if (!stored) throw notFound()

@@ -25,7 +25,7 @@ async function ask<T = Task>(method: string, path: string, body?: unknown, visit
 const add = (task: object) => ask('POST', '/tasks', task)
 
 describe('a repeating task', () => {
-  it('opens its next one once, with all that belongs to it', async () => {
+  it('creates the next task once, with all of its data', async () => {
     const due = addDaysToDateKey(localDay(zone), 10)
     const first = await add({
       title: 'Rent',
@@ -48,14 +48,14 @@ describe('a repeating task', () => {
     })
     await ask('PUT', `/tasks/${first.id}`, { status: 'todo' })
     expect(await ask('PUT', `/tasks/${first.id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
-    // The answer to the first try got lost.
+    // The client missed the first answer.
     const again = await ask('PUT', `/tasks/${first.id}`, { isCompleted: 1, status: 'done' })
     expect(again).toMatchObject({ generatedTask: { id: next?.id } })
     // The second of two ends the series.
     expect(await ask('PUT', `/tasks/${next?.id}`, { isCompleted: 1 })).toMatchObject({ generatedTask: null })
   })
 
-  it('brings its subtasks along, unticked and in their order, and those that repeat only once', async () => {
+  it('copies subtasks as open and in order, and repeating ones only once', async () => {
     const { id } = await add({ title: 'Month end', dueDate: '2096-01-31', repeatRule: 'monthly' })
     const books = await add({ title: 'Books', parentId: id, dueAt: '2096-01-30T09:00' })
     await add({ title: 'Receipts', parentId: books.id, isCompleted: 1 })
@@ -73,7 +73,7 @@ describe('a repeating task', () => {
     expect(below(id)).toMatchObject([{ isCompleted: 1 }, { isCompleted: 1 }, { isCompleted: 0 }])
   })
 
-  it('keeps the day with which it began', async () => {
+  it('keeps its original day of the month', async () => {
     const days = []
     let id = (await add({ title: 'Report', dueDate: '2096-01-31', repeatRule: 'monthly' })).id
     for (let month = 0; month < 3; month += 1) {
@@ -84,7 +84,7 @@ describe('a repeating task', () => {
     expect(days).toEqual(['2096-02-29', '2096-03-31', '2096-04-30'])
   })
 
-  it('goes on from its place when it comes out of a backup, also without those before it', async () => {
+  it('continues correctly after an import, even without the previous tasks', async () => {
     const series = { repeatRule: 'monthly', repeatEndCount: 3, repeatNumber: 2, repeatSeriesDay: '2096-01-31' }
     const { id } = await add({ title: 'Report', dueDate: '2096-02-29', ...series })
     const { generatedTask: last } = await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, { status: 'done' })
@@ -93,7 +93,7 @@ describe('a repeating task', () => {
   })
 })
 
-it('bears the last day of all in every room, and takes none from beyond the calendar', async () => {
+it('accepts the last possible date, and rejects later ones', async () => {
   const far = { title: 'Far', dueAt: '9999-12-31T23:30', startDate: '9999-12-01', repeatRule: 'weekly' }
   const { id } = await add(far)
   await ask('POST', `/task-reminders/${id}`, { offsetMinutes: 30 })
@@ -123,7 +123,7 @@ it('bears the last day of all in every room, and takes none from beyond the cale
   ).rejects.toMatchObject({ status: 400 })
 })
 
-it('answers a repeated attempt with the first record, which lists name by its key', async () => {
+it('answers a repeated request with the first record, and lists it by its client key', async () => {
   const task = { title: 'Once', clientKey: 'key-1' }
   const [first, second] = await Promise.all([add(task), add(task)])
   expect(second.id).toBe(first.id)
@@ -131,7 +131,7 @@ it('answers a repeated attempt with the first record, which lists name by its ke
   expect(list.filter(({ clientKey }) => clientKey)).toMatchObject([{ id: first.id, clientKey: 'key-1' }])
 })
 
-it('keeps trees free of circles, spaces apart, and deletes a branch whole', async () => {
+it('rejects cycles and moves between spaces, and deletes subtasks together with their task', async () => {
   const root = await add({ title: 'Root' })
   const child = await add({ title: 'Child', parentId: root.id })
   await expect(ask('PUT', `/tasks/${root.id}`, { parentId: child.id })).rejects.toMatchObject({ status: 400 })
@@ -142,7 +142,7 @@ it('keeps trees free of circles, spaces apart, and deletes a branch whole', asyn
   await expect(ask('GET', `/tasks/${child.id}`)).rejects.toMatchObject({ status: 404 })
 })
 
-it('refuses dependencies that would wait for each other, and tells when the last one is done', async () => {
+it('rejects circular dependencies, and reports when the last one is completed', async () => {
   const [a, b] = [await add({ title: 'a' }), await add({ title: 'b' })]
   const edge = { predecessorTaskId: a.id, successorTaskId: b.id }
   const first = await ask<TaskDependency>('POST', '/task-dependencies', edge)
@@ -155,7 +155,7 @@ it('refuses dependencies that would wait for each other, and tells when the last
   expect(reminders).toContainEqual(expect.objectContaining({ type: 'dependency_ready', taskTitle: 'b' }))
 })
 
-it('fires reminders by the clocks of the device, each once', async () => {
+it('reports each reminder once, in the time zone of the device', async () => {
   const inTwoMinutes = localTime(zone, new Date(Date.now() + 120_000)).slice(0, 16)
   const task = await add({ title: 'Call', dueAt: inTwoMinutes })
   const reminder = await ask<TaskReminder>('POST', `/task-reminders/${task.id}`, { offsetMinutes: 2 })
@@ -171,7 +171,7 @@ it('fires reminders by the clocks of the device, each once', async () => {
   expect((await recent(Date.now() - 5000)).reminders.some(({ taskTitle }) => taskTitle === 'Call')).toBe(true)
 })
 
-it('captures into the inbox, and forgets a note that the user may not read; other windows hear of it', async () => {
+it('adds tasks to the inbox without links to unreadable notes, and notifies other windows', async () => {
   const listener = await ann.listen()
   const capture = { title: 'Later', noteId: crypto.randomUUID(), sourceType: 'note', excerpt: 'text' }
   const { task, count } = await ask<{ task: Task; count: number }>(
@@ -186,7 +186,7 @@ it('captures into the inbox, and forgets a note that the user may not read; othe
   listener.close()
 })
 
-it('shows a picture to those who may read its task', async () => {
+it('shows an image to users who can read its task', async () => {
   const task = await add({ title: 'With picture' })
   const form = new FormData()
   form.append('file', new File(['png'], 'a.png', { type: 'image/png' }))
@@ -198,7 +198,7 @@ it('shows a picture to those who may read its task', async () => {
   expect(await (await ann.fetch(picture.url)).text()).toBe('png')
 })
 
-it('counts a streak up to today or yesterday', async () => {
+it('calculates a streak up to today or yesterday', async () => {
   const habit = await ask<{ id: string }>('POST', '/habits', { title: 'Run' })
   const today = localDay(zone)
   for (const days of [-1, -2, -4]) {
@@ -221,7 +221,7 @@ describe.each(['title', 'description', 'an older page’s description'])('two pe
     return (await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, change)).task[field]
   }
 
-  it('both keep their words, and what comes again after a lost answer stands there once', async () => {
+  it('merges both changes, and applies a repeated request once', async () => {
     const { id } = await add({ title: 'Party', [field]: 'Cake' })
     expect(await write(id, 'Cake\n\nWho brings plates?', 'Cake', 'ann')).toBe('Cake\n\nWho brings plates?')
     expect(await write(id, 'Cake with cherries', 'Cake', 'bob')).toBe('Cake with cherries\n\nWho brings plates?')
@@ -233,7 +233,7 @@ describe.each(['title', 'description', 'an older page’s description'])('two pe
     expect(await write(id, 'All new')).toBe('All new')
   })
 
-  it('words that others have taken out can be written once more', async () => {
+  it('text deleted by others can be written again', async () => {
     const { id } = await add({ title: 'Party', [field]: 'Cake' })
     expect(await write(id, 'Cake and tea', 'Cake', 'bob 1')).toBe('Cake and tea')
     expect(await write(id, 'Cake', 'Cake and tea', 'ann 1')).toBe('Cake')
@@ -241,7 +241,7 @@ describe.each(['title', 'description', 'an older page’s description'])('two pe
   })
 })
 
-it('a task that somebody has done stays so when another moves it on an old board', async () => {
+it('a completed task stays completed when somebody moves it on an outdated board', async () => {
   const { id } = await add({ title: 'Mow' })
   await ask('PATCH', `/tasks/${id}/toggle`, { isCompleted: 1 })
   const base = { status: 'todo', isCompleted: 0 }
@@ -251,7 +251,7 @@ it('a task that somebody has done stays so when another moves it on an old board
   expect((await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, reopened)).task).toMatchObject({ status: 'doing' })
 })
 
-it('steps stand in the order in which they were written, new tasks first', async () => {
+it('lists subtasks in the order of creation, and new tasks first', async () => {
   const parent = await add({ title: 'Steps' })
   for (const title of ['1', '2', '3']) await add({ title, parentId: parent.id })
   await ask('PUT', '/tasks/reorder/batch', {
@@ -264,7 +264,7 @@ it('steps stand in the order in which they were written, new tasks first', async
   expect(tasks.flatMap(({ title, parentId }) => (parentId === parent.id ? title : []))).toEqual(['1', '2', '3', '4'])
 })
 
-it('other windows hear of a new order, of what waits for what, and of projects', async () => {
+it('notifies other windows about order, dependencies and projects', async () => {
   const [first, second, third] = [await add({ title: '1' }), await add({ title: '2' }), await add({ title: '3' })]
   const listener = await ann.listen()
   await ask('PUT', '/tasks/reorder/batch', {
@@ -282,7 +282,7 @@ it('other windows hear of a new order, of what waits for what, and of projects',
   listener.close()
 })
 
-it('a deletion spares what others have written since it was chosen, also in subtasks', async () => {
+it('an earlier deletion does not delete text that others have written since, including subtasks', async () => {
   const bob = await server.register('bea')
   const garden = await ask<{ id: string }>('POST', '/workspaces', { name: 'Garden' })
   const { code } = await ask<{ code: string }>('POST', `/workspaces/${garden.id}/invites`, { role: 'editor' })
@@ -290,7 +290,7 @@ it('a deletion spares what others have written since it was chosen, also in subt
   const plant = (title: string, parentId?: string) => add({ title, parentId, workspaceId: garden.id })
   const [beds, paths, other] = [await plant('Beds'), await plant('Paths'), await plant('Other')]
   const roses = await plant('Roses', beds.id)
-  // Whoever deletes may have written there, and a tick is no word.
+  // Changes by the deleting user and completions don't count.
   await ask('PUT', `/tasks/${paths.id}`, { description: 'My own' })
   await ask('PATCH', `/tasks/${paths.id}/toggle`, { isCompleted: 1 }, bob)
   await ask('PUT', `/tasks/${roses.id}`, { description: 'Prune in March' }, bob)
@@ -301,11 +301,11 @@ it('a deletion spares what others have written since it was chosen, also in subt
   await ask('DELETE', `/tasks/${paths.id}?age=8000`)
   const left = await ask<Task[]>('GET', `/tasks?workspaceId=${garden.id}`)
   expect(left.map(({ title }) => title).sort()).toEqual(['Beds', 'Other', 'Roses'])
-  // Older pages don't say when.
+  // Older clients don't send a time.
   await ask('DELETE', `/tasks/${beds.id}`)
 })
 
-it('a saved view forgets a label that is deleted', async () => {
+it('removes deleted labels from saved views', async () => {
   const at = '/user-preferences/task-metadata'
   const { label } = await ask<{ label: { id: string } }>('POST', `${at}/labels`, { name: 'Soon' })
   await ask('POST', `${at}/views`, { name: 'Urgent', filters: { labelIds: [label.id], priorities: [3] } })
@@ -314,7 +314,7 @@ it('a saved view forgets a label that is deleted', async () => {
   expect(views.map(({ filters }) => filters)).toEqual([{ labelIds: [], priorities: [3] }])
 })
 
-it('takes no more text into the tasks of a space than its lists can bear', async () => {
+it('limits the total text of the tasks in a space', async () => {
   const visitor = await server.register('long-winded')
   const description = 'long '.repeat(200_000)
   const write = (body: object) => visitor.ask<Task & { code?: string }>('/tasks', { method: 'POST', body })

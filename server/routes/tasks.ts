@@ -38,9 +38,9 @@ import type { Principal, Right, SignedInUser, Space } from '../types'
 
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
-/** Of a list of thousands, so many are read before others get their turn. */
+/** Number of tasks read before other requests get a turn. */
 const portion = 50
-/** Applied, they are all made at once. */
+/** Applying a template creates all of its tasks at once. */
 const maxTemplateItems = 1000
 const maxTemplateLength = 4 * 2 ** 20
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
@@ -75,7 +75,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
         space,
         'tasks',
         'id',
-        // Whoever adds tasks wants to see the newest; steps are written in their order.
+        // The newest tasks come first, but subtasks are in the order of creation.
         'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
       )
       .map(({ id }) => id)
@@ -107,7 +107,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return computeTaskStats(tasks, localTime(timeZoneOf(request)).slice(0, 16))
   })
 
-  /** What was made and done, newest first. Ticking a task twice on one day counts once. */
+  /** Created and completed tasks, newest first. A task completed twice on one day counts once. */
   app.get<SpaceQuery & { Querystring: { from?: string; to?: string; limit?: string } }>(
     '/tasks/stats/activity-events',
     (request): TaskActivityEvent[] => {
@@ -166,7 +166,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  /** Names the state that is wanted; without one it flips what stands. */
+  /** Sets the given state. Without one, the current state is inverted. */
   app.patch<IdParams>('/tasks/:id/toggle', (request) => {
     const user = auth.requireUser(request)
     const { isCompleted } = inputOf(request.body)
@@ -176,7 +176,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** `age`: so many milliseconds ago somebody chose to delete it. What others have written there since stays. */
+  /** `age`: milliseconds since the user chose to delete the task. Text that others have changed since prevents it. */
   app.delete<IdParams & { Querystring: { age?: string } }>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
     const chosenAt = timeBefore(request.query.age)
@@ -199,7 +199,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true, isJoined }
   })
 
-  // A second deletion would fail: the tasks are gone.
+  // Only completions can be repeated. A second deletion would fail, because the tasks are gone.
   const isCompletion = (body: unknown) => textOf(inputOf(body), 'action') === 'complete'
 
   app.post('/tasks/batch', { config: { runsAgain: ({ body }) => isCompletion(body) } }, async (request) => {
@@ -211,13 +211,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
     if (!isDeletion && textOf(input, 'action') !== 'complete') throw invalid('This action is unknown.', '未知操作')
     const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
     const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
-    // Rights and others' words first: all of it is refused, or nothing.
+    // Checks rights and recent changes by others first, so that the whole request is accepted or rejected.
     await turns.inPortions(user.id, ids, (portion) => portion.forEach(find))
     store.requireUnwritten(user, ids, chosenAt)
     await turns.inPortions(user.id, ids, (portion) =>
       transaction(() => {
         for (const id of portion) {
-          // A subtask that is named beside its parent goes with it.
+          // A selected subtask may have been deleted together with its parent.
           if (!store.has(id)) continue
           const task = find(id)
           if (isDeletion) store.remove(user, task, chosenAt)
@@ -236,7 +236,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     afterCommit(db, () => services.realtime.publishList(list, { userId, workspaceId, node: null }, user))
   }
 
-  /** Projects, templates and the like: found by id, for somebody who holds that right on their space. */
+  /** Finds a project or template and checks the user's right on its space. */
   function own<T>(user: Principal, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
     const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
@@ -298,7 +298,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return project(stored.id)
   })
 
-  /** Its tasks stay. */
+  /** Deletes a project, but not its tasks. */
   app.delete<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
@@ -368,7 +368,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** `files`: those that the items show, as a list; null in older templates. */
+  /** `files` is a JSON list of the files that the items use, or `null` in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
   function originOf(template: StoredTemplate & Space): InheritedFiles {
@@ -466,7 +466,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
         transaction(() => portion.forEach(make)),
       )
     } catch (error) {
-      // All of it, or nothing.
+      // Removes the tasks created so far, so that a failed request has no effect.
       const made = ids.filter(store.has)
       await turns.inPortions(user.id, made, (portion) =>
         transaction(() => {
@@ -484,7 +484,7 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
   return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
 }
 
-/** As they are stored. The list of templates brings all of them along. */
+/** Validates the items of a template and returns them as stored. */
 function templateItems(input: Input): string {
   const items = listOf(input, 'items', maxTemplateItems).map(
     (item, index): TaskTemplateItem => ({
@@ -492,7 +492,7 @@ function templateItems(input: Input): string {
       description: textOf(item, 'description', anyLength) ?? '',
       priority: wholeNumberOf(item, 'priority', 1, 3, 2) as TaskTemplateItem['priority'],
       relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
-      // Parents come first.
+      // Parents precede their subtasks.
       parentIndex: index > 0 ? wholeNumberOf(item, 'parentIndex', 0, index - 1, 0) : null,
       sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
     }),
@@ -502,7 +502,7 @@ function templateItems(input: Input): string {
   return text
 }
 
-/** Older pages don't say how long ago something was chosen. */
+/** Converts `age` to a timestamp. Older clients don't send it. */
 function timeBefore(age: string | number | undefined): string | undefined {
   const time = new Date(Date.now() - Math.max(0, Number(age)))
   return age === undefined || Number.isNaN(time.getTime()) ? undefined : serverTimestamp(time)

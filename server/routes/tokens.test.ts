@@ -24,7 +24,7 @@ const post = async <T>(path: string, body: object) => (await user.ask<T>(path, {
 const create = (more: object = {}) => post<{ name: string; token: string }>('/tokens', { ...form, ...more })
 const list = async () => (await user.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens
 
-it('reads the one notebook it was made for, is counted, and ends when it is revoked', async () => {
+it('can only read its notebook, records its use, and stops working when revoked', async () => {
   const open = await post<Notebook>('/notebooks', { name: 'Open' })
   const other = await post<Notebook>('/notebooks', { name: 'Other' })
   const inside = await post<Note>('/notes', { title: 'Inside', notebookId: open.id })
@@ -55,7 +55,7 @@ it('reads the one notebook it was made for, is counted, and ends when it is revo
   expect((await list())[0]?.revokedAt).toBeTruthy()
 })
 
-it('tells a program how its own work goes, and nothing of that of others', async () => {
+it('can read the status of its own jobs only', async () => {
   const { start, look } = createLongWork(server.dataFolder)
   const program = (id: string) => ({ id: 'keeper', token: { id, scopes: [], notebooks: null } })
   const { job } = start(program('first'), async () => 'done')
@@ -72,7 +72,7 @@ it('tells a program how its own work goes, and nothing of that of others', async
   expect((await importer.ask('/jobs/none')).status).toBe(404)
 })
 
-it('makes no folder that its program would never see', async () => {
+it('can not create a folder outside of its limits', async () => {
   const { id: notebookId } = await post<Notebook>('/notebooks', { name: 'Alone' })
   const entry = { notebookId, permission: 'write', includeDescendants: false }
   const { token } = await create({ scopes: ['notebooks:write'], notebookResources: [entry] })
@@ -81,7 +81,7 @@ it('makes no folder that its program would never see', async () => {
   expect((await user.ask<Notebook[]>('/notebooks')).body.map(({ name }) => name)).not.toContain('Within')
 })
 
-it('offers folders that the user may enter, and none behind a password', async () => {
+it('offers the folders that the user can open, except locked ones', async () => {
   const top = await post<Notebook>('/notebooks', { name: 'Top' })
   const below = await post<Notebook>('/notebooks', { name: 'Below', parentId: top.id })
   const options = async () =>
@@ -93,14 +93,14 @@ it('offers folders that the user may enter, and none behind a password', async (
   await user.ask(`/knowledge-tree/nodes/notebook:${top.id}/password`, { method: 'PUT', body: { newPassword } })
   expect((await options()).map(({ id }) => id)).not.toContain(below.id)
 
-  // The entry waits for the folder to be open again.
+  // The entry is kept and works again when the folder is unlocked.
   const [{ id = '', resourceMode, notebookResources } = {}] = await list()
   await user.ask(`/tokens/${id}/resources`, { method: 'PATCH', body: { resourceMode, notebookResources } })
   expect((await list())[0]?.notebookResources).toEqual(notebookResources)
   expect(notebookResources).toHaveLength(1)
 })
 
-it('leaves other people’s tokens and folders alone, and makes none that could do nothing', async () => {
+it('protects tokens and folders of other users, and rejects tokens without any rights', async () => {
   const { body: theirs } = await (await server.register('other')).ask<Notebook[]>('/notebooks')
   await create({ notebookResources: [{ notebookId: theirs[0]?.id, permission: 'write' }] })
   const [token] = await list()

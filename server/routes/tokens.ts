@@ -21,10 +21,10 @@ type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 const dayLength = 86_400_000
 const maxLife = 3650
 const maxReportLength = 90
-/** Of a folder's path: its own name, and those next above. */
+/** Maximum number of folder names shown in a path. */
 const maxNamed = 12
 
-/** The keys that people hand to other programs. They open none of these routes themselves. */
+/** Manages access tokens for other programs. Tokens can't use these routes themselves. */
 export const tokenRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, access } = services
   const { accessTokens } = auth
@@ -56,7 +56,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   app.get('/tokens/notebook-options', (request) => ({ notebooks: listOptions(auth.requireSession(request).id) }))
 
-  /** What a token without a whitelist could enter, which leaves out folders behind passwords. */
+  /** The folders that a token without restrictions could open. Locked folders aren't included. */
   function listOptions(userId: string): TokenNotebookOption[] {
     const program: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
     const workspaces = db
@@ -69,7 +69,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     return spaces.flatMap((space: Space & { name?: string }) => {
       const notebooks = listNotebooks(services, program, space)
       const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-      /** Many spaces have a folder of the same name. */
+      /** The path of a folder, starting with its space, because several spaces may have folders of the same name. */
       function pathOf(id: string | null | undefined, below: readonly string[] = []): string {
         const notebook = id ? byId.get(id) : undefined
         if (notebook && below.length < maxNamed) return pathOf(notebook.parentId, [notebook.name, ...below])
@@ -83,7 +83,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
           .all(...values),
       )
       const [first] = notebooks
-      // Notes may be switched off in a workspace.
+      // Notes may be disabled in a workspace.
       const isOpen = first && access.of('notes').heldOn(program, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
@@ -132,7 +132,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     return scopes
   }
 
-  /** Answers with what the token may open now: others may have taken folders from it since the form was opened. */
+  /** Returns the resulting folders, because other devices may have removed some since the form was opened. */
   app.patch<IdParams>('/tokens/:id/resources', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
@@ -155,8 +155,8 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 
   /**
-   * Two people's lists are joined, folder by folder. But whether there is a list at all is one decision with all that stands
-   * in it, and so are the folders below one: others may have taken some of them.
+   * Concurrent changes of the folder list are merged by folder. Changing between "all folders" and a list conflicts with any
+   * other change of the list, and so does including subfolders.
    */
   function refuseOtherLimits(sent: Input, now: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>): void {
     if (sent.base === undefined) return
@@ -182,7 +182,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** What isn't on offer, as a folder that got a password since, stays as it was and opens nothing meanwhile. */
+  /** Stores the folder list. Folders that aren't available now, such as locked ones, keep their entries without effect. */
   function storeResources(tokenId: string, userId: string, entries: readonly Input[]): void {
     const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
       return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
@@ -239,7 +239,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 }
 
-/** However the list is ordered, and whatever its folders are called. */
+/** Normalizes the limits for a comparison, ignoring the order and the names of folders. */
 function comparable({ notebookResources, ...limits }: Input): Input {
   if (notebookResources === undefined) return limits
   const entries = listOf({ notebookResources }, 'notebookResources')
@@ -247,7 +247,7 @@ function comparable({ notebookResources, ...limits }: Input): Input {
   return { ...limits, notebookResources: texts.sort() }
 }
 
-/** Of a folder's entry, too, only what has been changed: whoever adds the folders below doesn't give back the right to write. */
+/** Merges the changes of each folder entry by field: adding subfolders doesn't restore a right to write that was removed. */
 function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
   const base = sent.base === undefined ? {} : inputOf(sent.base)
   if (base.notebookResources === undefined || sent.notebookResources === undefined) return sent
@@ -257,7 +257,7 @@ function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Inp
     const [origin, current] = [before.get(entry.notebookId), stored.get(entry.notebookId)]
     if (!current) return entry
     if (origin) return { ...current, ...mergeChange({ ...entry, base: origin }) }
-    // Both have added it.
+    // Both have added the folder.
     const base = { permission: null, includeDescendants: null }
     refuseAccessConflict(entry, { base, now: current, fields: [['permission', 'includeDescendants']] })
     return entry
@@ -271,7 +271,7 @@ function modeOf(input: Input): PersonalAccessToken['resourceMode'] {
   throw invalid('Please choose what the token may reach.', '请选择令牌的资源范围')
 }
 
-/** In days; null: without an end. */
+/** The lifetime in days, or `null` for unlimited. */
 function lifeOf({ expiresInDays: days }: Input): number | null {
   if (days === null) return null
   if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= maxLife) return days

@@ -37,7 +37,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return node
   }
 
-  /** Tells what a list row shows of the note; folders make lists and trees load again. */
+  /** Notifies clients about a changed node. For notes, rows are updated in place; for folders, lists and trees reload. */
   function tell(user: SignedInUser, key: NodeKey): void {
     const node = splitNodeKey(key)
     if (!node) return
@@ -51,7 +51,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     Querystring: Partial<Record<'workspaceId' | 'includeDeleted' | 'since' | 'rights' | 'client', string>>
   }
 
-  /** With `since`, which may be empty, it is the answer for lists and trees together. */
+  /** With `since` (possibly empty), the answer contains the data for lists as well as the tree. */
   app.get<Asked>('/knowledge-tree/', async (request, reply) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
@@ -74,7 +74,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
 
-  /** In the personal space only: there they stand beside what is one's own. */
+  /** Nodes shared with the user. They are shown only in the personal space. */
   app.get<SpaceQuery>('/knowledge-tree/shared-with-me', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId = 'personal' } = request.query
@@ -90,7 +90,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       const above = parentId ? nodeOf(user, parentId, 'write') : undefined
       const { parent, ...space } = library.placeFor(user, above, request.query.workspaceId)
       if (input.nodeType === 'folder') {
-        // By its id, its maker knows it in the tree, though the answer gets lost.
+        // The client chooses the id, so that it finds the folder in the tree even if it misses the answer.
         const id = idOf(input, 'id')
         const isFree = !!id && !findNotebook(db, id)
         return notebookKey(insertNotebook(db, space, { id: isFree ? id : undefined, name: title, parent }))
@@ -140,7 +140,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
     const isPromotion = request.query.mode === 'promote'
-    // What it hides would stand open above it: this page may not know of the password yet.
+    // Moving content out of a locked folder would reveal it. The client may not know about the password yet.
     if (isPromotion && !isNote(node) && access.lockedFor(request, user).has(node.id)) throw folderLocked()
     function promote(): string[] {
       if (isNote(node)) trashNote(db, node.id)
@@ -155,7 +155,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true, trashedNoteIds }
   })
 
-  /** The password of a folder hides its notes from people at the same screen; rights on them stay as they are. */
+  /** Checks a folder password. It only hides notes on the screen; it doesn't change any rights. */
   async function checkFolderPassword(
     user: SignedInUser,
     folder: StoredNotebook,
@@ -187,12 +187,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (!password) throw invalid('Please enter a password.', '请输入密码')
     const current = textOf(input, 'currentPassword')
     const folder = folderOf(user, request.params.id)
-    // A first password that comes once more, since its answer was lost, is the current one.
+    // If the client missed the answer, it sends the first password again, which is the current one now.
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
     const hash = await hashResourcePassword(password, user.id)
     if (storePassword(folder, hash)) return { success: true }
-    // Somebody else has set or removed one in the same moment.
+    // Somebody else has set or removed a password at the same time.
     const now = folderOf(user, request.params.id)
     if (now.passwordHash) {
       await checkFolderPassword(user, now, password, passwordSetMeanwhile)
@@ -210,7 +210,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** false: somebody else has changed it since `folder` was read. */
+  /** Returns `false` if somebody else has changed the password since `folder` was read. */
   function storePassword(folder: StoredNotebook, hash: string | null): boolean {
     const { changes } = db
       .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')

@@ -28,7 +28,7 @@ async function confirm(visitor: Visitor, password: string): Promise<string> {
   return (await visitor.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body })).body.sudoToken
 }
 
-/** As the administrator, with the password confirmed. */
+/** Signed in as the administrator, with the password confirmed. */
 const manage = <T = Record<string, unknown>>(method: string, path: string, body?: object) =>
   admin.ask<T>(path, { method, body, headers: { 'X-Sudo-Token': sudoToken } })
 
@@ -70,7 +70,7 @@ it('finds accounts by name, address, role and state', async () => {
   expect(await names('role=admin')).toEqual(['admin'])
 })
 
-it('asks for the password before the serious steps, and always leaves an administrator', async () => {
+it('requires re-authentication for critical actions, and never removes the last administrator', async () => {
   const { visitor, id } = await register('mila')
   const own = (await admin.ask<User>('/me')).body.id
   for (const [method, path, body] of [
@@ -89,7 +89,7 @@ it('asks for the password before the serious steps, and always leaves an adminis
   expect((await admin.ask<User>('/me')).body.role).toBe('admin')
 })
 
-it('ends the sessions of whoever gets a new password or is shut out', async () => {
+it('ends the sessions of users who get a new password or are disabled', async () => {
   const { visitor, id } = await register('tomek')
   const page = await visitor.listen()
   await manage('POST', `/users/${id}/reset-password`, { newPassword: 'second-password' })
@@ -100,7 +100,7 @@ it('ends the sessions of whoever gets a new password or is shut out', async () =
   expect((await again.ask('/me')).status).toBe(401)
 })
 
-it('deletes an account with its files, but no work of others', async () => {
+it('deletes an account with its files, but no data of others', async () => {
   const { visitor, id } = await register('nora')
   const { file } = await writeWithPicture(visitor, 'Mine')
   const onDisk = join(server.dataFolder, 'files', file.id.slice(0, 2), file.id)
@@ -119,7 +119,7 @@ it('deletes an account with its files, but no work of others', async () => {
   expect((await visitor.ask('/me')).status).toBe(401)
 })
 
-it('leaves others the picture that a deleted account had just put into a note of theirs', async () => {
+it('keeps an image that a deleted account had added to a note of somebody else', async () => {
   const [owner, guest] = [await register('olga'), await register('quentin')]
   const { file } = await writeWithPicture(guest.visitor, 'Mine')
   const body = { workspaceId: createTeam(owner.id, guest.id), contentFormat: 'markdown' }
@@ -129,7 +129,7 @@ it('leaves others the picture that a deleted account had just put into a note of
   expect(await (await owner.visitor.fetch(`/api/attachments/${file.id}`)).text()).toBe('picture')
 })
 
-it('hands everything over, and nothing to somebody who is shut out', async () => {
+it('transfers all data, but not to disabled users', async () => {
   const { visitor, id } = await register('lena')
   const heir = await register('ivo')
   const { note, file } = await writeWithPicture(visitor, 'Left behind')

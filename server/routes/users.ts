@@ -12,7 +12,7 @@ import { checkedName, checkedPassword, insertUser, refuseTakenName } from './acc
 
 const withGrantsOnTheirs = `SELECT DISTINCT userId FROM node_grants WHERE userId <> @user AND node IN (${ownNodes})`
 
-/** What an administrator does with other people's accounts. None of it opens their content. */
+/** User administration. Administrators get no access to the content of other users. */
 export const userRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime, documents } = services
   const limits = createInvitationLimits(services)
@@ -23,7 +23,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return user
   }
 
-  /** For whatever may have taken away the last one: the transaction around it then changes nothing. */
+  /** Throws if no active administrator is left, which rolls back the surrounding transaction. */
   function refuseWithoutAdministrator(): void {
     if (db.prepare("SELECT 1 FROM users WHERE role = 'admin' AND isDisabled = 0").get()) return
     throw new Refusal(409, 'LAST_ADMIN', {
@@ -32,7 +32,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** The administrator's own session goes on, whosever account it is. */
+  /** Ends the sessions of a user, except the current one. */
   function endSessions(userId: string, kept: string): void {
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, kept)
   }
@@ -85,7 +85,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       const username = textOf(input, 'username')
       if (username !== undefined) user.username = checkedName(username)
       refuseTakenName(db, user.username, user.id)
-      // null clears these two.
+      // `null` clears these two fields.
       if ('email' in input) user.email = textOf(input, 'email')?.trim() || null
       if ('displayName' in input) user.displayName = shortName(textOf(input, 'displayName')?.trim() ?? '') || null
       if (isDisabled && user.id === administrator.id) throw notOneself()
@@ -122,7 +122,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** What goes, or changes hands, with the account. What it wrote in other people's workspaces stays there. */
+  /** Counts the data that would be deleted or transferred with an account. Data in other workspaces remains. */
   app.get<IdParams>('/users/:id/data-summary', (request): UserDataSummary => {
     auth.requireAdmin(request)
     const { id } = requireUser(request.params.id)
@@ -152,7 +152,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { told, workspaces } = transaction(() => {
       if (receiver) refuseReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
-      // What they have just put into others' notes counts there, or it would go along.
+      // Saves open shared documents first, so that files just added to notes of others aren't deleted.
       documents.settle()
       const told = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
@@ -174,7 +174,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  /** Other people work there, and would lose it. */
+  /** Rejects deleting an owner of workspaces that other people use. */
   function refuseSharedWorkspaces(id: string): void {
     const shared = db
       .prepare(

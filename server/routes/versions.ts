@@ -14,7 +14,7 @@ interface OneVersion {
 
 const maxPage = 100
 
-/** What notes said before. It is for those who write: a note's readers don't see what was taken out of it. */
+/** Older versions of notes. They need the right to write, because readers shouldn't see deleted text. */
 export const versionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)

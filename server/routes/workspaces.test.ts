@@ -22,7 +22,7 @@ async function invite(team: string, fields = {}): Promise<WorkspaceInvite> {
   return (await post<WorkspaceInvite>(owner, `/workspaces/${team}/invites`, { role: 'editor', ...fields })).body
 }
 
-it('lets people join by code, as often and as long as the code is good for', async () => {
+it('lets people join with a valid code', async () => {
   const team = await createTeam()
   const { code } = await invite(team, { maxUses: 1 })
   expect(code).toMatch(/^[A-Z0-9]{10}$/)
@@ -47,7 +47,7 @@ it('lets people join by code, as often and as long as the code is good for', asy
   expect(attempts.at(-1)).toBe(429)
 })
 
-it('gives each role its part in running the workspace, and the owner alone the rest', async () => {
+it('checks which role may manage what in a workspace', async () => {
   const team = await createTeam()
   const people: Record<string, Visitor> = { owner, stranger: await server.register('stranger') }
   for (const role of ['admin', 'editor', 'viewer']) {
@@ -61,7 +61,7 @@ it('gives each role its part in running the workspace, and the owner alone the r
   const otherId = await idOf(other)
   const ownerId = await idOf(owner)
 
-  // Only statuses: who may knock at which door.
+  // Only the status codes matter here.
   const doors: [string, string, object | undefined, Record<string, number>][] = [
     ['GET', '', undefined, { owner: 200, admin: 200, viewer: 200, stranger: 404, administrator: 404 }],
     ['GET', '/members', undefined, { owner: 200, viewer: 200, stranger: 404, administrator: 404 }],
@@ -89,7 +89,7 @@ it('gives each role its part in running the workspace, and the owner alone the r
   expect(all.find(({ id }) => id === team)).toMatchObject({ name: 'Crew', ownerUsername: 'owner', memberCount: 5 })
 })
 
-it('tells whoever is removed, and brings all content home when the workspace goes', async () => {
+it('notifies removed members, and moves all content to the owner when the workspace is deleted', async () => {
   const team = await createTeam()
   const zoe = await server.register('zoe')
   await post(zoe, '/workspaces/join', { code: (await invite(team)).code })

@@ -42,20 +42,20 @@ const listing = `
 
 const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
 
-/** Teams: who belongs to them, how others join, and the modules that they do without. */
+/** Workspaces: members, invitations and disabled modules. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
   const changesOf = createSaveMerger(db)
   const joining = createThrottle(20, 15 * 60)
   const limits = createInvitationLimits({ db, access })
   const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
 
-  /** Through the one place that knows rights, as for all that hangs in a workspace. */
+  /** Checks a member's right with the same rules as for the content of the workspace. */
   function requireMember(user: SignedInUser, id: string, right: 'read' | 'manage'): Workspace {
     access.require(user, right, { userId: '', workspaceId: id, node: null })
     return findWorkspace.get({ id, user: user.id }) as Workspace
   }
 
-  /** Administrators look after every workspace, though they read none of its content. */
+  /** Server administrators can manage every workspace, but can't read its content. */
   function requireKeeper(user: SignedInUser, id: string, isKeeper: (role: WorkspaceRole) => boolean): Workspace {
     const workspace = findWorkspace.get({ id, user: user.id }) as Workspace | undefined
     if (!workspace || (!workspace.role && user.role !== 'admin')) throw notFound()
@@ -141,7 +141,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
          ORDER BY workspace_members.role <> 'owner', joinedAt, username`,
       )
       .all(id) as WorkspaceMember[]
-    // Addresses are for those who invite and remove.
+    // E-mail addresses are only visible to managers.
     return members.map((one) => (managesWorkspace(role) || one.userId === user.id ? one : { ...one, email: null }))
   })
 
@@ -287,7 +287,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     )
   }
 
-  /** Whoever comes back by a code that they knew gets no more than they last had. */
+  /** The role after joining with a code. Returning members get no more rights than they last had. */
   function roleLeft(userId: string, { code, role }: StoredInvite): WorkspaceRole {
     const right = limits.limitedRight(userId, code, rightOfRole[role])
     const left = assignableRoles.find((given) => holds(right, rightOfRole[given]))
@@ -306,7 +306,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     tellRemoved(workspaceId, userId)
   }
 
-  /** By an administrator: no code from before brings them back, whatever account they come with. */
+  /** Removes a member. Invitation codes known to them stop working, also for other accounts. */
   function removeMember(workspaceId: string, userId: string): void {
     transaction(() => {
       limits.endKnown(userId, workspaceId)
@@ -327,7 +327,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     realtime.publishRightsChanged(userId)
   }
 
-  /** Anybody's but the owner's. */
+  /** Returns the role of a member, which must not be the owner. */
   function changeableRole(workspaceId: string, userId: string): WorkspaceRole {
     const role = db
       .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')
@@ -365,7 +365,7 @@ function roleOf(input: Input): WorkspaceRole {
   throw invalid('There is no such role.', '角色无效')
 }
 
-/** 0: as often as anybody likes. */
+/** The maximum number of uses; 0 means unlimited. */
 function usesOf(input: Input): number {
   const uses = numberOf(input, 'maxUses') ?? 0
   if (Number.isInteger(uses) && uses >= 0 && uses <= 1_000_000) return uses
