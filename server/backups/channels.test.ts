@@ -220,7 +220,7 @@ test.each(connections)('$path: an outdated form never combines a password with a
   await write(path, { ...old, [secret]: 'first' }, 'PUT')
   const base = { ...old, connection: (await read()).connection }
   const save = (change: object) => write(path, { ...old, ...change, base }, 'PUT')
-  const refused = { code: 'CONNECTION_CHANGED', error: expect.stringContaining('Somebody else') }
+  const refused = { code: 'CONNECTION_CHANGED', error: expect.stringContaining('Someone else') }
 
   await save({ [secret]: 'second' })
   await expect(save(moved)).rejects.toMatchObject(refused)

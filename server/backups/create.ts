@@ -32,7 +32,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
     if (isRunning) {
-      throw new Refusal(409, 'BACKUP_RUNNING', { en: 'A backup is being made already.', zh: '已有备份正在进行' })
+      throw new Refusal(409, 'BACKUP_RUNNING', { en: 'Another backup is already in progress.', zh: '已有备份正在进行' })
     }
     isRunning = true
     // Files that the copied database refers to must not be deleted before they are packed.
@@ -69,7 +69,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const folder = store.folder()
     if (await store.isWritable(folder)) return error
     return new Refusal(503, 'BACKUP_FOLDER_GONE', {
-      en: `The backup folder ${folder} can't be written. Is its disk there?`,
+      en: `The backup folder ${folder} can't be written. Please check that its disk is mounted.`,
       zh: `无法写入备份目录 ${folder}，请检查磁盘是否已挂载`,
     })
   }
@@ -113,7 +113,7 @@ async function dropRemains(folder: string): Promise<void> {
 
 function noRoom(): Refusal {
   return new Refusal(507, 'BACKUP_NO_SPACE', {
-    en: 'There is not enough room for this backup in the backup folder.',
+    en: 'There is not enough space for this backup in the backup folder.',
     zh: '备份目录空间不足，无法创建备份',
   })
 }

@@ -71,7 +71,7 @@ export function createMailer({ db, secrets }: Services) {
   }): Promise<string> {
     const { enabled, host, port, secure, username, fromName, fromEmail } = read()
     if (!enabled || !host) {
-      throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
+      throw invalid('Mail is not set up, or not enabled.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
     }
     // Loaded on demand, for a quick start of the server.
     const { createTransport } = await import('nodemailer')
@@ -143,5 +143,5 @@ function reasonFor({ message, code, response }: Error & { code?: string; respons
   if (/^(ECONN|ETIMEDOUT|ESOCKET|EDNS|ENOTFOUND)/.test(code ?? '') && !response) {
     return { en: `The mail server can't be reached (${code}).`, zh: `无法连接邮件服务器（${code}）` }
   }
-  return { en: `The mail server refused: ${message}`, zh: `邮件服务器返回错误：${message}` }
+  return { en: `The mail server returned an error: ${message}`, zh: `邮件服务器返回错误：${message}` }
 }

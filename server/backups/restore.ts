@@ -104,7 +104,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
     if (needed * 1.02 < freeBytes(settings.dataFolder)) return
     throw new Refusal(507, 'RESTORE_NO_SPACE', {
-      en: `This backup needs ${formatBytes(needed)} of free space beside the data, and there is less.`,
+      en: `Restoring this backup requires ${formatBytes(needed)} of free disk space.`,
       zh: `恢复该备份需要数据目录所在磁盘有 ${formatBytes(needed)} 可用空间，目前不足`,
     })
   }
@@ -126,9 +126,9 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const stored = filesIn(database)
       const packed = checked.archive?.entries
       const missing: string[] = []
-      const brought = { attachments: 0, fonts: 0 }
+      const packedFiles = { attachments: 0, fonts: 0 }
       for (const { id, name, isFont } of stored) {
-        if (packed?.has(`files/${files.place(id)}`)) brought[isFont ? 'fonts' : 'attachments'] += 1
+        if (packed?.has(`files/${files.place(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
         else if (!existsSync(files.diskPath(id)) && (await files.sizeOf(id)) === 0) missing.push(name)
       }
       const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
@@ -141,7 +141,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
             willClear: ours.has(name) ? count(name) : 0,
             willInsert: rows,
           })),
-          files: { ...brought, plugins: 0 },
+          files: { ...packedFiles, plugins: 0 },
           schemaVersion: found.migrations.length,
           warnings: warningsFor(missing, checked).map(say),
         },
@@ -191,7 +191,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   function begin(): true {
     if (!services.gate.isOpen) {
       throw new Refusal(409, 'RESTORING', {
-        en: 'Another backup is being restored already.',
+        en: 'Another backup is already being restored.',
         zh: '已有其他备份正在恢复',
       })
     }
@@ -307,13 +307,13 @@ function damaged(error: unknown): Error {
   if (code === 'SQLITE_NOTADB') return noBackup()
   if (error instanceof ArchiveError && message === 'behind a password') {
     return new Refusal(422, 'BACKUP_LOCKED', {
-      en: 'This archive is behind a password. Backups of sorna-note have none.',
+      en: 'This archive has a password. Backups of sorna-note have none.',
       zh: '该压缩包设有密码，sorna-note 的备份不带密码',
     })
   }
   console.warn('A backup could not be read:', message)
   return new Refusal(422, 'BACKUP_DAMAGED', {
-    en: 'This backup is damaged, perhaps on its way here. Nothing was changed.',
+    en: 'This backup is damaged. Nothing was changed.',
     zh: '备份已损坏，可能在复制途中受损。当前数据未作任何更改',
   })
 }
@@ -330,13 +330,13 @@ function warningsFor(missing: readonly string[], { key, isForeign }: Checked): L
   }
   if (isForeign) {
     warnings.push({
-      en: 'This backup comes from another server. Everybody has to sign in again.',
+      en: 'This backup comes from another server. Everyone has to sign in again.',
       zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录',
     })
   }
   if (isForeign && !key) {
     warnings.push({
-      en: 'Its key is missing: second factors will be off, and stored passwords of other services empty.',
+      en: 'It has no key: two-factor authentication will be off, and stored passwords of other services will be deleted.',
       zh: '备份不含密钥：恢复后两步验证将关闭，其他服务的已存密码将清空',
     })
   }
@@ -382,7 +382,7 @@ function refuseForeignPrograms({ migrations: applied, programs }: Inspection): v
   twin.close()
   if (programs.some(({ name, sql }) => own.get(name) !== sql)) {
     throw new Refusal(422, 'BACKUP_FOREIGN', {
-      en: 'This database holds programs that are not ours, and is not restored.',
+      en: 'This database contains unknown triggers or views, and can’t be restored.',
       zh: '该数据库包含非本系统的触发器或视图，已拒绝恢复',
     })
   }

@@ -241,7 +241,7 @@ export async function readManifest(path: string): Promise<BackupManifest & { hol
 
 export function noBackup(): Refusal {
   return new Refusal(422, 'NO_BACKUP', {
-    en: 'This file is no backup of sorna-note.',
+    en: 'This file is not a backup of sorna-note.',
     zh: '该文件不是 sorna-note 的备份',
   })
 }

@@ -123,7 +123,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
   async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
     const settings = stored()
     if (!settings?.enabled) {
-      throw invalid('The WebDAV channel is not set up, or switched off.', 'WebDAV 通道未配置或未启用')
+      throw invalid('WebDAV is not set up, or not enabled.', 'WebDAV 通道未配置或未启用')
     }
     try {
       const { client, directory } = await connect(settings)
@@ -160,10 +160,10 @@ function reasonFor(status: number | undefined, code: string | undefined): Locali
       zh: 'WebDAV 服务器拒绝了该用户名或密码',
     }
   }
-  if (status === 507) return { en: 'The WebDAV server has no room left.', zh: 'WebDAV 服务器空间不足' }
+  if (status === 507) return { en: 'The WebDAV server is out of space.', zh: 'WebDAV 服务器空间不足' }
   if (status === undefined && code) {
     return {
-      en: `The WebDAV server can't be reached, or broke off (${code}).`,
+      en: `The connection to the WebDAV server failed (${code}).`,
       zh: `无法连接 WebDAV 服务器，或连接中断（${code}）`,
     }
   }
@@ -174,7 +174,7 @@ function reasonFor(status: number | undefined, code: string | undefined): Locali
       zh: '该地址不是 WebDAV 目录，请检查地址',
     }
   }
-  return { en: `The WebDAV server refused (${status}).`, zh: `WebDAV 服务器返回错误（${status}）` }
+  return { en: `The WebDAV server returned an error (${status}).`, zh: `WebDAV 服务器返回错误（${status}）` }
 }
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)

@@ -35,7 +35,7 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     own('settings', isForeign ? ofFolder : ofBackups),
     'DELETE FROM main.kept_files',
     own('kept_files', '1'),
-    // The storage of each file is this server's, whatever the backup says.
+    // Files stay in the storage where this server has them.
     'DELETE FROM main.file_places',
     'DELETE FROM main.file_storages',
     own('file_storages', '1'),

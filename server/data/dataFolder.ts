@@ -163,7 +163,7 @@ function storeSafely(path: string): void {
   closeSync(file)
 }
 
-/** Counts files and bytes. Files that are deleted meanwhile are left out. */
+/** Counts files and bytes. Skips files that are deleted in the meantime. */
 export async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true })
   const sum = { files: 0, bytes: 0 }

@@ -41,7 +41,7 @@ const keepName = `UPDATE note_comments SET userId = NULL,
 
 /**
  * What happens to the rows of each table with a `userId` or `workspaceId` when the account or the workspace is deleted.
- * The steps run in this order: a table stands before those that it refers to.
+ * The steps run in this order: a table comes before those that it refers to.
  */
 export const ownedTables: Readonly<Record<string, Fate>> = {
   notebook_invitations: { ...personal, workspaceDeleted: deletedWithFolders('notebook_invitations') },
@@ -206,10 +206,12 @@ function leaveFiles(db: Database, { user, receiver }: Parties): void {
   const findOwner = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
     const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
-    const things = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
-    for (const select of resourcesWithFile) things.push(...(db.prepare(select).all({ id }) as Space[]))
+    const resources = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
+    for (const select of resourcesWithFile) resources.push(...(db.prepare(select).all({ id }) as Space[]))
     // In workspaces, the owner: the author of the note may have left.
-    const owners = things.map((thing) => (thing.workspaceId ? findOwner.get(thing.workspaceId) : thing.userId))
+    const owners = resources.map((resource) =>
+      resource.workspaceId ? findOwner.get(resource.workspaceId) : resource.userId,
+    )
     const heir = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
     if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
     else db.prepare('DELETE FROM attachments WHERE id = ?').run(id)

@@ -375,11 +375,11 @@ const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'One of these notes i
 
 const tooMany = () =>
   new Refusal(413, 'TOO_MANY', {
-    en: 'These are more notes than one archive can hold. Please export the folders one by one.',
+    en: 'There are too many notes for one archive. Please export the folders one by one.',
     zh: '笔记过多，无法放入一个压缩包，请分别导出各个目录',
   })
 
-const unreadable = () => invalid('These notes can not be packed.', '导出内容无法识别')
+const unreadable = () => invalid('These notes can’t be exported.', '导出内容无法识别')
 
 /** Calls `onNote` for each note of the stream, and stores the options of the request in `order`. */
 function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {

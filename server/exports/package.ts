@@ -85,8 +85,8 @@ export function createPackages({ settings, db, access, files, documents, turns }
     const allowRemovals = files.postponeRemovals()
     try {
       view.exec('BEGIN')
-      const { manifest, held, missing } = await writeRecords(view, request, folder)
-      const stream = zipStream(partsOf(folder, manifest, held, request))
+      const { manifest, exportedFiles, missing } = await writeRecords(view, request, folder)
+      const stream = zipStream(partsOf(folder, manifest, exportedFiles, request))
       stream.once('close', () => {
         allowRemovals()
         drop().catch((error) => console.error('Temporary files of an export could not be deleted:', error))
@@ -114,7 +114,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     if (!closed) return
     if (user.token) {
       throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
-        en: 'A folder there has a password, and no access token opens it. Export the other folders one by one.',
+        en: 'One of the folders has a password, and access tokens can’t unlock it. Export the other folders one by one.',
         zh: '其中有文件夹设有密码，访问令牌无法解锁，请逐个导出其他文件夹',
       })
     }
@@ -175,8 +175,8 @@ export function createPackages({ settings, db, access, files, documents, turns }
       return { ...known(note), tagIds: ownTags, contentFormat, contentText, content }
     })
 
-    const held = await listFiles(view, request, noteIds)
-    await writeLines(piece, join(folder, lists.files), held, (file) => file)
+    const exportedFiles = await listFiles(view, request, noteIds)
+    await writeLines(piece, join(folder, lists.files), exportedFiles, (file) => file)
 
     const manifest: PackageManifest = {
       format: 'sorna-package',
@@ -191,11 +191,11 @@ export function createPackages({ settings, db, access, files, documents, turns }
         notebooks: notebookIds.length,
         notes: noteIds.length,
         tags: tags.length,
-        attachments: held.length,
+        attachments: exportedFiles.length,
       },
       formatStats,
     }
-    return { manifest, held, missing: nameMissing(view, held, noteIds) }
+    return { manifest, exportedFiles, missing: nameMissing(view, exportedFiles, noteIds) }
   }
 
   /** The tags of the exported notes. Exports of a whole space also contain unused tags, unless an access token is used. */
@@ -244,7 +244,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
   async function* partsOf(
     folder: string,
     manifest: PackageManifest,
-    held: readonly PackageFile[],
+    exportedFiles: readonly PackageFile[],
     request: PackageRequest,
   ): AsyncGenerator<ZipPart> {
     yield { name: 'manifest.json', bytes: JSON.stringify(manifest, null, 2) }
@@ -252,7 +252,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     if (request.includesPermissions) {
       yield { name: permissionsFile, bytes: JSON.stringify(readPermissions(request.space), null, 2) }
     }
-    for (const { id, filename, isMissing } of held) {
+    for (const { id, filename, isMissing } of exportedFiles) {
       if (isMissing) continue
       yield { name: fileName(id), path: await files.localPath(id), isPacked: isPacked(filename) }
     }
@@ -295,8 +295,8 @@ export function createPackages({ settings, db, access, files, documents, turns }
 }
 
 /** Lists missing files with the title of a note that shows them. */
-function nameMissing(view: Database, held: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
-  const lost = held.filter(({ isMissing }) => isMissing)
+function nameMissing(view: Database, exportedFiles: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
+  const lost = exportedFiles.filter(({ isMissing }) => isMissing)
   const findTitle = view
     .prepare(
       `SELECT title FROM notes WHERE id = COALESCE(@noteId, (SELECT noteId FROM file_uses

@@ -115,7 +115,7 @@ it('warns about links to moved notes from notes that stay behind', async () => {
   const linking = await save(await write('Linking'), `[[note:${target.id}]]`)
   const warned = async (notes: Note[], mode: 'move' | 'copy') =>
     (await make<NoteTransferPreview>('/note-transfers/preview', requestFor(notes, { mode }))).warnings.join()
-  expect(await warned([target], 'move')).toContain('stay: 1')
+  expect(await warned([target], 'move')).toContain('moved ones: 1')
   expect(await warned([target, linking], 'move')).toBe('')
   expect(await warned([target], 'copy')).toBe('')
 })

@@ -96,7 +96,7 @@ export function createTransfers(services: Services, library: Library) {
         if (isSameSpace(note, space)) {
           block('SAME_SPACE', `“${title}” is in the chosen space already.`, `「${title}」已在目标空间中`)
         } else if (!access.mayDownload(user, note)) {
-          block('SOURCE_FORBIDDEN', `“${title}” may not be taken elsewhere.`, `你没有带走「${title}」的权限`)
+          block('SOURCE_FORBIDDEN', `“${title}” may not be copied.`, `你没有带走「${title}」的权限`)
         } else if (request.mode === 'move' && !access.may(user, 'maintain', note)) {
           block(
             'SOURCE_FORBIDDEN',
@@ -172,14 +172,14 @@ export function createTransfers(services: Services, library: Library) {
       .get(JSON.stringify(ids)) as number
     if (outside > 0) {
       warnings.push({
-        en: `Links to notes that stay behind: ${outside}. They are kept, but not everybody there may be able to open them.`,
+        en: `Links to notes that are not included: ${outside}. They are kept, but some members may not be able to open them.`,
         zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
       })
     }
     const pointing = request.mode === 'move' ? notesThatLinkTo(user, ids) : 0
     if (pointing > 0) {
       warnings.push({
-        en: `Notes that link to what moves, and stay: ${pointing}. Their links will no longer open it.`,
+        en: `Other notes that link to the moved ones: ${pointing}. These links will stop working.`,
         zh: `有 ${pointing} 篇留下的笔记链接到要移动的内容，移动后这些链接将无法打开`,
       })
     }
@@ -201,7 +201,7 @@ export function createTransfers(services: Services, library: Library) {
     }
     if (!request.includeAttachments && shown.length > 0) {
       warnings.push({
-        en: `Files that stay behind: ${shown.length}. The new notes show them as missing.`,
+        en: `Files that are not copied: ${shown.length}. The new notes show them as missing.`,
         zh: `有 ${shown.length} 个附件不会复制，新笔记中会显示为缺失`,
       })
     }
@@ -261,7 +261,7 @@ export function createTransfers(services: Services, library: Library) {
     const { notes, target, files: shown, blockers } = await judge(reader, request)
     const [first] = blockers
     if (first || !target || notes.length === 0) {
-      const said = first?.said ?? { en: 'No notes were chosen.', zh: '没有选择笔记' }
+      const said = first?.said ?? { en: 'No notes are selected.', zh: '没有选择笔记' }
       const details = blockers.map(({ code, said }) => ({ code, message: reader.say(said) }))
       throw new Refusal(409, first?.code ?? 'NO_NOTES', said, { details: { blockers: details } })
     }

@@ -108,8 +108,8 @@ export function createAttachments(services: Services) {
     const holder = user.token ? `${user.id}.${user.token.id}` : user.id
     const addresses: Record<string, string> = {}
     for (const id of ids) {
-      const held = access.heldOnFile(user, id)
-      if (held !== 'nothing') addresses[id] = signedAddress(id, held === 'download' ? 'note' : 'view', holder)
+      const right = access.heldOnFile(user, id)
+      if (right !== 'nothing') addresses[id] = signedAddress(id, right === 'download' ? 'note' : 'view', holder)
     }
     return addresses
   }
@@ -255,10 +255,10 @@ export function createAttachments(services: Services) {
     const query = request.query as Signature & { download?: string; size?: string }
     const isDownload = query.download === '1'
     const user = auth.findRequestUser(request)
-    const held = rightOfSignature(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+    const right = rightOfSignature(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
     // The same response as for deleted files, so that it doesn't reveal which files exist.
-    if (held === 'nothing') throw notFound()
-    if (held === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
+    if (right === 'nothing') throw notFound()
+    if (right === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
     const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
     return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
   }
@@ -299,12 +299,12 @@ export function categoryOf(mimeType: string): Attachment['category'] {
  * backup before a restore needs are kept.
  */
 export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
-  const gone = db
+  const deleted = db
     .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')
     .pluck()
     .all() as string[]
   const forget = db.prepare('DELETE FROM gone_files WHERE id = ?')
-  await forEachConcurrent(gone, async (id) => {
+  await forEachConcurrent(deleted, async (id) => {
     try {
       await files.remove(id)
       forget.run(id)

@@ -41,7 +41,7 @@ export async function documentMarkdown(path: string, filename: string): Promise<
   const kind = kinds[extname(filename).toLowerCase()]
   if (!kind) {
     throw new Refusal(415, 'UNKNOWN_DOCUMENT', {
-      en: 'Documents of this kind cannot be read.',
+      en: 'This type of document is not supported.',
       zh: '不支持读取此类文档',
     })
   }

@@ -97,7 +97,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     if (mustMatch && (lost.hash ? arrived.hash !== lost.hash : arrived.size !== lost.size)) {
       await arrived.drop()
       throw new Refusal(409, 'ANOTHER_FILE', {
-        en: 'This is not the file that is missing.',
+        en: 'This file is not the missing one.',
         zh: '所选文件与缺失的文件内容不同',
       })
     }
@@ -115,7 +115,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     noteIds: readonly string[],
     hosts: ReadonlySet<string>,
   ) {
-    const gone = new Set(
+    const deletedIds = new Set(
       attachmentIds
         .map((id) => id.toLowerCase())
         .filter((id) => !db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)),
@@ -125,10 +125,10 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     for (const noteId of noteIds) {
       const note = library.find(noteId)
       if (!note) continue
-      const named = [...ownFilesIn(note.content, hosts)].filter((id) => gone.has(id))
+      const named = [...ownFilesIn(note.content, hosts)].filter((id) => deletedIds.has(id))
       if (named.length === 0) continue
       const content = withoutFiles(note.content, note.contentFormat, (text) =>
-        ownFilesIn(text, hosts).some((id) => gone.has(id)),
+        ownFilesIn(text, hosts).some((id) => deletedIds.has(id)),
       )
       const saved = transaction(() =>
         saveText(library, { id: note.userId }, note, { content, contentText: note.contentText }, note.version),

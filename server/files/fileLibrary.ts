@@ -173,8 +173,8 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     function mayRead({ noteId, notebookId }: Use): boolean {
       const isKnown = readable.get(noteId)
       if (isKnown !== undefined) return isKnown
-      const thing = access.noteThing(noteId)
-      const isReadable = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
+      const resource = access.noteThing(noteId)
+      const isReadable = resource !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', resource)
       readable.set(noteId, isReadable)
       return isReadable
     }
@@ -205,9 +205,9 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
   /** Whether the user may rename and delete the file: its uploader with the right to write, or a manager of the space. */
   function mayChange(user: Principal, file: StoredFile): boolean {
     const note = file.noteId ? access.noteThing(file.noteId) : undefined
-    const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
-    const isOwn = file.userId === user.id && access.may(user, 'write', thing)
-    return isOwn || access.may(user, 'manage', { ...thing, node: null })
+    const resource = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
+    const isOwn = file.userId === user.id && access.may(user, 'write', resource)
+    return isOwn || access.may(user, 'manage', { ...resource, node: null })
   }
 
   async function describe(

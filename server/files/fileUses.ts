@@ -165,9 +165,9 @@ export function inheritedFilesForTask(services: FileServices, writer: Principal,
 /** Also for deleted notes and tasks, since clients may still have their text. */
 export function filesShownIn(db: Database, { noteId, taskId }: Source): string[] {
   const find = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
-  const gone = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
+  const deletedUses = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
   return db
-    .prepare(`${find} UNION ${gone}`)
+    .prepare(`${find} UNION ${deletedUses}`)
     .pluck()
     .all({ noteId: noteId ?? null, taskId: taskId ?? null }) as string[]
 }
@@ -203,9 +203,9 @@ function mayShow(
   holderId: string,
   id: string,
 ): boolean {
-  const held = access.heldOnFile(writer, id)
-  if (held === 'nothing') return false
-  if (held === 'download' || isMedia(db, id)) return true
+  const right = access.heldOnFile(writer, id)
+  if (right === 'nothing') return false
+  if (right === 'download' || isMedia(db, id)) return true
   // A document without the right to download must not be added to a note that allows downloads.
   const note = column === 'noteId' ? access.noteThing(holderId) : undefined
   return note !== undefined && !access.mayDownload(writer, note)

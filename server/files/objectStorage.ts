@@ -31,7 +31,7 @@ export async function openObjectStorage(settings: StorageSettings) {
     throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
   }
   if (!settings.mayBePrivate && isPrivateHost(hostname)) {
-    throw invalid('This address lies in a private network.', '该地址位于内网')
+    throw invalid('This address is in a private network.', '该地址位于内网')
   }
   const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
     '@aws-sdk/client-s3'
@@ -124,18 +124,18 @@ function explain(error: unknown): never {
   console.warn('The storage of files:', message)
   if (status === 401 || status === 403) {
     throw new Refusal(502, 'STORAGE_REFUSED', {
-      en: 'The storage for files does not accept this access key.',
+      en: 'The file storage rejected this access key.',
       zh: '文件存储拒绝了该访问密钥',
     })
   }
   if (status === 404 || name === 'NoSuchBucket') {
     throw new Refusal(502, 'STORAGE_NO_BUCKET', {
-      en: 'The storage for files has no such bucket.',
+      en: 'The file storage has no bucket with this name.',
       zh: '文件存储中没有该存储桶',
     })
   }
   throw new Refusal(502, 'STORAGE_AWAY', {
-    en: 'The storage for files does not answer. Please try again later.',
+    en: 'The file storage is not responding. Please try again later.',
     zh: '文件存储没有响应，请稍后重试',
   })
 }

@@ -40,8 +40,8 @@ test('refuses entries that would exceed the disk or the memory', async () => {
     { name: 'many.json', bytes: `[${'{},'.repeat(2 ** 21)}0]` },
   ])
   const crammed = await openZip(path, { room: 2 ** 20 })
-  await expect(crammed.entries.get('zeros.json')!.open()).rejects.toThrow('more room')
-  await expect(crammed.entries.get('many.json')!.json()).rejects.toThrow('more room')
+  await expect(crammed.entries.get('zeros.json')!.open()).rejects.toThrow('disk space')
+  await expect(crammed.entries.get('many.json')!.json()).rejects.toThrow('disk space')
   crammed.close()
   const { entries, close } = await openZip(path)
   await expect(entries.get('zeros.json')!.bytes(1000)).rejects.toThrow('too large')

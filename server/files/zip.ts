@@ -233,7 +233,7 @@ class ZippedFile implements ArchiveEntry {
 
 function noRoom(): Refusal {
   return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
-    en: 'Unpacked, this archive would take more room than the server’s disk can spare.',
+    en: 'The server does not have enough disk space to unpack this archive.',
     zh: '该压缩包解压后过大，服务器磁盘空间不足',
   })
 }

@@ -56,14 +56,14 @@ async function importNow(
     shown.add(address)
     return undefined
   })
-  const brought = await bringFiles(
+  const importedFiles = await bringFiles(
     context,
     shown,
     (address) => fetchPicture(address, { headers: { ...asBrowser } }),
     (current, total) => onProgress({ phase: 'files', current, total, message: article.title }),
   )
   try {
-    const text = await replacePictures(html, (address) => brought.places.get(address))
+    const text = await replacePictures(html, (address) => importedFiles.places.get(address))
     const source = [article.account, article.author].filter((name, index, all) => name && all.indexOf(name) === index)
     const note = await convertText({
       text: [
@@ -82,12 +82,12 @@ async function importNow(
     const { notes } = await storeImportedNotes(context, user, space, [{ ...note, title, createdAt }], {
       notebookId,
       folder: say({ en: 'Imported Articles', zh: '导入的文章' }),
-      files: brought.files,
+      files: importedFiles.files,
     })
-    const images = { downloaded: brought.files.length, failed: brought.failed.length }
+    const images = { downloaded: importedFiles.files.length, failed: importedFiles.failed.length }
     return { noteId: notes?.[0]?.id ?? '', title, images }
   } catch (error) {
-    await brought.giveUp()
+    await importedFiles.giveUp()
     throw error
   }
 }

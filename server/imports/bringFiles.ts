@@ -35,7 +35,7 @@ export async function bringFiles(
   const arrivals = createArrivals(services)
   const ids = new Map([...new Set(sources)].map((source) => [source, randomUUID() as string]))
   arrivals.expect(ids.values())
-  const brought: BroughtFiles = {
+  const result: BroughtFiles = {
     files: [],
     places: new Map(),
     failed: [],
@@ -49,8 +49,8 @@ export async function bringFiles(
       onNext(done, ids.size, source)
       try {
         const { bytes, filename, mimeType } = await open(source)
-        brought.files.push(await attachments.arrive(bytes, { id, filename, mimeType }))
-        brought.places.set(source, `/api/attachments/${id}`)
+        result.files.push(await attachments.arrive(bytes, { id, filename, mimeType }))
+        result.places.set(source, `/api/attachments/${id}`)
       } catch (error) {
         if (isOwnFault(error)) {
           // Thrown after the other downloads have ended, so that their files are deleted as well.
@@ -58,14 +58,14 @@ export async function bringFiles(
           return
         }
         await arrivals.giveUp([id])
-        brought.failed.push(source)
+        result.failed.push(source)
       }
       done += 1
     })
     if (failure) throw failure
-    return brought
+    return result
   } catch (error) {
-    await brought.giveUp()
+    await result.giveUp()
     throw error
   }
 }

@@ -24,9 +24,9 @@ export function nestedList(items: readonly ListItem[]): string {
       const inside: ListItem[] = []
       while (at < items.length && (items[at] as ListItem).level > level) inside.push(items[at++] as ListItem)
       const isTask = kind === 'task'
-      const mark = isTask ? ` data-type="taskItem" data-checked="${item.isChecked === true}"` : ''
+      const attributes = isTask ? ` data-type="taskItem" data-checked="${item.isChecked === true}"` : ''
       const text = item.level > level ? nestedList([item, ...inside]) : `<p>${item.html}</p>${nestedList(inside)}`
-      list += `<li${mark}>${text}</li>`
+      list += `<li${attributes}>${text}</li>`
     }
     if (kind === 'order') html += `<ol${start > 1 ? ` start="${start}"` : ''}>${list}</ol>`
     else html += kind === 'task' ? `<ul data-type="taskList">${list}</ul>` : `<ul>${list}</ul>`

@@ -141,7 +141,7 @@ export async function storeImportedNotes(
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
       // Levels of folders that fit above the notes.
-      const room = Math.max(0, maxDepth - pathOf(db, parent).length)
+      const levelsLeft = Math.max(0, maxDepth - pathOf(db, parent).length)
       made.push(...recordFiles(files, place))
       if (from === 0) {
         first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
@@ -153,7 +153,7 @@ export async function storeImportedNotes(
         const { folders: path = [], folderIcon, below, icon, tags = [], text: _, ...note } = arriving
         const text = texts[at] as ReadText
         const index = from + at
-        const names = joinDeepest(namesBelow(path, root, isAtTop ? [] : [target.folder]), room)
+        const names = joinDeepest(namesBelow(path, root, isAtTop ? [] : [target.folder]), levelsLeft)
         const id = note.id ?? randomUUID()
         const {
           content: __,
@@ -332,9 +332,9 @@ function namesBelow(
 }
 
 /** Joins the names of folders that would be too deep: "a / b / c". */
-function joinDeepest(names: readonly string[], room: number): readonly string[] {
-  if (names.length <= room) return names
-  return room === 0 ? [] : [...names.slice(0, room - 1), names.slice(room - 1).join(' / ')]
+function joinDeepest(names: readonly string[], levels: number): readonly string[] {
+  if (names.length <= levels) return names
+  return levels === 0 ? [] : [...names.slice(0, levels - 1), names.slice(levels - 1).join(' / ')]
 }
 
 /**

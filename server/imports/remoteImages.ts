@@ -159,7 +159,7 @@ export function createImageJobs(services: Services, library: Library) {
         ? { ...scope, noteIds: await readableNotes(order, [...new Set(scope.noteIds)]) }
         : (await scan(order, scope)).snapshot
     if (selection.noteIds.length === 0) {
-      throw invalid('There is nothing to be done in these notes.', '没有需要处理的笔记')
+      throw invalid('There is nothing to do in these notes.', '没有需要处理的笔记')
     }
     checkLimits(user)
     const job: ImageLocalizationJob = {
@@ -346,7 +346,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   function conflict(started: ActiveJob, noteId: string): NoteResult {
-    const said = { en: 'The note was changed meanwhile.', zh: '笔记在此期间已被修改' }
+    const said = { en: 'This note was changed in the meantime.', zh: '笔记在此期间已被修改' }
     report(started, noteId, new Refusal(409, 'VERSION_CONFLICT', said))
     return 'conflict'
   }

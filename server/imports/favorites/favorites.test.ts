@@ -144,5 +144,5 @@ test('imports a favorite with a damaged picture, and reports it', async () => {
 })
 
 test('refuses other packages, and names their kind', async () => {
-  expect((await send('x', {}, 1, 'wxid_friend')).failed?.error).toBe('This package holds chats, not favorites.')
+  expect((await send('x', {}, 1, 'wxid_friend')).failed?.error).toBe('This package contains chats, not favorites.')
 })

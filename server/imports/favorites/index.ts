@@ -72,7 +72,7 @@ async function importNow(
     }
   } catch (error) {
     if (!(error instanceof ArchiveError)) throw error
-    throw invalid('This is no readable ZIP archive.', '无法读取该 ZIP 压缩包', 'DAMAGED_PACKAGE')
+    throw invalid('This ZIP archive can’t be read.', '无法读取该 ZIP 压缩包', 'DAMAGED_PACKAGE')
   } finally {
     await rm(path, { force: true })
   }
@@ -106,7 +106,7 @@ async function describe(
   }
   await context.services.turns.inPortions(order.user.id, favorites, (portion) => portion.forEach(count))
   const hasTags = favorites.some(({ tags }) => tags.length > 0)
-  const noTags = { en: 'The package holds no tags.', zh: '数据包中不包含标签信息' }
+  const noTags = { en: 'The package contains no tags.', zh: '数据包中不包含标签信息' }
   return {
     counts: { total: favorites.length, duplicateExisting: known },
     stats: {
@@ -216,7 +216,7 @@ async function add(
   { user, space, config, zone, say }: FavoritesOrder,
   { first, room }: { first?: number; room: number },
 ): Promise<{ attachments: number; first?: number }> {
-  const brought = await bringMedia(context, archive, added)
+  const importedFiles = await bringMedia(context, archive, added)
   try {
     const root = config.rootNotebookName.trim() || say({ en: 'WeChat Favorites', zh: '微信收藏' })
     const notes: ArrivingNote[] = []
@@ -227,7 +227,7 @@ async function add(
         const time = favorite.time && serverTimestamp(favorite.time)
         const year = config.groupByYear && favorite.time ? [localDay(zone, favorite.time).slice(0, 4)] : []
         notes.push({
-          ...(await textOf(favorite, brought.places)),
+          ...(await textOf(favorite, importedFiles.places)),
           title: item.title,
           folders: [root, ...year],
           createdAt: time,
@@ -236,19 +236,19 @@ async function add(
           ...(first !== undefined && { sortOrder: first + place }),
         })
         kept.push(one)
-        reportDamaged(favorite, brought, item, say)
+        reportDamaged(favorite, importedFiles, item, say)
       } catch (error) {
         fail(item, error, say)
       }
     }
     if (notes.length === 0) {
-      await brought.giveUp()
+      await importedFiles.giveUp()
       return { attachments: 0 }
     }
     const { stored } = await storeImportedNotes(context, user, space, notes, {
       folder: root,
       room,
-      files: brought.files,
+      files: importedFiles.files,
       alsoStore(all) {
         for (const [index, note] of all.entries()) {
           const favorite = kept[index]?.favorite
@@ -258,9 +258,9 @@ async function add(
       },
     })
     const [top] = stored
-    return { attachments: brought.files.length, first: top && top.sortOrder - (kept[0]?.place ?? 0) }
+    return { attachments: importedFiles.files.length, first: top && top.sortOrder - (kept[0]?.place ?? 0) }
   } catch (error) {
-    await brought.giveUp()
+    await importedFiles.giveUp()
     throw error
   }
 }
@@ -291,36 +291,36 @@ async function updateNote(
   }
 
   if (!untouched()) return keep()
-  const brought = await bringMedia(context, archive, [{ favorite }])
+  const importedFiles = await bringMedia(context, archive, [{ favorite }])
   try {
-    const text = await textOf(favorite, brought.places)
+    const text = await textOf(favorite, importedFiles.places)
     const saved = transaction(() => {
       const note = untouched()
       if (!note) return undefined
-      for (const file of brought.files) file.record(user, { noteId: note.id })
-      createArrivals(services).arrived(brought.files.map(({ id }) => id))
+      for (const file of importedFiles.files) file.record(user, { noteId: note.id })
+      createArrivals(services).arrived(importedFiles.files.map(({ id }) => id))
       const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
       const origin = inheritedFilesFrom(
         text.content,
-        brought.files.map(({ id }) => id),
+        importedFiles.files.map(({ id }) => id),
       )
       saveText(library, user, note, { ...text, title: item.title, origin }, note.version, 'edit', summary)
       remember(context, favorite, note)
       return note
     })
     if (!saved) {
-      await brought.giveUp()
+      await importedFiles.giveUp()
       return keep()
     }
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
     library.tellListed(actor, saved)
-    reportDamaged(favorite, brought, item, say)
+    reportDamaged(favorite, importedFiles, item, say)
     if (item.status === 'imported') item.status = 'updated'
-    return brought.files.length
+    return importedFiles.files.length
   } catch (error) {
-    await brought.giveUp()
+    await importedFiles.giveUp()
     fail(item, error, say)
     return 0
   }

@@ -103,7 +103,7 @@ export async function readFavorites(archive: Archive, turns: Scheduler, userId: 
     if (list.username !== '__favorites__') continue
     if (list.groups.size > maxFavorites) {
       throw invalid(
-        `A package may hold ${maxFavorites} favorites at most. Please export them in parts.`,
+        `A package can contain up to ${maxFavorites} favorites. Please export them in parts.`,
         `每个数据包最多包含 ${maxFavorites} 条收藏，请分批导出`,
       )
     }
@@ -123,7 +123,7 @@ async function refusalFor(archive: Archive, names: readonly string[]): Promise<R
     )
   }
   if (names.some((name) => name.endsWith('messages.json'))) {
-    return refuse('This package holds chats, not favorites.', '这是聊天记录数据包，不是收藏数据包')
+    return refuse('This package contains chats, not favorites.', '这是聊天记录数据包，不是收藏数据包')
   }
   if (names.some((name) => name.endsWith('.sy'))) {
     return refuse(

@@ -147,7 +147,7 @@ export function createPackageImports(services: Services, library: Library) {
     const linkedResources = opened.nodes.filter(({ record }) => origins.has(record.id)).length
     if (linkedResources > 0) return { available: true, linkedResources }
     const reason = say({
-      en: 'Nothing of this package has been imported into this space yet.',
+      en: 'Nothing from this package has been imported into this space yet.',
       zh: '目标空间中还没有从该数据包来源导入过的内容',
     })
     return { available: false, reason, linkedResources }

@@ -121,7 +121,7 @@ export function openedFolders(
   const locked = warn(
     'password-lost',
     made.filter(({ wasClosed }) => wasClosed === 'password'),
-    'These folders had a password, which no package holds. Here they are open until you set a new one:',
+    'These folders had a password, which packages don’t contain. They are open until you set a new one:',
     '以下文件夹原有密码，数据包不包含密码，导入后需重新设置，否则可直接打开：',
   )
   const isShared = space.workspaceId !== null
@@ -129,7 +129,7 @@ export function openedFolders(
     ...warn(
       'closed-folder',
       merged.filter(({ wasClosed }) => isShared || wasClosed === 'password'),
-      'These folders were closed to some people, or had a password. What they hold comes into folders of the same name, which are open here:',
+      'These folders had a password, or were closed to some members. Their content is merged into folders of the same name, which are open here:',
       '以下文件夹原先对部分人关闭或设有密码，其内容将并入此处同名的开放文件夹：',
     ),
   )

@@ -203,7 +203,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
   if (skipped > 0) {
     const message = say({
-      en: `Left out, because their folder here is locked, or you may not write in it: ${skipped}.`,
+      en: `Skipped, because their folder here is locked or read-only: ${skipped}.`,
       zh: `有 ${skipped} 项内容所在的本地文件夹已锁定或你没有写入权限，已跳过`,
     })
     warnings.push({ type: 'locked-folder', message })

@@ -144,7 +144,7 @@ export async function openPackage(
     const { attachments, notes } = manifest.counts
     if (heads.size !== notes || files.size !== attachments || notebooks.size !== manifest.counts.notebooks) {
       addError(
-        'The package does not hold as much as it says. It may not have been saved completely.',
+        'The package is missing some of its content. It may not have been saved completely.',
         '数据包内容与清单数量不符，可能没有完整保存',
       )
     }
@@ -524,11 +524,11 @@ function sortNodes(
       path.add(at)
       const parent: NodeKey | null = at.record.parent
       if (parent && !nodes.has(parent)) {
-        addError('A note or folder of the package hangs on one that is not in it.', '数据包中有内容的上级目录缺失')
+        addError('The parent of a note or folder is missing from the package.', '数据包中有内容的上级目录缺失')
       }
       at = parent ? nodes.get(parent) : undefined
     }
-    if (at && at.depth === -1) addError('Folders of the package lie in each other.', '数据包中的目录互相嵌套')
+    if (at && at.depth === -1) addError('Some folders of the package contain each other.', '数据包中的目录互相嵌套')
     let depth = at?.depth ?? -1
     for (const one of [...path].reverse()) {
       depth += 1
@@ -542,7 +542,7 @@ const noPackage = (): Refusal => invalid('This file is no Sorna package.', '该�
 
 function tooMuch(): Refusal {
   return new Refusal(413, 'PACKAGE_TOO_LARGE', {
-    en: 'The package holds more notes than can be taken in at once. Please export it in parts.',
+    en: 'The package contains too many notes to import at once. Please export it in parts.',
     zh: '数据包中的笔记过多，无法一次导入，请分批导出',
   })
 }

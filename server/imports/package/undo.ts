@@ -92,7 +92,7 @@ export function createHistory(services: Services, library: Library) {
       const conflicts = await findConflicts(user, batch)
       if (conflicts.length > 0) {
         const said = {
-          en: 'Some of it has changed since the import, so nothing was undone.',
+          en: 'Some content was changed after the import, so nothing was undone.',
           zh: '导入后已有新的本地修改，未执行撤销',
         }
         throw new Refusal(409, 'UNDO_CONFLICT', said, { conflicts: conflicts.map((conflict) => say(conflict)) })
@@ -136,7 +136,7 @@ export function createHistory(services: Services, library: Library) {
     // A deleted node is only a conflict if its former text has to be restored.
     if (!here) {
       const said = {
-        en: 'Something that the import changed has been deleted.',
+        en: 'Content that the import updated has been deleted.',
         zh: '导入时更新过的内容已被删除',
       }
       return before ? [said] : []
@@ -355,7 +355,7 @@ function undoOf(
   if (!isStored || isUnderWay || Number.isNaN(end.getTime())) {
     const reasons: Record<string, LocalizedText> = {
       undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
-      failed: { en: 'This import failed, so nothing of it is here.', zh: '本次导入失败，没有写入任何内容。' },
+      failed: { en: 'This import failed, and nothing was imported.', zh: '本次导入失败，没有写入任何内容。' },
     }
     const running = { en: 'The import is still running.', zh: '导入仍在进行。' }
     return { available: false, reason: say(reasons[status] ?? running) }

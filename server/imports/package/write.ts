@@ -43,15 +43,15 @@ export async function writePackage(
   const { transaction, turns } = services
   const { user } = order
   const first = planImport(library, opened, order)
-  const brought = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
-  arrivals.expect(brought.values())
+  const newFileIds = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
+  arrivals.expect(newFileIds.values())
   try {
-    await bringFiles(services, opened, first.filesNeeded, brought, onProgress)
+    await bringFiles(services, opened, first.filesNeeded, newFileIds, onProgress)
     const { plan, store, finish } = transaction(() => {
       const plan = planImport(library, opened, order)
-      if (plan.filesNeeded.some(({ id }) => !brought.has(id))) throw changedMeanwhile()
-      arrivals.arrived(brought.values())
-      return begin(services, withStatementCache(library), opened, order, plan, brought, batchId)
+      if (plan.filesNeeded.some(({ id }) => !newFileIds.has(id))) throw changedMeanwhile()
+      arrivals.arrived(newFileIds.values())
+      return begin(services, withStatementCache(library), opened, order, plan, newFileIds, batchId)
     })
     const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
     for (let at = 0; at < steps.length; ) {
@@ -61,7 +61,7 @@ export async function writePackage(
     await turns.inTurn(user.id, () => transaction(finish))
     return plan
   } catch (error) {
-    await arrivals.giveUp(brought.values())
+    await arrivals.giveUp(newFileIds.values())
     throw error
   }
 }
@@ -79,12 +79,12 @@ async function bringFiles(
   { files }: Services,
   opened: OpenedPackage,
   needed: readonly PackageFile[],
-  brought: ReadonlyMap<string, string>,
+  newFileIds: ReadonlyMap<string, string>,
   onProgress: OnProgress,
 ): Promise<void> {
   for (const [index, { id, filename, sha256, size }] of needed.entries()) {
     onProgress({ phase: 'files', current: index, total: needed.length, message: filename })
-    const newId = brought.get(id) as string
+    const newId = newFileIds.get(id) as string
     const incoming = await opened
       .openFile(id)
       .then((stream) => files.receive(stream, newId))
@@ -106,7 +106,7 @@ function begin(
   opened: OpenedPackage,
   order: PackageOrder,
   plan: Plan,
-  brought: ReadonlyMap<string, string>,
+  newFileIds: ReadonlyMap<string, string>,
   batchId: string,
 ) {
   const { db } = library
@@ -131,7 +131,7 @@ function begin(
     if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
   }
 
-  const ids = new Map([...plan.filesHere, ...brought])
+  const ids = new Map([...plan.filesHere, ...newFileIds])
   for (const { node, key } of plan.steps.values()) ids.set(node.record.id, splitNodeKey(key)?.id ?? '')
 
   const insertFile = db.prepare(
@@ -159,7 +159,7 @@ function begin(
   const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
   const memberPlan =
     mappings && opened.permissions && space.workspaceId !== null ? planMemberRights(mappings) : undefined
-  const filesHere = new Set([...plan.filesHere.values(), ...brought.values()])
+  const filesHere = new Set([...plan.filesHere.values(), ...newFileIds.values()])
   // New nodes keep their order, and are sorted before the existing ones.
   const orders = opened.nodes.map(({ record }) => record.sortOrder)
   const shift = firstOrder(db, place) - orders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)
@@ -336,7 +336,7 @@ function begin(
 
 function changedMeanwhile(): Refusal {
   return new Refusal(409, 'IMPORT_OVERTAKEN', {
-    en: 'The space has changed while the package arrived. Please import it once more.',
+    en: 'The target was changed during the import. Please import the package again.',
     zh: '导入期间目标空间发生了变化，请重新导入',
   })
 }

@@ -151,7 +151,7 @@ async function importArchive(
     }
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
-  const brought = await bringShown(context, archive, shown, report, onProgress)
+  const importedFiles = await bringShown(context, archive, shown, report, onProgress)
   const texts = createTextSpool(context.services.settings.dataFolder)
   try {
     const notes: ArrivingNote[] = []
@@ -160,7 +160,7 @@ async function importArchive(
       onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
       const root = (await readJson(archive, document.path)) ?? {}
       const html = await documentHtml(root, archive, layout, document, zone, {
-        file: (path) => brought.placed.get(layout.find(path, document.path) ?? ''),
+        file: (path) => importedFiles.placed.get(layout.find(path, document.path) ?? ''),
         link: (id) => links.get(id),
         anchor: (id) => anchors.get(id),
         simplified: report.simplified,
@@ -191,7 +191,7 @@ async function importArchive(
     } = await storeImportedNotes(context, order.user, order.space, notes, {
       notebookId: order.targetNotebookId,
       folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
-      files: brought.files,
+      files: importedFiles.files,
     })
     for (const name of archive.entries.keys()) {
       const isAsset = /(?:^|\/)assets\/.*[^/]$/.test(name) && !name.endsWith('.sya')
@@ -200,10 +200,10 @@ async function importArchive(
     return {
       ...filed,
       warnings: report.warnings(),
-      stats: { documents: notes.length, files: brought.files.length, unsupportedNodes: report.counts() },
+      stats: { documents: notes.length, files: importedFiles.files.length, unsupportedNodes: report.counts() },
     }
   } catch (error) {
-    await brought.giveUp()
+    await importedFiles.giveUp()
     throw error
   } finally {
     await texts.drop()
@@ -388,7 +388,7 @@ function createReport(say: Localize) {
           zh: `${tooLarge.size} 篇文档过长，未导入：${list(tooLarge)}`,
         },
         plain.size > 0 && {
-          en: `Of some documents only the plain text could be kept (${plain.size}): ${list(plain)}`,
+          en: `Some documents were imported as plain text (${plain.size}): ${list(plain)}`,
           zh: `${plain.size} 篇文档仅保留纯文本：${list(plain)}`,
         },
         missing.size > 0 && {
@@ -400,7 +400,7 @@ function createReport(say: Localize) {
           zh: `${lostLinks} 个引用指向数据包之外的内容，已保留为文字。`,
         },
         isNewer && {
-          en: 'Some documents come from a newer version of SiYuan. What is known of them was imported.',
+          en: 'Some documents come from a newer version of SiYuan. Unknown content was imported as plain text.',
           zh: '部分文档来自更新版本的思源笔记，已导入可识别的内容。',
         },
         unused.size > 0 && {
@@ -422,12 +422,12 @@ function unreadable(): Refusal {
 }
 
 function noDocuments(): Refusal {
-  return invalid('This archive holds no SiYuan documents.', '压缩包中没有思源笔记文档', 'NO_SIYUAN_DOCUMENTS')
+  return invalid('This archive contains no SiYuan documents.', '压缩包中没有思源笔记文档', 'NO_SIYUAN_DOCUMENTS')
 }
 
 function tooMany(): Refusal {
   return invalid(
-    `An archive may hold ${maxDocuments} documents at most. Please export your notebooks one by one.`,
+    `An archive can contain up to ${maxDocuments} documents. Please export your notebooks one by one.`,
     `每个压缩包最多包含 ${maxDocuments} 篇文档，请逐个导出笔记本`,
   )
 }

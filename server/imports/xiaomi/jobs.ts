@@ -43,7 +43,7 @@ const maxErrors = 100
 /** Milliseconds that finished jobs stay in memory. */
 const retentionTime = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
-const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
+const refusedNote = { en: 'The cloud refused access to this note.', zh: '小米云拒绝提供这篇笔记' }
 
 /**
  * Imports from the cloud, one job per user. The latest job is stored: after a restart it counts as failed, and can be
@@ -146,10 +146,12 @@ export function createCloudJobs(context: ImportContext) {
       if (fileId) shown.add(fileId)
       return undefined
     })
-    const brought = await bringFiles(context, shown, (fileId) => readFile(cookie, fileId, note.fileTypes.get(fileId)))
+    const importedFiles = await bringFiles(context, shown, (fileId) =>
+      readFile(cookie, fileId, note.fileTypes.get(fileId)),
+    )
     try {
       const text = await convertText({
-        text: read((fileId) => brought.places.get(fileId)),
+        text: read((fileId) => importedFiles.places.get(fileId)),
         from: 'html',
         to: 'tiptap-json',
       })
@@ -173,22 +175,22 @@ export function createCloudJobs(context: ImportContext) {
         {
           notebookId,
           folder: say(ownFolder),
-          files: brought.files,
+          files: importedFiles.files,
           room: job.total - index,
           // In the same transaction as the note, so that a retry after a crash doesn't import it twice.
           alsoStore: () =>
             storeJob(activeJob, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
         },
       )
-      if (brought.failed.length > 0 && job.errors.length < maxErrors) {
-        const count = brought.failed.length
+      if (importedFiles.failed.length > 0 && job.errors.length < maxErrors) {
+        const count = importedFiles.failed.length
         job.errors.push(
-          `${title}: ${say({ en: `files that could not be had: ${count}`, zh: `${count} 个文件未能下载` })}`,
+          `${title}: ${say({ en: `files that could not be downloaded: ${count}`, zh: `${count} 个文件未能下载` })}`,
         )
       }
       return notes?.[0]?.sortOrder
     } catch (error) {
-      await brought.giveUp()
+      await importedFiles.giveUp()
       throw error
     }
   }

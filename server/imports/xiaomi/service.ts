@@ -19,14 +19,14 @@ const maxFileSize = 200 * 2 ** 20
 const retryDelay = 3000
 
 const unknown: LocalizedText = {
-  en: 'The cloud has answered in a way that is not known here.',
+  en: 'The cloud returned an unexpected response.',
   zh: '小米云返回了无法识别的数据',
 }
 
 export class RefusedCookie extends Refusal {
   constructor(reason = '') {
     super(422, 'COOKIE_REFUSED', {
-      en: reason || 'The cookie is not valid, or no longer.',
+      en: reason || 'The cookie is invalid or has expired.',
       zh: reason || 'Cookie 无效或已过期，请重新获取',
     })
   }

@@ -102,7 +102,7 @@ test('imports notes with folder, dates and pictures, and reports failed ones', a
   const events = await (await admin.fetch(`/api/micloud/import-jobs/${body.job.id}/events`)).text()
   const last = JSON.parse(events.trim().split('\n\n').at(-1)?.slice(6) ?? '') as MiCloudImportJob
   expect(last).toMatchObject({ status: 'partial', processed: 2, succeeded: 1, failed: 1 })
-  expect(last.errors).toEqual(['Broken: The cloud does not give out this note.'])
+  expect(last.errors).toEqual(['Broken: The cloud refused access to this note.'])
 
   const { body: notes } = await admin.ask<NoteListItem[]>('/notes')
   const { body: note } = await admin.ask<Note>(`/notes/${notes.find(({ title }) => title === 'Harbour')?.id}`)
