@@ -130,8 +130,12 @@ describe('writing', () => {
     for (const day of ['Day 6', 'Day 3']) {
       await page.getByRole('button', { name: day, exact: true }).click()
       const heading = text(page).locator('h2', { hasText: day })
-      const top = () => heading.evaluate((element) => element.getBoundingClientRect().top)
-      await expect.poll(top, patient).toBeLessThan(150)
+      const belowTools = () =>
+        heading.evaluate((element) => {
+          const sheet = element.closest('.note-sheet')
+          return element.getBoundingClientRect().top - (sheet?.getBoundingClientRect().top ?? 0)
+        })
+      await expect.poll(belowTools, patient).toBeLessThan(40)
       await page.keyboard.type('On ')
       await expect.poll(() => heading.innerText(), patient).toBe(`On ${day}`)
     }
@@ -156,7 +160,7 @@ describe('writing', () => {
     await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
   })
 
-  it('goes to the end of a note that ends with a table, and adds a column with each click', async () => {
+  it('goes to the end of a note that ends with a table, doesn’t move when the caret enters it, and adds a column with each click', async () => {
     const cell = (words: string) => ({ type: 'tableCell', content: paragraph(words).content })
     const rows = [
       ['one', 'two'],
@@ -166,10 +170,15 @@ describe('writing', () => {
     const note = await makeNote('Ends with a table', JSON.stringify({ type: 'doc', content }))
     const page = await world.open()
     await card(page, note.title).click()
+    // Where the toolbar's buttons for tables need another row.
+    await page.setViewportSize({ width: 1024, height: 800 })
     await text(page).getByText('above').click()
+    const top = async () => (await text(page).boundingBox())?.y
+    const before = await top()
     await page.keyboard.press('Control+End')
     await page.keyboard.type(' and last')
     await expect.poll(() => text(page).locator('td').last().innerText(), patient).toBe('four and last')
+    expect(await top()).toBe(before)
 
     await text(page).getByText('one').click()
     const box = await page.getByRole('button', { name: 'Add Column Before' }).boundingBox()
