@@ -32,37 +32,37 @@ interface Result {
   noteCount: number
   attachmentCount: number
   errors: string[]
-  /** The paths of what has arrived: another try leaves it out. */
+  /** Paths of the stored entries. A retry skips them. */
   stored: string[]
 }
 
-/** Runs `look`, saying meanwhile what goes on. */
+/** Runs `look` and shows its result. `saying`: the message until then. */
 type ReadFolder<T> = (saying: string, look: () => T | Promise<T>) => void
 
 interface FolderImportProps<One extends Entry, Scan extends { entries: readonly One[] }, Outcome extends Result> {
   title: string
   description: string
   pickers(read: ReadFolder<Scan>): ReactNode
-  /** Names the entry everywhere. */
+  /** Unique among the entries. */
   pathOf(entry: One): string
-  /** People can leave it out. */
+  /** Whether the entry is shown in the list, where the user can deselect it. */
   isListed(entry: One): boolean
   placeOf(entry: One): string
   rootNameOf(scan: Scan): string
   foundText(scan: Scan): string
   figuresOf(scan: Scan): readonly (readonly [label: string, value: ReactNode])[]
-  /** More to decide, below the name of the outermost folder. */
+  /** Further options, below the name of the root folder. */
   choices?(isBusy: boolean): ReactNode
   hasSelectAll?: boolean
   empty: string
   importing: string
   startText(count: number): string
-  /** `earlier`: what the try before this one has told. */
+  /** `earlier`: the result of the previous attempt. */
   run(scan: Scan, options: { rootName: string; onProgress: OnProgress; earlier?: Outcome }): Promise<Outcome>
   reportOf(result: Outcome): readonly string[]
 }
 
-/** The way of somebody else's folder into the notes: pick it, see what is in there, import it, and read what failed. */
+/** The panel of imports from a folder of another program: pick the folder, select entries, import them, read the report. */
 export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>({
   title,
   description,
@@ -101,7 +101,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     const isLatest = ask()
     say('scanning', saying)
     try {
-      // The page shows that it works before thousands of names keep it busy.
+      // Lets the page show the message before it is busy with thousands of files.
       await wait()
       const found = await look()
       if (!isLatest()) return
@@ -147,7 +147,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       if (errors.length === 0) end('done', importedText(imported))
       else {
         end('failed', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
-        // Another try sends only what is missing.
+        // A retry only sends what is missing.
         const stored = new Set(imported.stored)
         select((entry) => entry.selected && !stored.has(pathOf(entry)))
       }

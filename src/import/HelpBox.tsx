@@ -3,12 +3,12 @@ import type { ReactNode } from 'react'
 
 interface HelpBoxProps {
   title: string
-  /** From the start; users may fold it. */
+  /** Initially expanded. */
   open?: boolean
   children: ReactNode
 }
 
-/** How people get at what the panel asks for. */
+/** Collapsible instructions for exporting notes from another program. */
 export function HelpBox({ title, open, children }: HelpBoxProps) {
   return (
     <details open={open} className="group rounded-card border border-line">

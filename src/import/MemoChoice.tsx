@@ -18,14 +18,14 @@ interface MemoChoiceProps {
   onSelect(keys: ReadonlySet<string>): void
   notebookId: string
   onNotebook(id: string): void
-  /** What the notebook of the import's own is called. */
+  /** Label of the option that creates a new notebook. */
   automatic: string
   disabled: boolean
-  /** At the end of the first line. */
+  /** Buttons at the end of the first line. */
   actions: ReactNode
 }
 
-/** Which notes come along, and where to. */
+/** Lets the user select notes and their target notebook. */
 export function MemoChoice({
   memos,
   selected,

@@ -5,10 +5,10 @@ import { Select } from '@/ui/Select'
 import './texts'
 
 interface NotebookChoiceProps {
-  /** Empty: a notebook of the import's own. */
+  /** '' creates a new notebook. */
   value: string
   onChange(notebookId: string): void
-  /** What the empty choice is called. */
+  /** Label of the option that creates a new notebook. */
   automatic: string
   disabled?: boolean
 }

@@ -6,12 +6,12 @@ import { detectSavedPageSource, titleFromHtml } from './readers/savedPage'
 
 const types = (content: string) => JSON.parse(content).content.map(({ type }: { type: string }) => type)
 
-it('takes back title, times and text of a note that left from here', () => {
+it('reads title, dates and text of our own exports', () => {
   const head = '---\ntitle: "Plan: \\"A\\""\ncontentFormat: "markdown"\ncreated: 2020-01-02\n---\n'
   expect(readFrontMatter(`${head}Text`)).toMatchObject({ title: 'Plan: "A"', createdAt: '2020-01-02', body: 'Text' })
   const note = { source: 'md', name: 'a.md' }
   expect(convertRecord(note, `${head}Text`, 'markdown').content).toBe('Text')
-  // Other people's settings, and a rule in the text, belong to the note.
+  // Front matter of other programs and horizontal rules belong to the text.
   const foreign = '---\ntags: [a]\n---\nText\n\n---\ncreated: today\n---\n'
   expect(convertRecord(note, foreign, 'markdown').content).toBe(foreign.trim())
   expect(types(convertRecord(note, foreign, 'tiptap-json').content)[0]).toBe('codeBlock')
@@ -33,13 +33,13 @@ it.each([
     'Text\n\nMy words',
     ['horizontalRule', 'heading', 'paragraph'],
   ],
-])('no word above a text goes: %j', (text, content, contentText, blocks) => {
+])('keeps front matter that is not our own: %j', (text, content, contentText, blocks) => {
   const note = { source: 'md', name: 'a.md' }
   expect(convertRecord(note, text, 'markdown')).toMatchObject({ content, contentText })
   expect(types(convertRecord(note, text, 'tiptap-json').content)).toEqual(blocks)
 })
 
-it('reads each kind of file, and nothing in it runs', () => {
+it('converts Markdown, HTML and plain text, without scripts', () => {
   const rich = convertRecord({ source: 'md', name: 'a' }, '````markdown\n# Hi\n\n- [x] done\n````', 'tiptap-json')
   expect(types(rich.content)).toEqual(['heading', 'taskList'])
   const page =
@@ -51,7 +51,7 @@ it('reads each kind of file, and nothing in it runs', () => {
   expect(unwrapWholeDocumentFence('```python\na\n```')).toBe('```python\na\n```')
 })
 
-it('knows saved pages and the folders of an archive', () => {
+it('reads titles and sources of saved pages, and folder paths of archives', () => {
   expect(titleFromHtml('<title> </title><h1>A &amp; <b>B</b></h1>', 'x')).toBe('A & B')
   expect(titleFromHtml('<h1>Stars: 10<sup>11</sup></h1>', 'x')).toBe('Stars: 10¹¹')
   expect(detectSavedPageSource('<p>from my OPPO phone')).toBe('oppo')
@@ -63,7 +63,7 @@ it.each([
   ['Notes.zip', ['Work/a.md', 'Work/Trips/b.md'], ['Notes/Work', 'Notes/Work/Trips']],
   ['Work.zip', ['Work/a.md', 'Work/Trips/b.md'], ['Work', 'Work/Trips']],
   ['Notes.zip', ['a.md', 'Work/b.md'], ['Notes', 'Notes/Work']],
-])('gives the notes of %s with %j their folders', async (name, paths, expected) => {
+])('creates the folders of %s with %j', async (name, paths, expected) => {
   const packed = zipSync(Object.fromEntries(paths.map((path) => [path, strToU8('# A')])))
   const { files } = await readMarkdownFromZipWithMeta(new File([packed as BlobPart], name))
   expect(files.map(({ notebookPath }) => notebookPath?.join('/'))).toEqual(expected)

@@ -20,18 +20,18 @@ import {
 import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
 import type { ImportFileRecord } from './records'
 
-/** The head that notes leave with, or the settings of another program. */
+/** The YAML block at the top of a Markdown file. */
 interface FrontMatter {
   title?: string
   createdAt?: string
   updatedAt?: string
-  /** Our own: it goes. Others belong to the text. */
+  /** Written by our own export: its fields are removed from the text. Front matter of other programs stays in it. */
   isOwn: boolean
   settings: string
   body: string
 }
 
-/** Only what stands at the very top counts: a rule further down belongs to the note. */
+/** Only reads a block at the very top: `---` further down is a horizontal rule. */
 export function readFrontMatter(text: string): FrontMatter {
   const [block = '', settings] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
   if (settings === undefined) return { isOwn: false, settings: '', body: text }
@@ -47,13 +47,13 @@ export function readFrontMatter(text: string): FrontMatter {
   }
 }
 
-/** Tags, authors and whatever else other programs have written above a text stay in it. */
+/** Removes the fields of our own export. Fields of other programs, such as tags, stay in the text. */
 export function withoutOwnHead(text: string): string {
   const { isOwn, settings, body } = readFrontMatter(text)
   return isOwn ? stripOwnFrontMatterKeys(settings, body) : text
 }
 
-/** Lists show its beginning, and search finds all of it. */
+/** Plain text for search and for the excerpt in lists, so the front matter comes last. */
 export function plainTextOf(markdown: string): string {
   const { settings, body } = readFrontMatter(markdown)
   return [body, settings]
@@ -62,7 +62,7 @@ export function plainTextOf(markdown: string): string {
     .join('\n\n')
 }
 
-/** What left from here in one fence is code, and nothing else. */
+/** Unwraps a fence around the whole document, except in our own exports, where it is a code block. */
 function documentIn(text: string): string {
   return readFrontMatter(text).isOwn ? withoutOwnHead(text) : unwrapWholeDocumentFence(text)
 }
@@ -77,7 +77,7 @@ function unquoteYamlScalar(text: string): string {
   }
 }
 
-/** A whole document inside one fence is that document; code of a named language stays code. */
+/** If a single fence without a language, or with `markdown`, contains the whole text, returns its content. */
 export function unwrapWholeDocumentFence(text: string): string {
   const lines = text.split('\n')
   const first = lines.findIndex((line) => line.trim())
@@ -95,7 +95,7 @@ interface ImportedText {
   contentFormat: ContentFormat
 }
 
-/** The note's text in the wanted format. A text that no conversion takes arrives as plain paragraphs. */
+/** Converts a file's text to `format`. Plain text becomes rich text. If the conversion fails, returns plain paragraphs. */
 export function convertRecord(
   { source, name }: Pick<ImportFileRecord, 'source' | 'name'>,
   text: string,
@@ -118,7 +118,7 @@ export function convertRecord(
   }
 }
 
-/** Of a note that comes alone: what it leads to is here already, and gives its title to links without words. */
+/** Converts a single note. Links without a label get the titles of their notes, which are stored already. */
 export async function convertSingle(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
   const converted = convertRecord(...input)
   if (converted.contentFormat !== 'tiptap-json' || !hasUnnamedLinks(converted.content)) return converted
@@ -132,13 +132,13 @@ const isHtml = (source: string) => source === 'pdf' || isPage(source)
 
 interface Shown {
   files: VaultEntry[]
-  /** To notes that come with this one. */
+  /** Links to other notes of the same import. */
   links: ImportedLink[]
-  /** Names of what is nowhere to be found. */
+  /** Targets that are neither among the files nor among the notes. */
   missing: string[]
 }
 
-/** What the text shows of the files beside it. */
+/** Finds the imported files and notes that a text refers to. */
 export function filesShownIn(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,
@@ -150,7 +150,7 @@ export function filesShownIn(
         return { rawTarget, syntax, resolution: resolveReference(syntax, rawTarget, name, files) } as const
       })
     : collectVaultReferences(text, name, files)
-  // Links of a saved page lead into its site.
+  // Relative links of a saved page refer to its website, so they aren't reported.
   const missing = references.filter((one) => leadsNowhere(one) && !(isHtml(source) && one.syntax === 'html-asset'))
   return {
     files: [...new Set(references.flatMap(({ resolution: { entry } }) => entry ?? []))],
@@ -159,7 +159,7 @@ export function filesShownIn(
   }
 }
 
-/** Puts the addresses of files and notes (by their paths) where the text names them. */
+/** Replaces references to files and notes by their URLs on the server. `addresses`: URLs by path. */
 export function withAddresses(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,

@@ -4,20 +4,20 @@ import { messageOf } from '@/lib/errors'
 import { vaultBaseName } from './obsidian/vaultPaths'
 
 /*
- * `Other.md#chapter` leads to a block of a note that arrives with it. Blocks have their ids only once a note is stored:
- * until then, the link holds the name of the heading.
+ * Links to headings of other imported notes (`Other.md#chapter`). Headings get their block ids when their note is stored, so
+ * links contain the encoded heading until all notes have arrived.
  */
 
 const awaited = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
 const maxName = 300
-/** No note has more that anybody links to. */
+/** Blocks requested of each note; enough for all of them. */
 const maxBlocks = 100_000
 
-/** What stands behind a note's address for the place in it that a link names. */
+/** Returns the fragment (`#blk:…`) to add to a note's URL for the block or heading in `target`; '' if there is none. */
 export function blockNamedIn(target: string, fileName: string): string {
   const written = decoded(target.trim().replace(/^<|>$/g, ''))
   const at = written.indexOf('#')
-  // Names of files hold such signs, too.
+  // File names may contain `#`, too.
   if (at === -1 || vaultBaseName(written) === fileName) return ''
   const name = written.slice(at + 1).trim()
   const [, blockId] = /^\^(blk_[\w-]{6,})$/.exec(name) ?? []
@@ -27,7 +27,7 @@ export function blockNamedIn(target: string, fileName: string): string {
 
 export const namesHeading = (text: string) => text.includes('#blk:heading-')
 
-/** The links that still hold a heading's name, and what becomes of each: where there is none, it leads to the whole note. */
+/** Maps each link with an encoded heading to its final URL. If the heading is missing, that is the URL of the note. */
 export async function findHeadings(texts: Iterable<string>): Promise<ReadonlyMap<string, string>> {
   const found = new Map<string, string>()
   const listed = new Map<string, Awaited<ReturnType<typeof listHeadings>>>()
@@ -66,11 +66,13 @@ async function isMarked(noteId: string, heading: Heading): Promise<boolean> {
     heading.isUnmarked = false
     return true
   } catch {
-    return false // somebody has changed it meanwhile
+    return false // the heading was changed meanwhile
   }
 }
 
-/** Programs write a heading's name in ways of their own, and number those that are alike. */
+/**
+ * Compares letters and digits only, since programs write heading anchors differently. `-2` means the third equal heading.
+ */
 function pick(headings: readonly Heading[], name: string): Heading | undefined {
   const named = (words: string) => headings.filter(({ plainText }) => lettersOf(plainText) === lettersOf(words))
   const last = name.split('#').at(-1) ?? ''
@@ -92,7 +94,7 @@ function decoded(target: string): string {
   }
 }
 
-/** In the letters that ids have. */
+/** base64url, since block ids only contain letters, digits, `-` and `_`. */
 function encodeName(name: string): string {
   const bytes = new TextEncoder().encode(name)
   return btoa(String.fromCharCode(...bytes)).replace(/[+/=]/g, (sign) => ({ '+': '-', '/': '_' })[sign] ?? '')

@@ -5,7 +5,7 @@ import { type CreatedNote, completeNote, createNoteStore } from './importRun'
 
 afterEach(() => vi.restoreAllMocks())
 
-test('another try sends what may have been stored under the same ids, each its own', async () => {
+test('a retry sends unconfirmed notes with the same ids, each with its own', async () => {
   const sent: string[][] = []
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     sent.push(notes.map(({ id = '' }) => id))
@@ -22,7 +22,7 @@ test('another try sends what may have been stored under the same ids, each its o
   expect(new Set(sent.slice(2).flat()).size).toBe(3)
 })
 
-test('words that were written in a note before another try stay there', async () => {
+test('a retry does not overwrite edits that were made in a note meanwhile', async () => {
   const written = { id: 'a', version: 2, content: 'My own words' } as Note
   vi.spyOn(api, 'importNotes').mockResolvedValue({ success: true, count: 1, notebookId: 'n', notes: [written] })
   vi.spyOn(api, 'getNote').mockResolvedValue(written)

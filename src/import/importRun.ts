@@ -19,11 +19,11 @@ import { vaultBaseName, vaultMimeType } from './obsidian/vaultPaths'
 import './texts'
 
 /*
- * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
- * there first; `completeNote` puts in what names its files.
+ * Shared by all imports of notes with files. Files can only be uploaded to an existing note, so the note is stored first,
+ * and `completeNote` then adds the URLs of its files.
  *
- * `prefetchTexts` reads the files ahead, `createNoteSender` brings the notes, `reserveNoteIds` lets them name one another, and
- * `leftOut` names what stays behind, which `ImportReport` shows.
+ * `prefetchTexts` reads files ahead, `createNoteSender` sends notes and files, `reserveNoteIds` lets notes link to one
+ * another, and `leftOut` describes missing files for `ImportReport`.
  */
 
 type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
@@ -34,36 +34,33 @@ export interface CreatedNote extends NoteText {
 
 export interface PlacedNote {
   note: ImportNote
-  /** Among all of the import. */
+  /** Index among all notes of the import. */
   place: number
 }
 
 const maxWithWords = 10_000_000
 const maxWords = 1_000_000
-/** Notes without files travel together. */
+/** Notes without files that are sent in one request. */
 const maxTogether = 20
 const maxAtOnce = 3
 const readAhead = 50
 const maxReadAhead = 2 ** 20
-/**
- * The ids of notes whose list was sent without an answer. The server may have stored them all the same, so another try
- * sends them under the same ids.
- */
+/** Ids of unconfirmed notes. The server may have stored them, so a retry sends them with the same ids. */
 const unanswered = new Map<string, string[]>()
-/** Ids under which notes are being sent, until all of their import have arrived. */
+/** Ids of the notes of unfinished imports, by target, path and size. */
 const reserved = new Map<string, string>()
 
-/** Between notes that come together. */
+/** A link between two notes of the same import. */
 export interface ImportedLink {
-  /** Of the note at the other end. */
+  /** Path of the linked note. */
   path: string
-  /** As its writer has named it. */
+  /** The original link target. */
   written: string
 }
 
 /**
- * Notes that arrive together name one another by ids that they have before they are stored. Another try sends each under
- * the same one. `target`: where all of them go.
+ * Assigns ids to notes before they are stored, so that they can link to one another. A retry of the same import uses the
+ * same ids. `target`: notebook and workspace of the import.
  */
 export function reserveNoteIds(target: readonly unknown[], notes: readonly { path: string; size: number }[]) {
   const ids = new Map<string, string>()
@@ -79,7 +76,7 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
   const addressOf = (path: string) => `note:${ids.get(path)}`
   return {
     addressOf,
-    /** Archives may hold two files of one path. */
+    /** Returns the id of a path once: archives may contain the same path twice. */
     take(path: string): string | undefined {
       if (given.has(path)) return undefined
       given.add(path)
@@ -89,8 +86,8 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       arrived.set(path, { created, links })
     },
     /**
-     * Once all have arrived: links without words of their own get the titles of their notes, those to headings find their
-     * blocks, and those to notes that never came read as they were written. Answers in which notes these stand.
+     * Call once all notes are stored. Adds titles to links without a label, resolves links to headings, and restores the
+     * original target of links to notes that weren't imported. Returns the latter, each with the path of its own note.
      */
     async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const found: ImportedLink[] = []
@@ -116,7 +113,7 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
   }
 }
 
-/** Takes a link back that leads nowhere. */
+/** Restores the original target of a link. */
 function asWritten(text: string, address: string, written: string): string {
   const target = encodeAddress(written)
   const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(address))
@@ -127,13 +124,13 @@ function asWritten(text: string, address: string, written: string): string {
   return plain.replace(new RegExp(`${address}(?:#blk:[\\w-]+)?`, 'g'), () => target)
 }
 
-/** Fits into Markdown, HTML and JSON. */
+/** Safe in Markdown, HTML and JSON. */
 const encodeAddress = (written: string) =>
   encodeURI(written)
     .replaceAll('%25', '%')
     .replace(/[()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
 
-/** Of a note that has arrived. One that can't be changed stays as it is. */
+/** Changes the text of a stored note. Errors are logged, and the note stays as it is. */
 export async function changeStoredText(
   { id, updatedAt }: Pick<CreatedNote, 'id' | 'updatedAt'>,
   change: (content: string) => string | Promise<string>,
@@ -149,19 +146,21 @@ export async function changeStoredText(
   }
 }
 
-/** The longest texts leave little room beside them; search knows their first words. */
+/** Shortened for very long notes, since the size of a request is limited. Search then only finds their beginning. */
 const wordsOf = (content: string) =>
   richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxWithWords ? maxWords : undefined)
 
-/** Where they go, when not below the folders that they bring in the workspace that is open at the beginning. */
+/** By default, notes go to their own folders in the current workspace. */
 interface NoteTarget {
   notebookId?: string
   workspaceId?: string
 }
 
-/** Stores notes one list after the other, each in its place among `total`. */
+/**
+ * Returns a function that stores a batch of notes. Keeps the order of all `total` notes, in whichever order they are sent.
+ */
 export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
-  /** Where the server has put the first place of all. */
+  /** `sortOrder` of the import's first note. Set by the first response. */
   let start: number | undefined
   let beginning: Promise<unknown> = Promise.resolve()
 
@@ -169,7 +168,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     return JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
   }
 
-  /** Several notes may read the same. */
+  /** A list of ids, since several notes may be equal. */
   function keepId(note: ImportNote, id: string): void {
     const name = nameOf(note)
     unanswered.set(name, [...(unanswered.get(name) ?? []), id])
@@ -183,9 +182,9 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     return id
   }
 
-  /** Throws unless every one of them is stored. */
+  /** Throws unless all notes are stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
-    // All others take their places from the first answer.
+    // The first request determines `start`, which all others need.
     const before = beginning
     if (start === undefined) {
       const sent = before.then(() => send(notes))
@@ -202,14 +201,14 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
       try {
         return [...created, ...(await send(others))]
       } catch (error) {
-        // The caller takes none of them for stored, and sends this one again, too.
+        // After an error, the caller sends all of them again, including the first.
         if (created[0]?.id && !first.note.id) keepId(first.note, created[0].id)
         throw error
       }
     }
     const sent = notes.map(({ note, place }) => ({
       ...note,
-      // The longest texts leave little room beside them; search knows their first words.
+      // See `wordsOf`.
       ...(note.content.length > maxWithWords && { contentText: note.contentText.slice(0, maxWords) }),
       id: note.id ?? takeId(note),
       ...(start !== undefined && { sortOrder: start + place }),
@@ -231,7 +230,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
 interface SenderTold<T> {
   stored(sent: T, created: CreatedNote): void
   failed(sent: T, error: unknown): void
-  /** The note is there, but not this file, or none of them is shown in it. */
+  /** The note is stored, but `file` is missing. Without `file`: the note doesn't show its files. */
   incomplete(sent: T, error: unknown, file?: VaultEntry): void
   uploading?(sent: T, file: VaultEntry, at: number, count: number): void
 }
@@ -239,22 +238,22 @@ interface SenderTold<T> {
 interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
-  /** As it was read. */
+  /** The original text. */
   text: string
-  /** Makes the note's text of it, with the addresses of its files, by their paths. */
+  /** Converts the text. `addresses`: URLs of its files by path. */
   write(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
 }
 
 /**
- * Brings notes to the server while the page reads on: those without files in lists, each with files by work of its own.
- * One that the server refuses costs only itself, and so does a file.
+ * Sends notes while the page reads further files. Notes without files are sent in batches, others one by one with their
+ * files. A rejected note or file doesn't affect the others.
  */
 export function createNoteSender<T extends PlacedNote>(
   store: (notes: readonly T[]) => Promise<CreatedNote[]>,
   { stored, failed, incomplete, uploading }: SenderTold<T>,
 ) {
   let waiting: T[] = []
-  /** Few at first: these take the page the longest, and the server would wait for twenty. */
+  /** Current batch size. It grows from 1, so that the server has work from the start. */
   let together = 1
   const running = new Set<Promise<void>>()
 
@@ -268,7 +267,7 @@ export function createNoteSender<T extends PlacedNote>(
     }
   }
 
-  /** A file can only be uploaded to a note, so the note is there first. */
+  /** Stores the note, uploads its files to it, then adds their URLs to its text. */
   async function deliverWithFiles({ sent, files, text, write }: NoteWithFiles<T>): Promise<void> {
     try {
       const [created] = await store([sent])
@@ -309,7 +308,7 @@ export function createNoteSender<T extends PlacedNote>(
     return addresses
   }
 
-  /** Goes on as soon as there is room for more. */
+  /** Starts the work, and waits while the maximum number of requests is running. */
   async function begin(work: Promise<void>): Promise<void> {
     const run: Promise<void> = work.finally(() => running.delete(run))
     running.add(run)
@@ -378,7 +377,7 @@ export function plainDocument(text: string): string {
   return JSON.stringify({ type: 'doc', content: content.length > 0 ? content : [{ type: 'paragraph' }] })
 }
 
-/** A note that would only say that its file was on its way. */
+/** Deletes a note whose file could not be uploaded, unless the user has edited it. */
 export async function dropUnfinished(created: CreatedNote): Promise<void> {
   const current = await api.getNote(created.id)
   if (!isWrittenIn(current, created)) await api.deleteNote(created.id)
@@ -397,14 +396,14 @@ export function importedText({ noteCount, attachmentCount }: { noteCount: number
   return t('importRun.notesImportedFiles', { noteCount, attachmentCount })
 }
 
-/** How every import names what it left out: the thing, and why. */
+/** Lines of the import report: the file or reference, and why it is missing. */
 export const leftOut = {
   unused: (path: string) => `${path}: ${t('importRun.shownNowhere')}`,
   refused: (path: string, isOutside = false) => `${path}: ${t(isOutside ? 'importRun.outside' : 'importRun.tooLarge')}`,
   missing: (path: string, target: string) => `${path} → ${target}`,
 }
 
-/** Whoever closes the page in the middle is asked first, wherever in it they are. */
+/** Asks for confirmation if the page is closed while `run` is running. */
 export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   const ask = (event: BeforeUnloadEvent) => event.preventDefault()
   window.addEventListener('beforeunload', ask)
@@ -415,10 +414,7 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
-/**
- * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps
- * them afterwards.
- */
+/** Returns a function that reads the text of an item, and starts reading the next 50. Each text can be read once. */
 export function prefetchTexts<T extends { size: number }>(
   items: readonly T[],
   read: (item: T) => Promise<string>,
@@ -427,10 +423,10 @@ export function prefetchTexts<T extends { size: number }>(
   return (index) => {
     for (let next = index; next < Math.min(items.length, index + readAhead); next += 1) {
       const item = items[next] as T
-      // Large ones take memory, and the way to them matters little.
+      // Large files would take too much memory.
       if (asked.has(next) || (next > index && item.size > maxReadAhead)) continue
       const text = read(item)
-      // Whoever takes its turn hears of a failure.
+      // Avoids an unhandled rejection. The caller gets the error when it asks for this text.
       text.catch(() => {})
       asked.set(next, text)
     }
@@ -440,5 +436,5 @@ export function prefetchTexts<T extends { size: number }>(
   }
 }
 
-/** Pickers and archives tell files in any order; people see them by name. */
+/** For sorting files by path, with numbers in numeric order. */
 export const comparePaths = new Intl.Collator('zh', { numeric: true }).compare

@@ -1,4 +1,4 @@
-/* Files of notes, read on this device and stored by the server. Loaded on first use. */
+/* Entry point of the file import. Loaded on first use. */
 
 export { importMarkdownAsNote } from './markdownNote'
 export { reportMissingFiles } from './missingFiles'

@@ -10,7 +10,7 @@ import './texts'
 const maxFileSize = 10 * 2 ** 20
 const previewLength = 200
 
-/** One Markdown or text file as one note. Nothing half-made stays when it fails. */
+/** Imports a Markdown or text file as one note. `lacking`: names of files that it refers to. */
 export async function importMarkdownAsNote({
   notebookId,
   file,

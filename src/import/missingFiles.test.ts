@@ -6,6 +6,6 @@ it.each<[string, string[]]>([
   ['![[sea.png]] <img src="assets/map.svg">', ['sea.png', 'map.svg']],
   ['![here](/api/attachments/1) ![there](https://example.com/a.png) ![](data:image/png;base64,AAAA)', []],
   ['[a site](example.com/a.html), [another note](notes/other.md), [[A note]], `![code](a.png)`', []],
-])('names what %j shows and a single file does not bring', (text, files) => {
+])('lists the missing files of %j', (text, files) => {
   expect(listMissingFiles(text, 'note.md')).toEqual(files)
 })

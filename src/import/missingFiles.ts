@@ -5,15 +5,15 @@ import { vaultBaseName, vaultExtension, vaultKindOf } from './obsidian/vaultPath
 import './texts'
 
 const maxNamed = 6
-/** A link into a folder beside the text; others may be addresses of sites. */
+/** A relative path with a folder. Without one, `example.com` could be a file or a website. */
 const intoFolder = /^<?(?:\.{1,2}\/)*[^./]+\//
 
-/** Pictures and files that a text shows, and that lay beside it where it comes from: a single file brings none of them. */
+/** Names of the local files that a text refers to. They are missing if only the text was imported. */
 export function listMissingFiles(text: string, name: string): string[] {
   const lacking = collectVaultReferences(text, name, buildAttachmentIndex([]))
     .filter(leadsNowhere)
     .filter(({ syntax, rawTarget }) => syntax !== 'markdown-link' || intoFolder.test(rawTarget))
-    // What begins with a slash lies on a server, perhaps this one.
+    // Absolute paths are URLs of a server, perhaps this one.
     .filter(({ rawTarget }) => !/^<?\//.test(rawTarget))
     .map(({ rawTarget }) => vaultBaseName(rawTarget.replace(/[?#].*$/s, '')))
   return [...new Set(lacking)].filter((file) => vaultExtension(file) && vaultKindOf(file) !== 'note')

@@ -16,14 +16,14 @@ import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
 import './texts'
 
-/* What the panels look like that read a folder of somebody else's notes. */
+/* Components and hooks that all import panels share. */
 
 export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'failed'
 
 const rowHeight = 46
-/** More lines say nothing more, and would hold the page up. */
+/** Longer reports would slow the page down. */
 const maxLines = 500
-/** Milliseconds: as fast as names can be read, and each drawing takes time from the import. */
+/** Milliseconds between two updates of the progress line. */
 const shownEvery = 250
 
 export function ImportPanel({ title, text, children }: { title: string; text: string; children: ReactNode }) {
@@ -66,7 +66,7 @@ export function ImportStatusLine({ text, busy, done, failed }: ImportStatusLineP
 interface PickerProps {
   label: string
   icon: ReactNode
-  /** A whole folder, or one file of these types. */
+  /** File types. Without it, the user picks a folder. */
   accept?: string
   variant?: 'default' | 'outline'
   onPick(files: readonly File[]): void
@@ -88,7 +88,7 @@ export function FilePickerButton({ label, icon, accept, variant, onPick }: Picke
         aria-label={label}
         onChange={(event) => {
           const files = [...(event.target.files ?? [])]
-          // The same choice counts again.
+          // So that picking the same files again triggers `change`.
           event.target.value = ''
           if (files.length > 0) onPick(files)
         }}
@@ -116,14 +116,14 @@ interface ImportRow {
   place: string
   size: string
   selected: boolean
-  /** What kind of file it is, where they differ. */
+  /** Label of the file's kind, if the list contains several. */
   kind?: string
 }
 
 interface RowsProps<T> {
   label: string
   items: readonly T[]
-  /** Asked only for those in sight: an import redraws its panel many times, and may have thousands. */
+  /** Only called for visible rows, since the list may have thousands. */
   rowOf(item: T): ImportRow
   empty: string
   disabled: boolean
@@ -176,7 +176,7 @@ export function ImportRows<T>({ label, items, rowOf, empty, disabled, onToggle }
   )
 }
 
-/** Follows the progress by itself: a panel may have many rows and choices, which stay as they are meanwhile. */
+/** Subscribes to the progress itself, so that the rest of the panel doesn't render again. */
 export function ImportProgressLine({ progress }: { progress: ImportProgress }) {
   const now = useObservableValue(progress)
   if (!now) return null
@@ -196,7 +196,7 @@ export function ImportProgressLine({ progress }: { progress: ImportProgress }) {
   )
 }
 
-/** How every import tells what it left out, or brought only in part. */
+/** Lists everything that an import has left out. */
 export function ImportReport({ title, lines }: { title?: string; lines: readonly string[] }) {
   const { t } = useTranslation()
   if (lines.length === 0) return null
@@ -221,7 +221,7 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
 
 export type ImportProgress = ObservableValue<TransferProgress | null>
 
-/** Hundreds of small steps a second would keep the page busy with telling them. Each phase is told at once. */
+/** Limits progress updates to one every 250 ms. A new phase is shown at once. */
 export function useImportProgress() {
   const [progress] = useState((): ImportProgress => createObservableValue<TransferProgress | null>(null))
   const last = useRef({ phase: '', at: 0 })
@@ -239,19 +239,19 @@ export function useImportProgress() {
   return [progress, show] as const
 }
 
-/** Folders, tags and the list show what has arrived. Whoever can't reload sees it later. */
+/** Reloads folders, tags and notes after an import. Errors are ignored. */
 export function useReloadNotes(): () => Promise<void> {
   const { setNotebooks, setTags, refreshNotes } = useAppActions()
   return async () => {
     const later = () => {}
-    // The server tells of a long import now and then, and of its end perhaps only some seconds later.
+    // The server's own event may arrive some seconds later.
     announce('sorna:knowledge-tree-changed', { reason: 'notes-imported', at: Date.now() })
     await Promise.all([api.getNotebooks().then(setNotebooks, later), api.getTags().then(setTags, later)])
     refreshNotes()
   }
 }
 
-/** Whoever has left the panel meanwhile hears all the same how the import ended. */
+/** Shows a toast with the result if the user has left the panel. */
 export function useEndNotification(): (phase: string, message: string) => void {
   const isHere = useRef(false)
   useEffect(() => {

@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { type ArchivedFile, BrokenArchiveError, openZipArchive } from '@/lib/zipArchive'
 import './texts'
 
-/** An archive that somebody has picked. What is wrong with it is said in their words. */
+/** Opens an archive that the user has picked. Errors have messages in the user's language. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
   const files = await openZipArchive(file).catch(say)
   return files.map((archived) => ({

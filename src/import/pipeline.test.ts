@@ -20,7 +20,7 @@ const file = (path: string, text = '') =>
     arrayBuffer: async () => new TextEncoder().encode(text).buffer,
   }) as unknown as File
 
-it('brings links between notes, and names what it left out: refused notes, lost pictures, files that no note shows', async () => {
+it('links imported notes, and reports rejected notes, missing images and unused files', async () => {
   const sent: ImportNote[] = []
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     if (notes.some(({ title }) => title === 'refused (1)')) throw new ApiError('This is too large.', { status: 422 })
@@ -60,7 +60,7 @@ it('brings links between notes, and names what it left out: refused notes, lost 
   ])
 })
 
-it('links between notes keep their words in rich text and after it, and read as titles when they have none', async () => {
+it('keeps labels of links between notes in rich text and back, and adds titles to links without one', async () => {
   const sent = new Map<string, ImportNote>()
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     for (const note of notes) sent.set(note.id ?? '', note)
@@ -98,7 +98,7 @@ it.each<[Parameters<typeof summaryOf>[0]['strategy'], string]>([
   ['sync', 'In step: 3 new, 1 updated, 4 unchanged; 2 changes made here kept'],
   ['merge', 'Imported 3 notes, 1 folder reused; 1 note numbered, as the name was taken'],
   ['copy', 'Imported 3 notes; 1 thing to check'],
-])('says what became of a package by %s', (strategy, text) => {
+])('summarizes a package import by %s', (strategy, text) => {
   const counts = {
     notes: 3,
     updatedNotes: 1,

@@ -28,27 +28,27 @@ import type { ImportFileRecord } from './records'
 import './texts'
 
 interface ImportOptions {
-  /** A notebook for each file, named after it. */
+  /** Creates a notebook for each file, named after it. */
   perFileNotebook?: boolean
-  /** Files of one name: one notebook for all, or numbered ones. */
+  /** With `perFileNotebook`: whether files of the same name share a notebook, or get numbered ones. */
   duplicateStrategy?: 'merge' | 'unique'
   workspaceId?: string
-  /** How Markdown is stored. */
+  /** For Markdown files. All others become rich text. */
   targetContentFormat?: 'markdown' | 'tiptap-json'
 }
 
 interface ImportRunResult {
   success: boolean
   count: number
-  /** What is safely on the server, after a failure too. */
+  /** The records that the server has stored, also after a failure. */
   stored: ImportFileRecord[]
-  /** Files that did not arrive and notes that don't show theirs, each with the reason. */
+  /** Lines of the import report: missing notes, files and links, with reasons. */
   lost: string[]
 }
 
 const nothing: ImportRunResult = { success: false, count: 0, stored: [], lost: [] }
 
-/** Whatever happens is told as progress; this never throws. */
+/** Imports the selected records. Never throws: errors are reported by `onProgress`. */
 export function importNotes(
   records: readonly ImportFileRecord[],
   notebookId?: string,
@@ -78,7 +78,7 @@ async function importFileRecords(
 ): Promise<ImportRunResult> {
   const total = records.length
   const stored: ImportFileRecord[] = []
-  /** Many notes may lack the same file. */
+  /** A set, since several notes may refer to the same missing file. */
   const lost = new Set<string>()
   const shown = new Set<string>()
   const target = { notebookId: notebookId || undefined, workspaceId: options.workspaceId }
@@ -168,7 +168,7 @@ async function importFileRecords(
   return { success: isSuccess, count: stored.length, stored, lost: [...lost] }
 }
 
-/** What lay beside the notes, and came with none of them. */
+/** Report lines for files that no note refers to, and for rejected ones. */
 function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>): string[] {
   return [...new Set(records.map(({ files }) => files))].flatMap((files) => [
     ...[...(files?.byPath.keys() ?? [])]
@@ -178,7 +178,7 @@ function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>
   ])
 }
 
-/** Archives of before name all their notes by the ids that they had there; embedded blocks still are. */
+/** Updates links by note id, as in older archives and in embedded blocks: imported notes have new ids. */
 function archivedLinks() {
   const linking: { id: string; updatedAt?: string; targets: string[]; newIds: ReadonlyMap<string, string> }[] = []
   return {
@@ -189,7 +189,7 @@ function archivedLinks() {
       const targets = listLinkTargets(content, contentFormat).map(({ noteId }) => noteId)
       if (targets.length > 0) linking.push({ id, updatedAt, targets, newIds: linkedAs.newIds })
     },
-    /** A link that can't be mended leads where it led before. */
+    /** Links to notes outside of the archive keep their ids. */
     async follow() {
       for (const { newIds, targets, ...note } of linking) {
         if (targets.some((id) => newIds.has(id))) await changeStoredText(note, (text) => replaceIds(text, newIds))
@@ -198,7 +198,7 @@ function archivedLinks() {
   }
 }
 
-/** Markdown stays Markdown where that is wanted; all else becomes rich text. */
+/** `wanted` only applies to Markdown files; all others become rich text. */
 function formatOf(
   { source }: ImportFileRecord,
   wanted: ImportOptions['targetContentFormat'],
@@ -221,7 +221,7 @@ function notebookNamer({ perFileNotebook, duplicateStrategy }: ImportOptions): (
   }
 }
 
-/** A package of our own comes in as a whole. */
+/** Imports a package of our own format. The server reads it. */
 async function importWholePackage(
   file: File,
   stored: ImportFileRecord[],
@@ -253,7 +253,7 @@ async function importWholePackage(
   }
 }
 
-/** What became of a package: also what was here already, and what somebody may want to look at. */
+/** Summarizes a package import: new, updated and unchanged notes, and the number of warnings. */
 export function summaryOf({ counts = {}, strategy, warnings = [] }: PackageImportPreview): string {
   const notes = countOrZero(counts.notes)
   function also(text: 'changesKept' | 'notesNumbered' | 'toCheck', value: unknown): string {

@@ -1,8 +1,8 @@
 import type { ArchivedNote, VaultAttachmentIndex } from './obsidian/vaultLinks'
 
-/** One file on its way to be a note. */
+/** A file that becomes a note. */
 export interface ImportFileRecord {
-  /** Its path, where it came in a folder or an archive. */
+  /** The file's name, or its path in a folder or an archive. */
   name: string
   title: string
   size: number
@@ -13,23 +13,23 @@ export interface ImportFileRecord {
   notebookPath?: string[]
   createdAt?: string
   updatedAt?: string
-  /** Read when its turn comes, and let go. */
+  /** Not cached, to save memory. */
   read(): Promise<string>
-  /** The files that came with it, and may be shown in it. */
+  /** Files and notes from the same folder or archive, to which the text may refer. */
   files?: VaultAttachmentIndex
-  /** The id that links know it by, and what the notes of its archive are called here as soon as they are stored. */
+  /** The note's id in its archive, and the new ids of all stored notes by their old ones. */
   linkedAs?: { id: string; newIds: Map<string, string> }
-  /** The package itself. */
+  /** Set if the record is a whole package. */
   __sornaRoundTripPackage?: File
 }
 
-/** What an export says about itself. */
+/** `metadata.json` of an exported archive. */
 export interface ExportMetadata {
   version: string
   app: string
   rootNotebookId?: string | null
   rootNotebookName?: string | null
-  /** The notes in their order, and where they lay. Older archives don't say. */
+  /** The notes in their order, with their folders. Missing in older archives. */
   places?: ArchivedNote[]
 }
 
@@ -43,7 +43,7 @@ export const PDF_TOO_LARGE_FLAG = '__PDF_TOO_LARGE__'
 export const PDF_NO_TEXT_LAYER_FLAG = '__PDF_NO_TEXT_LAYER__'
 const importable = /\.(?:md|txt|markdown|html?|pdf)$/i
 
-/** A PDF that can't be read, and why. */
+/** `flag`: one of the `PDF_…` constants above. */
 export class PdfImportError extends Error {
   constructor(
     readonly fileName: string,

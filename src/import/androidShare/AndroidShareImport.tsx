@@ -41,7 +41,7 @@ import '../texts'
 
 const maxTitles = 50
 
-/** Takes in what other apps have shared, one share after the other. */
+/** Imports content that other Android apps have shared, one share at a time. */
 export function AndroidShareImport() {
   return isShareImportAvailable() ? <Shares /> : null
 }
@@ -71,7 +71,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   const { t } = useTranslation()
   const ready = readyItems(payload)
   const [chosen, setChosen] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
-  // Once its files are saved, only a note can take the words.
+  // If only the text is left, it can't go to the file library.
   const kind = chosen === 'files' && ready.length === 0 ? 'new' : chosen
   const [title, setTitle] = useState(() => defaultShareTitle(payload))
   const [search, setSearch] = useState('')
@@ -87,7 +87,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       onShareUploadProgress(({ itemId, percent = 0 }) =>
         setUploads((before) => {
           const upload = before[itemId]
-          // The last figures may come after the answer.
+          // Progress events may arrive after the upload has ended.
           if (upload?.state !== 'uploading') return before
           return { ...before, [itemId]: { ...upload, percent: clamp(percent, 0, 100) } }
         }),
@@ -394,7 +394,7 @@ interface NoteChoiceProps extends Pick<ShareTargets, 'notes' | 'noteId' | 'setNo
   disabled: boolean
 }
 
-/** What is chosen stays chosen, and in view, whatever is searched for. */
+/** The selected note stays in the list even if it doesn't match the search. */
 function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoiceProps): ReactNode {
   const { t } = useTranslation()
   const wanted = search.trim().toLowerCase()

@@ -27,7 +27,7 @@ const inOld = { kind: 'existing', workspaceId: 'personal', noteId: 'old' } as co
 const markdown = (id: string, content: string) =>
   notes.set(id, { id, content, contentText: content, contentFormat: 'markdown', version: 1 } as Note)
 
-/** The server, which refuses texts for another version than its own. */
+/** A server that rejects saves with an outdated version. */
 const save = vi.fn(async (id: string, change: Partial<Note>) => {
   const note = notes.get(id) as Note
   if (change.version !== note.version) {
@@ -54,7 +54,7 @@ beforeEach(() => {
   })
 })
 
-it('goes on after a failure with the note and the files that it has', async () => {
+it('continues after a failure with the same note and the uploaded files', async () => {
   const payload = share({ text: 'words', items: [file('a'), file('b')] })
   phone.upload.mockRejectedValueOnce(new Error('offline'))
   save.mockRejectedValueOnce(new Error('offline'))
@@ -68,7 +68,7 @@ it('goes on after a failure with the note and the files that it has', async () =
   expect(notes.get('made')?.content.match(/words|📎 ..pdf/g)).toEqual(['words', '📎 a.pdf', '📎 b.pdf'])
 })
 
-it('sends what failed after the rest, into the same new note', async () => {
+it('adds files that failed at first to the same new note', async () => {
   const payload = share({ text: 'words', items: [file('a'), file('b')] })
   phone.upload.mockRejectedValueOnce(new Error('offline'))
   expect(await importShareIntoNote(payload, inNew, () => {})).toMatchObject({ saved: 1, failed: 1 })
@@ -79,7 +79,7 @@ it('sends what failed after the rest, into the same new note', async () => {
   expect(notes.get('made')?.content.match(/words|📎 ..pdf/g)).toEqual(['words', '📎 b.pdf', '📎 a.pdf'])
 })
 
-it('adds its words once, whoever writes in the note meanwhile, and though an answer gets lost', async () => {
+it('adds the text once, despite concurrent edits and a lost response', async () => {
   const payload = share({ text: 'words' })
   save.mockImplementationOnce(async (id) => {
     markdown(id, 'before, and since').get(id)!.version = 2
@@ -94,7 +94,7 @@ it('adds its words once, whoever writes in the note meanwhile, and though an ans
   expect(notes.get('old')?.content).toBe('before, and since\n\nwords')
 })
 
-it('says so when nothing came in, acknowledges nothing, and keeps no empty note', async () => {
+it('reports an import without any result, keeps the share, and deletes the empty note', async () => {
   phone.upload.mockRejectedValue(new Error('offline'))
   const payload = share({ items: [file('a')] })
   await expect(importShareIntoNote(payload, inOld, () => {})).rejects.toThrow(NothingImportedError)
@@ -125,7 +125,7 @@ it.each([
   expect(buildShareAppend({ content, contentText: '', contentFormat }, payload, [picture]).content).toBe(expected)
 })
 
-it('links an address only when nothing else stands there, and puts pictures into paragraphs', () => {
+it('links text that is only a URL, and puts images into paragraphs', () => {
   const note = { content: '', contentText: '', contentFormat: 'tiptap-json' } as const
   const { content } = buildShareAppend(note, { text: `${address} is good`, url: '' }, [picture])
   expect(JSON.parse(content).content).toMatchObject([

@@ -12,7 +12,7 @@ import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadSh
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
 import '../texts'
 
-/** Where what was shared goes. */
+/** The file library, an existing note or a new one. */
 export type ShareTarget = { workspaceId: string } & (
   | { kind: 'files'; folderId: string }
   | { kind: 'existing'; noteId: string }
@@ -21,16 +21,16 @@ export type ShareTarget = { workspaceId: string } & (
 
 export type FollowItem = (itemId: string, state: 'uploading' | 'success' | 'failed', error?: string) => void
 
-/** What one share has reached so far: after a failure the next try goes on from here, and nothing is there twice. */
+/** What was stored of a share so far. A retry continues from here, so that nothing is imported twice. */
 interface ShareProgress {
-  /** Made for this share. `isFilled`: some of it is in there. */
+  /** The note that was created for this share. `isFilled`: it contains some of its content. */
   newNote?: { id: string; notebookId: string; isFilled?: true }
-  /** The note that the files were sent to. */
+  /** The note to which the files were uploaded. */
   noteId?: string
   files: Record<string, Attachment>
-  /** Those that went into the library instead. */
+  /** Ids of the items that were saved to the file library. */
   inLibrary: string[]
-  /** The note's text as it was sent last. The server may have it although its answer got lost. */
+  /** Fingerprints of the last text that was sent. The server may have stored it without a response. */
   sent?: string[]
 }
 
@@ -66,20 +66,20 @@ export async function saveSharedFiles(
 
 const keepProgress = () => writeLocalStorage(progressKey, JSON.stringify(reached))
 
-/** Of each share, also while it is put off. Phones end apps that work out of sight, so it outlives the page. */
+/** Stored on the device, since phones end apps in the background. */
 function progressOf(payloadId: string): ShareProgress {
   reached ??= JSON.parse(readLocalStorage(progressKey) ?? '{}') as Record<string, ShareProgress>
   reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
   return reached[keyOf(payloadId)] as ShareProgress
 }
 
-/** Another account has none of what this one has sent. */
+/** Progress belongs to an account: another one can't use its notes and files. */
 const keyOf = (payloadId: string) => `${getOfflineScope()}:${payloadId}`
 
-/** Nothing was added: neither words nor a file. */
+/** Neither the text nor a file was imported. */
 export class NothingImportedError extends Error {}
 
-/** Files and words go to the end of a note, which may be open with words that nobody has saved yet. */
+/** Appends the shared text and files to a note, which may be open with unsaved changes. */
 export async function importShareIntoNote(
   payload: ShareImportPayload,
   target: Exclude<ShareTarget, { kind: 'files' }>,
@@ -89,7 +89,7 @@ export async function importShareIntoNote(
   const items = readyItems(payload)
   const noteId = target.kind === 'existing' ? target.noteId : await openNewNote(payload, target, progress)
   if (progress.noteId !== noteId) Object.assign(progress, { noteId, sent: undefined, files: {} })
-  // Before anything further is sent, which the note would then lack.
+  // Skipped if the last attempt has stored the text: files uploaded now would be missing in it.
   if (!progress.sent || !isThere(await readNoteFromServer(noteId), progress)) {
     for (const { id } of items) {
       if (progress.files[id]) continue
@@ -110,7 +110,7 @@ export async function importShareIntoNote(
   const done = items.flatMap(({ id }) => (progress.files[id] ? id : []))
   await completeShareItems(payload.id, done, true)
   await dropEmptyNote(progress)
-  // What failed follows the rest when it is tried again.
+  // Keeps the note, so that a retry appends the failed items to it.
   if (done.length === items.length || !progress.newNote) endProgress(payload.id)
   else {
     Object.assign(progress, { sent: undefined, files: {} })
@@ -126,7 +126,7 @@ function endProgress(payloadId: string): void {
 
 const titleOf = (payload: ShareImportPayload, title: string) => title.trim().slice(0, 255) || defaultShareTitle(payload)
 
-/** The one of the last try, if it still belongs there. */
+/** Reuses the note of the last attempt if its notebook is still the chosen one. */
 async function openNewNote(
   payload: ShareImportPayload,
   { workspaceId, notebookId, title }: Extract<ShareTarget, { kind: 'new' }>,
@@ -149,7 +149,7 @@ async function openNewNote(
   return id
 }
 
-/** Somebody may have thrown it away since. */
+/** false if the note was deleted or moved to the trash. */
 async function isInUse(noteId: string): Promise<boolean> {
   try {
     return !(await readNoteFromServer(noteId)).isTrashed
@@ -159,13 +159,13 @@ async function isInUse(noteId: string): Promise<boolean> {
   }
 }
 
-/** What a share leaves that nobody wants any more. */
+/** Deletes the progress of a discarded share, and its empty note. */
 export async function forgetShare(payloadId: string): Promise<void> {
   await dropEmptyNote(progressOf(payloadId))
   endProgress(payloadId)
 }
 
-/** A note that was made for a share and never got anything. Whatever somebody wrote in it meanwhile stays. */
+/** Deletes the note of a share if nothing was imported, unless the user has written in it. */
 async function dropEmptyNote(progress: ShareProgress): Promise<void> {
   const { newNote } = progress
   if (!newNote || newNote.isFilled) return
@@ -189,7 +189,7 @@ function write(noteId: string, payload: ShareImportPayload, progress: ShareProgr
   })
 }
 
-/** Whole texts would fill the place that this device has for them. */
+/** Stored instead of whole texts, to save space in local storage. */
 function fingerprints({ content, contentText }: Pick<Note, 'content' | 'contentText'>): string[] {
   return [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
 }
@@ -202,7 +202,7 @@ function isThere(note: Note, { files, sent }: ShareProgress): boolean {
 
 type Place = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
 
-/** null: it failed, which its line says. */
+/** null: failed. The dialog shows the error beside the item. */
 async function uploadItem(payloadId: string, itemId: string, place: Place, follow: FollowItem) {
   follow(itemId, 'uploading')
   try {

@@ -6,7 +6,7 @@ import { t } from '@/i18n'
 import type { ShareImportPayload } from '@/platform/shareImport'
 import '../texts'
 
-/* What was shared, as text for a note. */
+/* Converts shared content to the text of a note. */
 
 const maxTitle = 120
 
@@ -44,13 +44,13 @@ function hostOf(address: string): string {
   }
 }
 
-/** Text that only begins with an address would make one long, broken link. */
+/** Whether the whole text is a URL. */
 const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
 type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }
 type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 
-/** The note's text with what was shared at its end. Throws rather than write over a text that it can't read. */
+/** Returns the note's text with the shared content appended. Throws if the text can't be parsed. */
 export function buildShareAppend(
   note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
   payload: SharedWords,
@@ -73,7 +73,7 @@ export function buildShareAppend(
   return { content, contentText: appendWithSeparator(note.contentText ?? '', plain, '\n\n'), contentFormat }
 }
 
-/** Subject, text and address, each once. */
+/** Subject, text and URL, without repetitions. */
 function shareTextParts({ subject, text, url }: SharedWords): string[] {
   const address = cleanShareText(url)
   const title = cleanShareText(subject)
@@ -107,7 +107,7 @@ function partMarkdown(part: string): string {
   return isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
 }
 
-/** Ampersands stay where nothing would read them as a sign, so that addresses in the text keep working. */
+/** Only escapes `&` in front of an entity, so that URLs in the text keep working. */
 function escapeMarkdownText(text: string): string {
   return text
     .replace(/&(?=#?\w+;)/g, '&amp;')

@@ -3,7 +3,7 @@ import { getPendingShares, onShareReceived, type ShareImportPayload } from '@/pl
 
 const lookEvery = 1800
 
-/** What other apps have shared, and waits in the phone: the oldest first, without what was put off. */
+/** The pending shares of the Android shell, oldest first, without postponed ones. */
 export function useShareQueue() {
   const [payloads, setPayloads] = useState<readonly ShareImportPayload[]>([])
   const [putOff, setPutOff] = useState<ReadonlySet<string>>(new Set())
@@ -13,7 +13,7 @@ export function useShareQueue() {
   const look = useCallback(async () => {
     try {
       const waiting = await getPendingShares()
-      // The same share stays the same record, or its dialog would draw again with every look.
+      // Keeps the same objects if nothing has changed, so that the dialog doesn't render again.
       setPayloads((before) => (JSON.stringify(before) === JSON.stringify(waiting) ? before : waiting))
     } catch (error) {
       console.warn('[AndroidShareImport] read pending queue failed', error)
@@ -33,7 +33,7 @@ export function useShareQueue() {
     }
   }, [look])
 
-  // A new arrival doesn't take the place of the one that is being looked at.
+  // New shares don't replace the one that is shown.
   const offered = payloads.filter(({ id }) => !putOff.has(id))
   const current = offered.find(({ id }) => id === shown.current) ?? offered[0]
   shown.current = current?.id

@@ -15,7 +15,7 @@ export type ShareTargets = ReturnType<typeof useShareTargets>
 
 const writers = ['owner', 'admin', 'editor']
 
-/** Where the user may put something: nothing that is locked, and nothing that they may only read. */
+/** Workspaces, notebooks, notes and file folders that the user can write to. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [workspaces, setWorkspaces] = useState<readonly Workspace[]>([])
@@ -115,7 +115,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
 
 const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
 
-/** The choice stays while it is offered, else the first takes its place. */
+/** Keeps the selection if it is still available; otherwise selects the first option. */
 function kept(id: string, offered: readonly { id: string }[]): string {
   return offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
 }

@@ -13,7 +13,7 @@ import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } fro
 import { articleHost, isArticleLink } from './articleLink'
 import '../texts'
 
-/** One public article, given by its link, becomes a note. */
+/** Imports a public article by its URL. */
 export function UrlImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()

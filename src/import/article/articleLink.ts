@@ -1,4 +1,4 @@
-/** Where the public articles are that can be imported. */
+/** The only site whose articles can be imported. */
 export const articleHost = 'mp.weixin.qq.com'
 
 export function isArticleLink(link: string): boolean {

@@ -34,7 +34,7 @@ import './texts'
 const strategies = ['skip', 'update', 'duplicate'] as const
 const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const
 
-/** The package goes to the server twice: first it only says what is in there. */
+/** Uploads the package twice: first for a preview, then for the import. */
 export function WechatFavoritesImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()

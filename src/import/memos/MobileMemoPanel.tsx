@@ -8,7 +8,7 @@ import '../texts'
 const panels = { xiaomi: MiCloudImportPanel, oppo: OppoCloudImportPanel, iphone: ICloudImportPanel }
 type Phone = keyof typeof panels
 
-/** Three clouds of phones, one at a time. */
+/** Imports from the cloud services of phone makers. */
 export function MobileMemoPanel() {
   const { t } = useTranslation()
   const [phone, setPhone] = useState<Phone>('xiaomi')

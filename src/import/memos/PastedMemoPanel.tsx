@@ -19,7 +19,7 @@ export const OppoCloudImportPanel = () => <PastedMemoPanel service="oppoCloud" /
 
 export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
 
-/** Notes that a script has copied on the page of their service. */
+/** Imports notes that a console script has copied from the website of their service. */
 function PastedMemoPanel({ service }: { service: MemoService }) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
@@ -83,7 +83,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
         say('failed', t(`${service}.importFailed`))
         return
       }
-      // What is stored would only come again.
+      // Importing again would create duplicates.
       setSelected(new Set())
       say('done', t(`${service}.importSuccess`, { count }))
       await reload()

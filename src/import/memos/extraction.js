@@ -1,4 +1,4 @@
-// Runs in the console of a memo service's own page: opens one note after the other and copies them all.
+// Runs in the browser console on the website of a memo service. Opens each note, and copies all of them as JSON.
 ;(async (service) => {
   const isChinese = /^zh/i.test(navigator.language)
   const say = (zh, en) => console.log(`[sorna-note] ${isChinese ? zh : en}`)
@@ -7,7 +7,7 @@
   const textOf = (element) => (element?.innerText ?? element?.textContent ?? '').trim()
   const isVisible = (element) => element.getClientRects().length > 0
 
-  // The page, with the frames that it lets others look into.
+  // The page and all its frames of the same origin.
   const documentsIn = (page) => [
     page,
     ...[...page.querySelectorAll('iframe')].flatMap((frame) => {
@@ -44,13 +44,13 @@
   }
   const beside = 'nav, aside, [role="navigation"], [role="tree"], [role="complementary"]'
 
-  // The list with the most to read outside the editor and the page's own menus is that of the notes.
+  // The note list is the list with the most text outside of the editor and the menus.
   const findEntries = () => {
     const weight = (group) => group.reduce((sum, entry) => sum + Math.min(textOf(entry).length, 200), 0)
     return lists((entry) => !entry.closest(beside)).sort((a, b) => weight(b) - weight(a))[0] ?? []
   }
 
-  // Folders stand beside the notes, and lead nowhere else. The one that holds all notes is enough.
+  // Folders are listed beside the notes. If one contains all notes, the others are skipped.
   const nameOfFolder = (folder) =>
     textOf(folder)
       .split('\n')[0]
@@ -90,7 +90,7 @@
     const title = lines[0] && !isDate(lines[0]) ? lines[0] : ''
     await press(entry)
     const body = readBody()
-    // A body that didn't change is still that of the note before.
+    // An unchanged body still belongs to the previous note.
     const isNew = body !== '' && body !== before
     if (!isNew) missed.push(`${number} ${title}`)
     if (isNew) before = body
@@ -102,7 +102,7 @@
     say(`${number} ${name.slice(0, 30)} (${body.length})`, `${number} ${name.slice(0, 30)} (${body.length})`)
   }
 
-  // Long lists hold only what is in view: each note is known by its words and its place among those that read alike.
+  // Long lists only render visible entries, so notes are identified by their text, and a count among equal ones.
   const readList = async (openFolder) => {
     const seen = new Set()
     for (;;) {

@@ -1,10 +1,7 @@
 const sign = /<(\/?)([a-z][\w-]*)((?:\s+[^\s=<>"'/]+(?:="[^"]*")?)*)\s*(\/?)>/gi
 const empty = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
 
-/**
- * Whether a copied text is HTML as pages write it: each sign in angle brackets is a whole tag, and ends where it should.
- * Somebody's own "<p>" or "<ann@example.com>" is plain text.
- */
+/** Whether a copied text is well-formed HTML. Plain text with a single "<p>" or "<ann@example.com>" isn't. */
 export function isMarkup(text: string): boolean {
   const open: string[] = []
   let count = 0
@@ -18,7 +15,7 @@ export function isMarkup(text: string): boolean {
   return isWhole && count > 0 && open.length === 0 && !rest.includes('<')
 }
 
-/** Step by step: one that never ends would have a pattern look to the end again and again. */
+/** A loop, since a regular expression would take quadratic time for comments without an end. */
 function withoutComments(text: string): string {
   let rest = ''
   let at = 0

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { extractionScript, type PastedMemo, parseMemos } from './pastedMemos'
 
-test('pasted notes are taken as far as they can be recognised', () => {
+test('parses pasted notes with missing or unknown fields', () => {
   const pasted = [
     { id: 7, content: '<p>First</p>\nsecond', date: '2024-01-02', folder: 'F' },
     { noteId: 'n', text: 'only text' },
@@ -28,12 +28,12 @@ Object.defineProperty(navigator, 'clipboard', {
   },
 })
 
-test('the script for the console reads a page by its roles and says what it has missed', async () => {
+test('the console script finds notes by ARIA roles, and reports those it could not read', async () => {
   document.body.innerHTML = `<nav><ul><li>Menu with a very long name, which is no note at all</li></ul></nav>
     <div role="list"><div role="listitem"><b>Milk</b></div><div role="listitem"><b>Boat</b></div></div>
     <div contenteditable="true"></div>`
   const area = document.querySelector('[contenteditable]') as HTMLElement
-  // The page opens one of them only.
+  // Only one of the notes opens.
   document.querySelector('b')?.addEventListener('click', () => {
     area.textContent = 'Milk and bread'
   })
@@ -45,7 +45,7 @@ test('the script for the console reads a page by its roles and says what it has 
   ])
 })
 
-test('the script goes through all folders, and on where a list shows only a part of itself', async () => {
+test('the console script reads all folders, and scrolls through virtual lists', async () => {
   const folders = { Home: ['Milk', 'Boat', 'Rent'], Work: ['Plan', 'Desk'] }
   document.body.innerHTML = `<nav><a href="/photos" tabindex="0">Photos</a></nav>
     <aside>${Object.entries(folders).map(([name, { length }]) => `<div role="treeitem"><b>${name}</b>\n${length}</div>`)}</aside>

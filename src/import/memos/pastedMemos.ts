@@ -4,7 +4,7 @@ import { isMarkup } from './isMarkup'
 export type MemoService = 'oppoCloud' | 'iCloud'
 
 export interface PastedMemo {
-  /** Its place in the list: ids may occur twice. */
+  /** The index in the list, since ids may not be unique. */
   key: string
   id: string
   title: string
@@ -15,7 +15,7 @@ export interface PastedMemo {
   modifyDate: string
 }
 
-/** For the console of the service's page; copies a list that `parseMemos` reads. */
+/** The script that users run in the browser console of the service. `parseMemos` reads its result. */
 export function extractionScript(service: MemoService): string {
   const settings =
     service === 'iCloud'
@@ -24,7 +24,7 @@ export function extractionScript(service: MemoService): string {
   return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
 }
 
-/** null: no list of notes. Throws for what is no JSON. */
+/** null: no list of notes. Throws for invalid JSON. */
 export function parseMemos(text: string, untitled: string): PastedMemo[] | null {
   const list: unknown = JSON.parse(text)
   if (!Array.isArray(list) || list.length === 0) return null

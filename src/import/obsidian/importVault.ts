@@ -38,7 +38,7 @@ interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
-  /** What the try before this one has told. */
+  /** The result of the previous attempt. */
   earlier?: VaultImportResult
 }
 
@@ -49,20 +49,20 @@ export interface VaultImportResult {
   warnings: string[]
   missingReferences: string[]
   ambiguousReferences: string[]
-  /** Files that came with no note, by name. */
+  /** Report lines for files that no note refers to. */
   leftOut: string[]
-  /** The vault paths of the notes that have arrived: another try leaves them out. */
+  /** Vault paths of the stored notes. A retry skips them. */
   stored: string[]
-  /** Also those of the tries before: links lead there, too. */
+  /** The same, with the notes of earlier attempts, to which links may refer. */
   arrived: string[]
-  /** The vault paths of the files that they show. */
+  /** Vault paths of the files that the notes refer to. */
   shown: string[]
 }
 
 const maxTitle = 120
 const maxText = 20_000
 
-/** Every selected note with the files that it shows. What fails is told in the result. */
+/** Imports the selected notes with the files that they refer to. The result lists errors. */
 export function importObsidianVault(scan: VaultScan, options: VaultImportOptions): Promise<VaultImportResult> {
   return askBeforeLeaving(() => run(scan, options))
 }
@@ -91,7 +91,7 @@ async function run(
     return result
   }
   const before = new Set(earlier?.arrived)
-  /** What is here already, or may come with another try. */
+  /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
   const awaited = new Set(before)
   const linked = scan.entries.filter(
     ({ kind, selected, vaultPath }) => kind === 'note' && (selected || before.has(vaultPath)),
@@ -225,7 +225,7 @@ async function run(
 
 const noteName = ({ fileName }: VaultEntry) => fileName.replace(/\.(?:md|markdown)$/i, '')
 
-/** The title that the note gives itself, else that of its file. */
+/** The title in the front matter, the first `#` heading, or `fallback`. */
 export function vaultNoteTitle(text: string, fallback: string): string {
   const stated = /^title:[ \t]*(.*)$/im.exec(frontMatterOf(text).settings)?.[1]?.trim()
   const title = (stated || headingIn(text) || fallback)
@@ -235,14 +235,14 @@ export function vaultNoteTitle(text: string, fallback: string): string {
   return title || t('vaultImport.untitledNote')
 }
 
-/** The block of settings at the very top. A note may also begin with a rule. */
+/** The front matter at the very top. Text between two horizontal rules isn't front matter. */
 function frontMatterOf(text: string): { settings: string; body: string } {
   const [block = '', settings = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
   const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*(?::(?:\s|$)|：))/.test(settings)
   return isSettings ? { settings, body: text.slice(block.length) } : { settings: '', body: text }
 }
 
-/** Code has lines that begin so, too. */
+/** Ignores lines within code, which may begin with `#`, too. */
 function headingIn(text: string): string | undefined {
   const code = findCodeRanges(text)
   for (const heading of text.matchAll(/^[ \t]*#[ \t]+(\S.*)$/gm)) {
@@ -251,7 +251,7 @@ function headingIn(text: string): string | undefined {
   return undefined
 }
 
-/** A text as notes store it, and what of it can be read and searched. */
+/** The note's content in `format`, with its plain text. */
 function buildVaultNoteContent(
   markdown: string,
   { vaultPath }: Pick<VaultEntry, 'vaultPath'>,

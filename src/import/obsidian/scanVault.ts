@@ -14,14 +14,14 @@ import {
 } from './vaultPaths'
 import '../texts'
 
-/** A picked file, or one in an archive, which is unpacked when its turn comes. */
+/** A picked file, or one in an archive, which is unpacked on demand. */
 export type VaultFile = Pick<File, 'name' | 'size' | 'lastModified'> & {
-  /** From a folder picker. */
+  /** Set by folder pickers. */
   webkitRelativePath?: string
 } & Partial<Pick<ArchivedFile, 'unpack' | 'read'>>
 
 export interface VaultEntry {
-  /** From the vault's root on; names the entry everywhere. */
+  /** Path from the vault's root. Identifies the entry. */
   vaultPath: string
   fileName: string
   notebookPath: string[]
@@ -29,14 +29,14 @@ export interface VaultEntry {
   lastModified: number
   kind: VaultEntryKind
   selected: boolean
-  /** Its path leads out of the archive, so it has no place among the others. */
+  /** The path leads out of the archive (`../`), so the file can't be imported. */
   isOutside?: boolean
   file: VaultFile
 }
 
 export interface VaultScan {
   rootFolderName: string
-  /** In an archive: the one folder that holds all, as it is written there. */
+  /** Name of the folder that contains the whole archive. */
   topFolder?: string
   entries: VaultEntry[]
   stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>
@@ -47,7 +47,7 @@ const maxFiles = 20_000
 
 export const scanVaultFolder = (files: readonly VaultFile[]) => scanVaultFiles(files, defaultVaultName)
 
-/** Sorts files by their names alone. */
+/** Classifies files by name and size, without reading them. */
 export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string): VaultScan {
   const paths = files.map((file) => normalizeVaultPath(file.webkitRelativePath || file.name))
   const root = commonRootFolder(paths)
@@ -75,22 +75,22 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
   return { rootFolderName: sanitizeVaultFolderName(root || fallbackRoot), entries, stats }
 }
 
-/** A file that belongs to people, however it is called. */
+/** Selects a skipped file. Files outside of the archive and those that are too large stay skipped. */
 export function includeSkippedEntry(entry: VaultEntry): VaultEntry {
   if (entry.kind !== 'skipped' || entry.isOutside || entry.size > maxFileSize) return entry
   return { ...entry, kind: vaultKindOf(entry.fileName), selected: true }
 }
 
-/** The folder that holds all, unless something of people's own lies beside it. */
+/** The folder that contains all files of the user. '' if there is none. */
 function commonRootFolder(paths: readonly string[]): string {
   const own = paths.filter((path) => !isSkippedVaultPath(path))
-  // A hidden folder may have been picked itself.
+  // The user may have picked a hidden folder.
   const known = (own.length > 0 ? own : paths).filter(Boolean).map((path) => path.split('/'))
   const [root = ''] = known[0] ?? []
   return known.every((segments) => segments.length > 1 && segments[0] === root) ? root : ''
 }
 
-/** Reads the archive's directory alone. */
+/** Only reads the archive's directory. Files are unpacked on demand. */
 export async function readVaultZip(file: File | null | undefined): Promise<VaultScan> {
   if (!file || !/\.zip$/i.test(file.name)) throw new Error(t('vaultImport.chooseZip'))
   const archived = await openPickedArchive(file)
@@ -121,12 +121,12 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
 
 const leadsOutside = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)
 
-/** The content, which nobody keeps. */
+/** Unpacks or opens the file. Not cached. */
 export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {
   return file.unpack ? file.unpack() : (file as File)
 }
 
-/** The same as text, without the mark that some programs set before it. */
+/** Decodes the file as text, without its byte order mark. */
 export async function readVaultText({ file }: Pick<VaultEntry, 'file'>): Promise<string> {
   const bytes = file.read ? await file.read() : await (await openVaultFile({ file })).arrayBuffer()
   return decodeText(bytes).replace(/^\ufeff/, '')

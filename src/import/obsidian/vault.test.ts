@@ -23,7 +23,7 @@ const indexOf = (...paths: string[]) =>
 const urlsOf = (...paths: string[]) => new Map(paths.map((path, index) => [path, `/api/attachments/${index}`]))
 
 describe('a vault', () => {
-  it('is sorted by names, without what belongs to programs', () => {
+  it('classifies files by name, and skips files of programs', () => {
     const scan = scanVaultFolder([
       file('MyVault/.obsidian/app.cfg'),
       file('MyVault/Notes/a.md'),
@@ -42,7 +42,7 @@ describe('a vault', () => {
     expect(scan.stats).toMatchObject({ notes: 1, attachments: 2, images: 1, videos: 0, pdfs: 1, folders: 4 })
   })
 
-  it('is the same whichever system has packed it', () => {
+  it('accepts decomposed accents and system files of macOS', () => {
     const accents = (path: string) => file(path.normalize('NFD'))
     const scan = scanVaultFolder([
       accents('V/Küche/a.md'),
@@ -56,11 +56,11 @@ describe('a vault', () => {
     expect(link.status).toBe('resolved')
   })
 
-  it('comes as a ZIP file only', async () => {
+  it('only accepts ZIP archives', async () => {
     await expect(readVaultZip(new File([''], 'a.rar'))).rejects.toThrow('ZIP')
   })
 
-  it('leaves out what lies outside its archive, and says so', async () => {
+  it('skips and reports paths that lead out of the archive', async () => {
     const zip = (paths: string[]) =>
       new File([zipSync(Object.fromEntries(paths.map((path) => [path, strToU8('# A')]))) as BlobPart], 'a.zip')
     const { rootFolderName, entries } = await readVaultZip(zip(['V/a.md', '../x.md', '/etc/x.md', 'V/b.md']))
@@ -138,7 +138,7 @@ describe('a vault', () => {
     expect(rewriteVaultReferences(written, 'x.md', index, urls)).toBe(expected)
   })
 
-  it('tells each reference once', () => {
+  it('lists each reference once', () => {
     const references = collectVaultReferences(
       '![[p.png]] ![[p.png]] ![](gone.png) ![x][lost] [none]\n\n[lost]: lost.png',
       'x.md',
@@ -172,7 +172,7 @@ describe('the import of a vault', () => {
     })
   })
 
-  it('brings notes with their files, and says what it could not find', async () => {
+  it('imports notes with their files, and reports missing ones', async () => {
     const upload = vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: '/api/attachments/1' } as never)
     const update = vi
       .spyOn(api, 'updateNote')
@@ -199,7 +199,7 @@ describe('the import of a vault', () => {
     expect(update).toHaveBeenLastCalledWith('b', expect.objectContaining({ content: text, version: 7 }))
   })
 
-  it('leaves a text alone that somebody has changed meanwhile', async () => {
+  it('does not overwrite a note that was edited meanwhile', async () => {
     vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: '/api/attachments/1' } as never)
     const update = vi.spyOn(api, 'updateNote').mockReset().mockRejectedValue(new Error('conflict'))
     vi.spyOn(api, 'getNote').mockResolvedValue({ content: 'mine', version: 7 } as never)

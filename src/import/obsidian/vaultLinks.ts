@@ -15,33 +15,33 @@ import {
   vaultExtension,
 } from './vaultPaths'
 
-/** What an archive of our own remembers of a note. */
+/** A note in the `metadata.json` of our own archives. */
 export interface ArchivedNote {
   id?: string
   title?: string
   file: string
   folders: string[]
-  /** How its links to the others were written, one letter for each: after its title, with words, or plain. */
+  /** The original syntax of its links to other notes, one letter each: see `LinkForm` in `src/export/archiveLinks.ts`. */
   links?: string
 }
 
-/** The files that notes can show, by each way of naming them. */
+/** The files of an import, indexed by all ways in which notes refer to them. */
 export interface VaultAttachmentIndex {
-  /** Notes that arrive with them: links may lead there. */
+  /** The notes of the same import, to which links may refer. */
   notes?: VaultAttachmentIndex
-  /** In an archive of our own, what it says of its notes, by their paths. */
+  /** In our own archives: metadata of the notes, by path. */
   archived?: ReadonlyMap<string, Pick<ArchivedNote, 'title' | 'links'>>
-  /** People's own files that nobody will bring. */
+  /** Files of the user that can't be imported: too large, or outside of the archive. */
   refused?: VaultEntry[]
   byPath: Map<string, VaultEntry>
-  /** null: several files share it, so it names none. */
+  /** Paths in lower case. null: ambiguous. */
   byFoldedPath: Map<string, VaultEntry | null>
   byBaseName: Map<string, VaultEntry[]>
 }
 
 const maxTargetLength = 2000
 const sizeOfPicture = /^\d{1,5}(?:x\d{1,5})?$/
-/** A tag with a line of its own makes raw HTML of the text below it. */
+/** An HTML tag on its own line would turn the Markdown below it into raw HTML. These detect such places. */
 const lineStart = /(?:^|\n)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?)*$/i
 const textBelow = /^[ \t]*\r?\n[ \t>]*(?!(?:[-*+]|#+|\d+[.)])[ \t]|[|>]|```|~~~)\S/
 
@@ -73,13 +73,13 @@ function indexOf(entries: readonly VaultEntry[]): VaultAttachmentIndex {
 interface VaultLinkResolution {
   status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
   entry?: VaultEntry
-  /** Where a link leads that names no file. */
+  /** The linked note, if the target is a note of the same import. */
   note?: VaultEntry
-  /** The paths between which nobody can choose. */
+  /** All matching paths, if the target is ambiguous. */
   candidates?: string[]
 }
 
-/** What a target means in that note: as seen from its folder, then from the root, then by the file's name alone. */
+/** Resolves a target relative to the note's folder, then to the root, then by file name alone. */
 export function resolveVaultLink(target: string, notePath: string, index: VaultAttachmentIndex): VaultLinkResolution {
   const written = target.trim()
   if (!written) return { status: 'missing' }
@@ -110,13 +110,13 @@ interface VaultReference {
   resolution: VaultLinkResolution
 }
 
-/** Links of other programs, and notes shown in notes, lead where no import can look. */
+/** Whether the target should be reported as missing. URLs of other programs and embedded notes are ignored. */
 export function leadsNowhere({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
   if (/^[a-z][a-z\d+.-]+:\S/i.test(rawTarget)) return false
   return status === 'missing' || (status === 'note-link' && syntax.startsWith('markdown'))
 }
 
-/** The notes that references lead to. */
+/** The references that refer to notes of the same import. */
 export function noteLinksIn(references: readonly VaultReference[]): ImportedLink[] {
   return references.flatMap(({ rawTarget: written, resolution: { note } }) =>
     note ? { path: note.vaultPath, written } : [],
@@ -127,7 +127,7 @@ function stripLinkSuffix(target: string): string {
   return (/^<.*>$/s.test(target) ? target.slice(1, -1) : target).replace(/[#?].*$/s, '').trim()
 }
 
-/** Folder steps up from one and down to the other. */
+/** Number of folders up from one and down to the other. */
 function vaultPathDistance(folder: string, entry: VaultEntry): number {
   const from = folder.split('/').filter(Boolean)
   const to = vaultDirName(entry.vaultPath).split('/').filter(Boolean)
@@ -136,7 +136,7 @@ function vaultPathDistance(folder: string, entry: VaultEntry): number {
   return from.length + to.length - 2 * shared
 }
 
-/** Each reference once, however often the note makes it. */
+/** All references of a note, without duplicates. */
 export function collectVaultReferences(text: string, notePath: string, index: VaultAttachmentIndex): VaultReference[] {
   const references = new Map<string, VaultReference>()
   for (const { syntax, target, resolution } of findReferences(text, notePath, index)) {
@@ -146,7 +146,7 @@ export function collectVaultReferences(text: string, notePath: string, index: Va
   return [...references.values()]
 }
 
-/** What a reference means: a link may also lead to a note that arrives with this one. */
+/** Resolves a reference to a file, or a link to a note of the same import. */
 export function resolveReference(
   syntax: VaultReference['syntax'],
   target: string,
@@ -157,7 +157,7 @@ export function resolveReference(
   const { entry, status } = resolution
   const mayLead = syntax === 'markdown-link' || syntax === 'html-asset'
   if (entry || status === 'external' || !index.notes || !mayLead) return resolution
-  // The ending may be left out.
+  // Links may omit `.md`.
   const note = [target, `${stripLinkSuffix(target.trim())}.md`]
     .map((written) => resolveVaultLink(written, notePath, index.notes as VaultAttachmentIndex).entry)
     .find(Boolean)
@@ -165,9 +165,8 @@ export function resolveReference(
 }
 
 /**
- * Puts the addresses of uploaded files and stored notes (by their vault paths) in the place of what names them; all else
- * stays as written.
- * `linksSounds`: where the text goes, nothing can play a sound in place.
+ * Replaces references to files and notes by their URLs. Everything else stays unchanged. `linksSounds`: audio files become
+ * links, since the target format has no audio player.
  */
 export function rewriteVaultReferences(
   text: string,
@@ -177,7 +176,7 @@ export function rewriteVaultReferences(
   { linksSounds = false } = {},
 ): string {
   const edits = new Map<number, MarkdownRange & { written: string }>()
-  /** Definitions, and how many of the links that they serve have an address of their own by now. */
+  /** Link definitions by offset, and how many links that used them now contain a URL themselves. */
   const writtenOut = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
   const formOf = formsOf(references, index.archived?.get(notePath)?.links)
@@ -226,7 +225,7 @@ export function rewriteVaultReferences(
     edits.set(start, { from: start, to, written: written() })
     if (definition) writeOut(definition)
   }
-  // A definition that nothing names any more would stand there as words.
+  // Deletes definitions that are no longer used.
   for (const [at, { to, count }] of writtenOut) {
     if (references.filter(({ definition }) => definition?.from === at).length > count) continue
     const from = text.lastIndexOf('\n', at) + 1
@@ -243,8 +242,8 @@ export function rewriteVaultReferences(
 }
 
 /**
- * How a link to a note goes on behind its address when it is one of our own; null: it stays plain Markdown. Without words, it
- * reads as its note's title. `form`: as the archive remembers it.
+ * Returns what follows the URL in a link of the form `[[note:…|label]]`: '' if the link shows its note's title. null: the
+ * link must stay plain Markdown. `form`: its original syntax, if known.
  */
 function wikiWords(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
@@ -257,7 +256,7 @@ function wikiWords(label: string, form: string | undefined, title: string | unde
   return title !== undefined && words === linkTitleText(title) ? '' : null
 }
 
-/** How each link to a note was written, unless somebody has changed them since. */
+/** The original syntax of each note link by offset. Ignored if links were added or removed since the export. */
 function formsOf(references: readonly Found[], links: string | undefined): (at: number) => string | undefined {
   const places = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
   const forms = new Map(places.map((from, index) => [from, links?.[index]]))
@@ -270,7 +269,7 @@ function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string
   return `[📎 ${label}](${address})`
 }
 
-/** A picture for which the text names a width, also one that stays on the web. null: all else. */
+/** Images with a width become HTML, also those on the web. null: not such an image. */
 function sizedPicture(text: string, { syntax, label, ...found }: Found, url: string | undefined): string | null {
   const { target, from, to, resolution } = found
   const { entry, status } = resolution
@@ -286,21 +285,21 @@ function sizedPicture(text: string, { syntax, label, ...found }: Found, url: str
 
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
-/** A reference as it stands in a text. */
+/** A reference in a text, not resolved yet. */
 interface Written extends MarkdownRange {
   syntax: VaultReference['syntax']
   target: string
-  /** An embed's plain text; Markdown for the others. */
+  /** Plain text for embeds (`![[…]]`), Markdown for others. */
   label: string
-  /** The one that an embed names. */
+  /** Width of an embedded image, in pixels. */
   width?: number
-  /** What holds the address when the reference itself only names it. */
+  /** The link definition that contains the URL of a reference link. */
   definition?: MarkdownRange & { address: MarkdownRange }
 }
 
 type Found = Written & Pick<VaultReference, 'resolution'>
 
-/** A note is asked what it names, and rewritten: one reading does for both. It goes with the files that it leads to. */
+/** Caches the references of the last note, since each note is first searched and then rewritten. */
 const lastRead = new WeakMap<VaultAttachmentIndex, { text: string; notePath: string; found: Found[] }>()
 
 function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): Found[] {
@@ -314,7 +313,7 @@ function findReferences(text: string, notePath: string, index: VaultAttachmentIn
   return found
 }
 
-/** In text order. `from` and `to`: what a file's address replaces. */
+/** In text order. `from` and `to`: the range that a URL replaces. */
 function readWritten(text: string): Written[] {
   if (!/\]\(|\]:|!\[\[|<[a-z]/i.test(text)) return []
   const { targets, literal } = findMarkdownTargets(text)
@@ -337,7 +336,7 @@ function writtenTarget(
   if (kind === 'attribute') {
     return { syntax: 'html-asset', target: (target ?? '').replaceAll('&amp;', '&'), label: '', from, to }
   }
-  // Other programs take addresses with blanks in them, too.
+  // Other programs accept URLs with spaces.
   const loose = target === undefined && text[label.to + 1] === '(' ? readDestination(text, label.to + 2) : undefined
   if (target === undefined && !loose) return undefined
   return {
@@ -350,7 +349,7 @@ function writtenTarget(
   }
 }
 
-/** In paths of Windows a backslash parts folders. */
+/** Keeps backslashes that separate folders in Windows paths, and resolves Markdown escapes. */
 const writtenAddress = (written: string) => (/\\[^!-/:-@[-`{-~]/.test(written) ? written : addressOf(written))
 
 function* findEmbeds(text: string): Generator<Written> {
@@ -360,9 +359,9 @@ function* findEmbeds(text: string): Generator<Written> {
   }
 }
 
-/** Behind the target stand its words, or the size of a picture, or both. A size describes nothing. */
+/** Parses `target|label`, `target|width` or `target|label|width`. */
 function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label' | 'width'> {
-  // In a table a bar has a backslash before it, which belongs to neither side.
+  // In tables, `|` is escaped with a backslash.
   const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
   const { words, width } = partSize(`|${rest.join('|')}`)
   const label = words.slice(1)
@@ -377,7 +376,7 @@ function partSize(label: string): { words: string; width?: number } {
   return { words: label.slice(0, bar).replace(/\\$/, '').trim(), width: Number.parseInt(size, 10) }
 }
 
-/** The address may have blanks and balanced brackets in it, and a title behind it. */
+/** Reads a URL that may contain spaces and balanced brackets, with an optional title. */
 function readDestination(text: string, from: number): { target: string; end: number } | undefined {
   const bracketed = /^\s*<([^<>\n]*)>[^)\n]*\)/.exec(text.slice(from, from + maxTargetLength))
   if (bracketed) return { target: bracketed[1]?.trim() ?? '', end: from + bracketed[0].length }

@@ -32,16 +32,16 @@ const ignoredFolders = new Set(['.obsidian', '.trash', '.git', '.svn', '__macosx
 const ignoredFiles = new Set(['.ds_store', 'thumbs.db', 'desktop.ini'])
 const allowedHiddenName = '.attachments'
 
-/** A target as it is written in a note, or a path as a file picker tells it. */
+/** Normalizes a link target or the path of a picked file: resolves `.`, `..`, escapes and backslashes. */
 export const normalizeVaultPath = (path: string | null | undefined) => walk([], pathIn(path))
 
-/** A target as seen from a folder. Those that begin with a slash begin at the vault's root. */
+/** Resolves a target relative to `folder`. A leading slash means the vault's root. */
 export function resolveRelativeVaultPath(folder: string, target: string): string {
   const path = pathIn(target)
   return walk(path.startsWith('/') ? [] : normalizeVaultPath(folder).split('/').filter(Boolean), path)
 }
 
-/** Some systems keep letters and accents apart: a file and what names it may come from two of them. */
+/** Decoded and in NFC, since macOS decomposes accents in file names, but not in texts. */
 function pathIn(text: string | null | undefined): string {
   const path = decoded((text ?? '').trim()).normalize('NFC')
   return (/^<.*>$/s.test(path) ? path.slice(1, -1) : path).replaceAll('\\', '/')
@@ -79,7 +79,7 @@ export const vaultExtension = (name: string) => getFileExtension(name.split(/[\\
 
 export const sanitizeVaultFolderName = (name: string) => cleanFolderName(name) || defaultVaultName
 
-/** Empty when nothing is left of it. */
+/** '' if no valid character is left. */
 export function cleanFolderName(name: string): string {
   const plain = name
     // biome-ignore lint/suspicious/noControlCharactersInRegex: names from archives may hold them
@@ -100,7 +100,7 @@ export function vaultKindOf(name: string): Exclude<VaultEntryKind, 'skipped'> {
 
 export const vaultMimeType = (name: string) => types[vaultExtension(name)] ?? 'application/octet-stream'
 
-/** What belongs to programs, not to people. */
+/** Whether the path belongs to a program or the system, not to the user. */
 export function isSkippedVaultPath(path: string): boolean {
   const segments = normalizeVaultPath(path).split('/').filter(Boolean)
   const name = segments.pop()?.toLowerCase()

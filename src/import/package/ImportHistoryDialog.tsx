@@ -17,7 +17,7 @@ import '../texts'
 
 interface ImportHistoryDialogProps {
   open: boolean
-  /** Empty: the one looked at last, else the newest. */
+  /** '' shows the last viewed batch, or the latest. */
   initialBatchId: string
   onClose(): void
 }
@@ -28,7 +28,7 @@ const tones: Readonly<Record<string, BadgeProps['tone']>> = {
   failed: 'danger',
 }
 
-/** Nobody reads thousands of lines here, and the page would feel them. */
+/** Longer lists would slow the page down. */
 const maxShown = 500
 
 export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {

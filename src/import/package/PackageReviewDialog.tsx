@@ -33,7 +33,7 @@ import '../texts'
 
 interface Way {
   icon: LucideIcon
-  /** The one colour of the card, its summary and the button. */
+  /** Colour of the card, its summary and the button. */
   color: string
   title: ReviewText
   description: ReviewText
@@ -96,10 +96,10 @@ const ways: Readonly<Record<PackageImportStrategy, Way>> = {
 }
 
 const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
-/** That of `h-8`. */
+/** `h-8` in pixels. */
 const rowHeight = 32
 
-/** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
+/** Shows the content of a package, and what each import strategy would do. Nothing is written before the user confirms. */
 export function PackageReviewDialog({ request }: { request: QueuedDialog<PackageReview, PackageReviewDecision> }) {
   const { t } = useTranslation()
   const { question, answer } = request
@@ -359,7 +359,7 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
 interface ConflictsProps {
   way: Way
   entries: readonly PackageConflictEntry[]
-  /** More than there are entries where only the first came. */
+  /** Total number; the server may send only the first entries. */
   count?: number
 }
 

@@ -20,7 +20,7 @@ interface PermissionMappingDialogProps {
   request: QueuedDialog<PackagePermissionInspection, PermissionMappingAnswer>
 }
 
-/** Accounts don't travel with a package: somebody says who its members are here. Only a button ends the question. */
+/** Maps the members of a package to accounts of this server. Only closes by its buttons. */
 export function PermissionMappingDialog({ request }: PermissionMappingDialogProps) {
   const { t } = useTranslation()
   const separator = t('common.separator')
@@ -128,7 +128,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
 
 type Mappings = Readonly<Record<string, Person>>
 
-/** Whom the server has recognised. */
+/** The server's suggestions, by source user id. */
 function suggestedPermissionMappings({ principals = [] }: PackagePermissionInspection): Mappings {
   return Object.fromEntries(
     principals.flatMap(({ sourceUserId, suggestedTarget }) =>

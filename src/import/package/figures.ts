@@ -1,6 +1,6 @@
 import { formatDayAndTime } from '@/lib/formatDate'
 
-/** Reports of other servers may lack figures, or hold odd ones. */
+/** For reports of older servers, whose numbers may be missing or invalid. */
 export function countOrZero(value: unknown): number {
   const number = Number(value)
   return Number.isFinite(number) && number > 0 ? number : 0

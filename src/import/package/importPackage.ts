@@ -12,13 +12,13 @@ import '../texts'
 
 interface PackageTarget {
   workspaceId: string
-  /** Where it goes, unless it syncs what is there already. */
+  /** Ignored by the strategy `sync`, which updates existing notes. */
   targetNotebookId?: string
 }
 
 /**
- * Shows what a package would bring, asks how it should come in and whom its members are here, and imports it so. Nothing
- * is written before; undefined when somebody says no. `onAccepted` gets the chosen strategy and the number of its conflicts.
+ * Shows the package's content, asks for the strategy and the mapping of members, then imports it. undefined: the user has
+ * cancelled, and nothing was written. `onAccepted` gets the strategy and its number of conflicts.
  */
 export async function importPackage(
   file: File,

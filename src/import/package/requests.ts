@@ -12,7 +12,7 @@ export interface PackageReview {
   targetLabel: string
   preview: PackageImportPreview
   initialStrategy?: PackageImportStrategy
-  /** Another plan for the same file. */
+  /** Loads the plan of another strategy for the same file. */
   loadPreview?(strategy: PackageImportStrategy): Promise<PackageImportPreview>
 }
 
@@ -28,7 +28,7 @@ export interface PermissionMappingAnswer {
 }
 
 const lastBatchKey = 'sorna-last-roundtrip-import-batch'
-/** What people decide before a package is imported. `PackageImportHost` draws the questions. */
+/** Questions before a package import. `PackageImportHost` shows them. */
 export const packageReviews = createDialogQueue<PackageReview, PackageReviewDecision>()
 export const permissionQuestions = createDialogQueue<PackagePermissionInspection, PermissionMappingAnswer>()
 
@@ -39,7 +39,7 @@ export function enqueuePackageReview(
   return packageReviews.ask({ preview, ...options })
 }
 
-/** Packages without members ask nothing. */
+/** Resolves at once if the package has no members. */
 export async function requestPermissionMapping(
   inspection: PackagePermissionInspection | undefined,
 ): Promise<PermissionMappingAnswer> {
@@ -47,14 +47,14 @@ export async function requestPermissionMapping(
   return permissionQuestions.ask(inspection)
 }
 
-/** The history opens on what was just imported. */
+/** The history shows this batch when it is opened next. */
 export function notifyImportCompleted(batchId: string): void {
   if (!batchId) return
   writeLocalStorage(lastBatchKey, batchId)
   announce('sorna:roundtrip-import-completed', { batchId })
 }
 
-/** Without an id on the batch looked at last, else on the newest. */
+/** Without an id, shows the last viewed batch, or the latest. */
 export function openImportHistory(batchId?: string): void {
   announce('sorna:open-roundtrip-import-history', { batchId })
 }

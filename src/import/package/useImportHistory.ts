@@ -11,7 +11,7 @@ export type ImportHistory = ReturnType<typeof useImportHistory>
 
 const maxBatches = 50
 
-/** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
+/** The user's imports, the report of the selected one, and its rollback. The state survives closing the dialog. */
 export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   const [items, setItems] = useState<readonly ImportBatch[]>([])
   const [selectedId, setSelectedId] = useState('')
@@ -24,7 +24,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   const [askList] = useState(latest)
   const [askDetails] = useState(latest)
 
-  /** Answers the batch to show. */
+  /** Returns the id of the batch to show. */
   const loadList = async (preferredId: string): Promise<string> => {
     const isLatest = askList()
     setListLoading(true)

@@ -1,7 +1,7 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { MAX_PDF_SIZE, PDF_NO_TEXT_LAYER_FLAG, PDF_TOO_LARGE_FLAG, PdfImportError } from '../records'
 
-/** The text of a PDF as paragraphs, or a reason that people are told. */
+/** Returns the text as HTML paragraphs. Throws a `PdfImportError`. */
 export async function readPdfText(file: Blob, name: string): Promise<string> {
   if (file.size > MAX_PDF_SIZE) throw new PdfImportError(name, PDF_TOO_LARGE_FLAG)
   let text: string
@@ -20,7 +20,7 @@ interface Line {
   items: { x: number; text: string }[]
 }
 
-/** Line by line from the top; an empty paragraph parts the pages. */
+/** One paragraph for each line, and an empty one between pages. */
 async function pdfToParagraphHtml(bytes: ArrayBuffer): Promise<string> {
   const { openPdf } = await import('@/files/preview/pdfRenderer')
   const task = openPdf(bytes)
@@ -52,7 +52,7 @@ async function pdfToParagraphHtml(bytes: ArrayBuffer): Promise<string> {
       if (number < pdf.numPages && paragraphs.length > 0) paragraphs.push('<p></p>')
     }
   } finally {
-    await task.destroy().catch(() => {}) // the text is here already
+    await task.destroy().catch(() => {}) // the text is complete
   }
   return paragraphs.some((paragraph) => paragraph !== '<p></p>') ? paragraphs.join('\n') : ''
 }

@@ -28,13 +28,13 @@ import { detectSavedPageSource, titleFromHtml } from './savedPage'
 import '../texts'
 
 export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook'
-/** Beside the notes in archives of our own. */
+/** Files in our own archives that are no notes. */
 const ownFiles = new Set(['metadata.json', 'README.txt'])
 const assetFolders = new Set(['assets', 'images'])
 
-/** Loose files: notes, and the pictures that lie beside them. */
+/** Reads picked files or a folder: notes, with the files that they refer to. */
 export async function readMarkdownFiles(picked: readonly File[]): Promise<ImportFileRecord[]> {
-  // Who picks a single file wants it, however it is called.
+  // Single files are imported even if their names look like system files.
   const entries = scanVaultFolder(picked).entries.map((entry) =>
     entry.file.webkitRelativePath || !isImportable(entry.fileName) ? entry : includeSkippedEntry(entry),
   )
@@ -42,7 +42,7 @@ export async function readMarkdownFiles(picked: readonly File[]): Promise<Import
   const notes = entries.filter(({ fileName, kind }) => kind !== 'skipped' && isImportable(fileName))
   const files = buildAttachmentIndex(others, notes)
   const records: ImportFileRecord[] = []
-  // A file that can't be read ends it here, while people still see what they have picked.
+  // Throws here if a file can't be read, while the picked files are still shown.
   for (const entry of notes) records.push({ ...(await recordOf(entry)), files })
   return records
 }
@@ -62,7 +62,7 @@ async function recordOf(entry: VaultEntry): Promise<ImportFileRecord> {
   return { ...base, source: /\.txt$/i.test(fileName) ? 'txt' : 'md', read }
 }
 
-/** One archive: a package of our own as a whole, or any folder of notes. */
+/** Reads an archive of notes. A package of our own format becomes a single record. */
 export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImportResult> {
   const { entries, topFolder = '' } = await readVaultZip(file)
   const find = (name: string) => entries.find(({ vaultPath }) => vaultPath === name)
@@ -90,7 +90,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
     ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
   )
   const isNote = new Set(notes)
-  // The note of a PDF shows the file itself.
+  // PDF files become notes that also contain the file.
   const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
   const index = { ...buildAttachmentIndex(files, notes), archived: places }
   const order = new Map([...places.keys()].map((path, index) => [path, index]))
@@ -109,7 +109,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   return { files: records.sort((a, b) => placeOf(a) - placeOf(b)), meta }
 }
 
-/** Our own archives put all folders side by side, and remember how they lay. */
+/** The original folders of the notes, by path. Our own archives contain all folders side by side. */
 function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
@@ -117,7 +117,7 @@ function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   return new Map(readable.map((place) => [normalizeVaultPath(String(place.file)), place]))
 }
 
-/** The notes of our own archives, and the files beside them, come back also where others would hide them. */
+/** Includes notes of our own archives and their files even if their names look like system files. */
 function named(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
   const besideNotes = new Set(
     [...places.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
@@ -128,7 +128,7 @@ function named(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) =
   }
 }
 
-/** A PDF comes as its text, and as the file itself: pictures and scans are only there. */
+/** The note of a PDF contains its text and a link to the file, which also has images and scanned pages. */
 async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   if (!/\.pdf$/i.test(entry.fileName)) return recordOf(entry)
   const { vaultPath: name, fileName, size } = entry
@@ -144,14 +144,14 @@ async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   return { name, title: withoutEnding(fileName), size, selected: true, source: 'pdf', read }
 }
 
-/** A file that some note shows is no note of its own. */
+/** Paths of the files that notes refer to. They don't become notes. */
 async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachmentIndex): Promise<Set<string>> {
   const shown = new Set<string>()
   const candidates = entries.filter(({ fileName, kind }) => kind !== 'note' && isImportable(fileName))
   if (candidates.length === 0) return shown
   for (const entry of entries) {
     if (entry.kind !== 'note') continue
-    // A damaged one is told of when it is its turn.
+    // Errors are reported when the file is imported.
     const text = await readVaultText(entry).catch(() => '')
     for (const { resolution } of collectVaultReferences(text, entry.vaultPath, index)) {
       if (resolution.entry) shown.add(resolution.entry.vaultPath)
@@ -175,7 +175,7 @@ function isOwnPackage(manifest: Record<string, unknown> | null): manifest is Rec
   return manifest?.format === 'sorna-package' && manifest.app === 'sorna-note' && (form === 1 || form === 2)
 }
 
-/** Folder names from the top, which is the archive's own name. */
+/** Folder names from the top. The first is `rootName`, the name of the archive. */
 export function notebookPathOf(path: string, rootName: string): string[] {
   const folders = path
     .split('/')
@@ -186,7 +186,7 @@ export function notebookPathOf(path: string, rootName: string): string[] {
   return folders[0] === rootName ? folders : [rootName, ...folders]
 }
 
-/** One notebook for each file takes its name. */
+/** The notebook's name if each file gets its own notebook. */
 export function deriveNotebookNameFromFile(name: string | null | undefined): string | null {
   return cleanFolderName(withoutEnding((name ?? '').split(/[\\/]/).at(-1) ?? '')) || null
 }

@@ -18,7 +18,7 @@ const removed =
 const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
 const holdsSomething = 'img,video,audio,table,pre,blockquote'
 
-/** Whose notes a page holds, as far as it says so anywhere. */
+/** Detects the service from which a page was saved, by its text. "html" if unknown. */
 export function detectSavedPageSource(page: string): string {
   const text = page.toLowerCase()
   return marks.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'html'
@@ -30,7 +30,7 @@ export function titleFromHtml(page: string, fallback: string): string {
   return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
 
-/** What people wrote on a saved page, without the page around it. Nothing in it runs. */
+/** Returns the note's content without the page around it. Parsed inertly, so scripts don't run. */
 export function savedPageContent(page: string): string {
   const body = parseInertHtml(page)
   const found = contentOf.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
@@ -42,7 +42,7 @@ export function savedPageContent(page: string): string {
       .find((value) => /^(?:https?:)?\/\//i.test(value))
     if (address) image.setAttribute('src', address.startsWith('//') ? `https:${address}` : address)
   }
-  // A page that is only lines keeps them.
+  // Some pages use a `div` for each line: these become paragraphs.
   for (const block of container.querySelectorAll('div')) {
     if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6')) {
       const paragraph = block.ownerDocument.createElement('p')

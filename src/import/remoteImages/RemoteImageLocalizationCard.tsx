@@ -8,7 +8,7 @@ import { RemoteImageDialog } from './RemoteImageDialog'
 import { useImageLocalization } from './useImageLocalization'
 import './texts'
 
-/** Stands among the tools of the data manager. */
+/** The entry in the data manager that opens the dialog. */
 export function RemoteImageLocalizationCard() {
   const { t } = useTranslation()
   const localization = useImageLocalization()

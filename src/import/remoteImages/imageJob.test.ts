@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Note, NoteListItem } from '@/api/records'
 import { formatImageJobBytes, scopeOf } from './imageJob'
 
-test('a job is told the versions that its user sees', () => {
+test('a job contains the note versions that the user sees', () => {
   const notes = [
     { id: 'a', version: 3 },
     { id: 'b', version: 1 },

@@ -18,7 +18,9 @@ export type ImageLocalization = ReturnType<typeof useImageLocalization>
 
 const askEvery = 1200
 
-/** The scan and the job that follows it. The job goes on without anybody looking; whoever comes back finds it. */
+/**
+ * The scan for remote images, and the job that downloads them. The job runs on the server, also while the page is closed.
+ */
 export function useImageLocalization() {
   const { refreshNotes } = useAppActions()
   const [scan, setScan] = useState<ImageLocalizationScan | null>(null)
@@ -35,7 +37,7 @@ export function useImageLocalization() {
       ({ jobs }) => {
         if (isLatest()) setJob((before) => before ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
       },
-      // The card then shows no job, as before the first one.
+      // On errors, no job is shown.
       () => {},
     )
     return () => {
@@ -56,7 +58,7 @@ export function useImageLocalization() {
         setJob(next)
         if (isImageJobFinished(next.status) && !ended.current.has(next.id)) {
           ended.current.add(next.id)
-          // An open note takes its new text as it takes every change from elsewhere.
+          // Open notes are updated like after any remote change.
           refreshNotes()
         }
       } catch (error) {
@@ -84,7 +86,7 @@ export function useImageLocalization() {
 
   const takeJob = async (asked: Promise<ImageLocalizationJob>) => {
     const next = await asked
-    // What a look before it answers now is older.
+    // Ignores older responses.
     askJob()
     setJob(next)
   }
@@ -94,7 +96,7 @@ export function useImageLocalization() {
     job,
     isBusy,
     error,
-    /** Another scope was chosen: what was found belongs to the one before. */
+    /** Call when another scope is selected. */
     forget: () => {
       askScan()
       setScan(null)
@@ -108,7 +110,7 @@ export function useImageLocalization() {
       }
       const isLatest = askScan()
       return run(async () => {
-        // What is still being typed would make the note look changed later.
+        // Unsaved text would change the notes' versions after the scan.
         await sendWaitingNotes()
         const found = await client.scan(scope)
         if (isLatest()) setScan(found)

@@ -6,7 +6,7 @@ import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
 import { siyuanProgress } from './siyuanProgress'
 
-/** What becomes of a SiYuan archive, from the pick to the last note. Stands at the foot of the import's controls. */
+/** The progress of a SiYuan archive, from the check of the file to the end of the import. */
 export function SiyuanProgressCard() {
   const state = useObservableValue(siyuanProgress)
   return (

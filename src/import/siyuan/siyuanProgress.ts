@@ -6,16 +6,16 @@ import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 import '../texts'
 
 interface SiyuanProgressState {
-  /** Another one is another card. */
+  /** A new id mounts a new card. */
   id: number
   tone: 'working' | 'success' | 'error'
   title: string
   detail: string
-  /** Left away while nobody knows how far it is. */
+  /** undefined while the progress is unknown. */
   percent?: number
 }
 
-/** Which part of the whole each phase of the server's work is, in percent. */
+/** The range of the progress bar for each phase of the server, in percent. */
 const shares: Record<string, readonly [from: number, to: number]> = {
   look: [0, 20],
   files: [20, 50],
@@ -23,7 +23,7 @@ const shares: Record<string, readonly [from: number, to: number]> = {
   store: [95, 100],
 }
 
-/** One card for picking and for sending: the latest word counts. */
+/** Shared by the check of the file and the upload. */
 let state: SiyuanProgressState | null = null
 let lastId = 0
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -31,7 +31,7 @@ const listeners = createListeners()
 
 export const siyuanProgress = {
   get: () => state,
-  /** Follows archives on their way to the server as long as somebody looks. */
+  /** Listens to uploads while there are subscribers. */
   subscribe(listener: () => void): () => void {
     const leave = listeners.add(listener)
     const stopFollowing = listeners.size === 1 ? onSiyuanImport(showStep) : undefined
@@ -44,8 +44,8 @@ export const siyuanProgress = {
 }
 
 /**
- * Looks into a single picked zip before anybody reads it. Of an archive with SiYuan documents the answer is the same file
- * under the name that its import knows; any other stays as it is. `isSiyuanMethod`: people have chosen that import.
+ * Checks whether a picked archive contains SiYuan documents. If so, returns it with the extension `.sy.zip`, which the
+ * server requires; otherwise unchanged. `isSiyuanMethod`: the user has chosen the SiYuan import.
  */
 export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promise<File> {
   if (!/\.zip$/i.test(file.name) || /\.sy\.zip$/i.test(file.name)) return file
@@ -72,7 +72,7 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
     const name = normalizeSiyuanPackageName(file.name, rootName)
     const title = t('siyuanProgress.recognized')
     show({ tone: 'working', title, detail: t('siyuanProgress.documentsFound', { count: syFileCount }), percent: 78 })
-    // The list is there at once; the card stays long enough to be read.
+    // Keeps the message long enough to be read.
     timer = setTimeout(showReady, 1400)
     return new File([file], name, { type: file.type || 'application/zip', lastModified: file.lastModified })
   } catch (error) {

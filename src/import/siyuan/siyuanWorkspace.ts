@@ -2,13 +2,13 @@ import { openPickedArchive } from '../pickedArchive'
 
 interface SiyuanWorkspace {
   isSiyuanWorkspace: boolean
-  /** Documents. */
+  /** Number of documents (`.sy`). */
   syFileCount: number
-  /** The top folder that they share, where there is one. */
+  /** The top folder of all documents; '' if there are several. */
   rootName: string
 }
 
-/** Judges an archive by the names of its entries. */
+/** `names`: paths of all archive entries. */
 export function detectSiyuanWorkspace(names: readonly string[]): SiyuanWorkspace {
   const documents = names
     .map((name) => name.replaceAll('\\', '/').replace(/^\/+/, ''))
@@ -22,14 +22,14 @@ export function detectSiyuanWorkspace(names: readonly string[]): SiyuanWorkspace
   }
 }
 
-/** The name by which the import knows such an archive. */
+/** Returns a file name with the extension `.sy.zip`. */
 export function normalizeSiyuanPackageName(filename: string, rootName: string): string {
   if (/\.sy\.zip$/i.test(filename)) return filename
   const root = rootName.trim().replace(/[\\/:*?"<>|]/g, '-')
   return `${root || filename.replace(/\.zip$/i, '').replace(/\.sy$/i, '') || 'siyuan-workspace'}.sy.zip`
 }
 
-/** Reads nothing but the archive's directory. */
+/** Only reads the archive's directory. */
 export async function scanSiyuanZip(file: Blob): Promise<SiyuanWorkspace> {
   return detectSiyuanWorkspace((await openPickedArchive(file)).map(({ path }) => path))
 }

@@ -28,7 +28,7 @@ interface CloudMemo extends Memo {
   id: string
 }
 
-/** Notes straight out of the cloud. The server goes on with them when nobody looks; whoever comes back finds the job. */
+/** Imports notes from Xiaomi Cloud. The job runs on the server, also while the page is closed. */
 export function MiCloudImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
@@ -77,7 +77,7 @@ export function MiCloudImportPanel() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the panel opens
   useEffect(() => {
-    // Without an answer there is simply no job to show.
+    // On errors, no job is shown.
     void follow(getActiveMiCloudImportJob().catch(() => null))
     return () => following.current?.abort()
   }, [])

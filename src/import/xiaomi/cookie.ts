@@ -3,12 +3,12 @@ import { on } from '@/lib/events'
 
 const cookieKey = 'mi-cloud-cookie'
 
-/** As good as a password for the cloud: only this tab has it, until it closes or somebody else signs in. */
+/** The cookie gives full access to the cloud account, so it is only stored for this tab, until another user signs in. */
 export function loadMiCloudCookie(): string {
   try {
     return sessionStorage.getItem(cookieKey) ?? ''
   } catch {
-    // A browser that keeps nothing has none.
+    // The browser blocks storage.
     return ''
   }
 }
@@ -17,7 +17,7 @@ export function saveMiCloudCookie(cookie: string): void {
   try {
     sessionStorage.setItem(cookieKey, cookie)
   } catch {
-    // It has to be pasted again, then.
+    // Not stored: the user has to paste it again.
   }
 }
 
@@ -25,11 +25,11 @@ export function clearMiCloudCookie(): void {
   try {
     sessionStorage.removeItem(cookieKey)
   } catch {
-    // Nothing was kept either.
+    // Storage is blocked, so there is nothing to remove.
   }
 }
 
-/** The next account must not find it. */
+/** Deletes the cookie when another user signs in. */
 export function forgetMiCloudCookieOfOthers(): void {
   let user = getTokenUserId()
   on('sorna:token-changed', () => {

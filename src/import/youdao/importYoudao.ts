@@ -49,7 +49,7 @@ import '../texts'
 interface YoudaoImportOptions {
   rootName?: string
   onProgress?: OnProgress
-  /** What the try before this one has told. */
+  /** The result of the previous attempt. */
   earlier?: YoudaoImportResult
 }
 
@@ -57,9 +57,9 @@ export interface YoudaoImportResult {
   noteCount: number
   attachmentCount: number
   errors: string[]
-  /** What notes show or lead to, and the export lacks. */
+  /** Report lines for references to files that the export doesn't contain. */
   missingReferences: string[]
-  /** The paths of what has arrived: another try leaves it out. */
+  /** Paths of the stored entries. A retry skips them. */
   stored: string[]
 }
 
@@ -80,10 +80,10 @@ const types: Record<string, string> = {
   xmind: 'application/vnd.xmind.workbook',
 }
 
-/** The outermost folder, unless people name another. */
+/** Default name of the root folder. */
 export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
-/** Every selected file becomes a note: texts as such, all others as what the note holds. */
+/** Imports each selected file as a note. Notes of other file types contain the file. */
 export function importYoudaoExport(scan: YoudaoScan, options: YoudaoImportOptions): Promise<YoudaoImportResult> {
   return askBeforeLeaving(() => run(scan, options))
 }
@@ -120,13 +120,13 @@ async function run(
     linked.map((entry) => ({ path: pathOf(entry), size: entry.size })),
   )
   const noteAddresses = new Map(linked.map((entry) => [pathOf(entry), ids.addressOf(pathOf(entry))]))
-  /** What notes show or lead to is looked for among all files of the export, whether they are selected or not. */
+  /** All files of the export, since notes may refer to files that aren't selected. */
   const index = buildAttachmentIndex(
     [...places.values()],
     [...places.values()].filter(({ kind }) => kind === 'note'),
   )
   const shown = new Set<YoudaoScanEntry>()
-  /** What is here already, or may come with another try. */
+  /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
   const awaited = new Set(linked.filter(({ relPath }) => before.has(relPath)).map(pathOf))
 
   const sender = createNoteSender<PlacedNote & { entry: YoudaoScanEntry; links: ImportedLink[] }>(store, {
@@ -180,7 +180,7 @@ async function run(
     }
   }
 
-  /** Files that it shows come with it, and make no notes of their own. */
+  /** Imports a text with the files that it refers to. These don't become notes. */
   async function bringNote(entry: YoudaoScanEntry, place: number, text: string): Promise<void> {
     const record = { files: index, name: pathOf(entry), source: sourceOf(entry) }
     const found = filesShownIn(record, text)
@@ -214,7 +214,7 @@ async function run(
     })
   }
 
-  /** A note that holds one file. Without the file, there is no note either. */
+  /** Imports a file as a note that contains it. Deletes the note if the upload fails. */
   async function bringFile(entry: YoudaoScanEntry, place: number): Promise<void> {
     const { fileName, file } = entry
     const name = `<strong>${escapeHtmlText(fileName)}</strong>`
@@ -273,7 +273,7 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
   ].join('')
 }
 
-/** Where each lies, as notes name it. */
+/** The vault entry of each file, by which references are resolved. */
 function placesIn({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
   const scanned = scanVaultFolder(entries.map(({ file }) => file)).entries
   return new Map(
@@ -284,7 +284,7 @@ function placesIn({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
   )
 }
 
-/** How its text names other files. */
+/** The syntax of the references in its text. */
 function sourceOf({ kind }: YoudaoScanEntry): 'md' | 'html' | 'txt' {
   if (kind === 'note-md') return 'md'
   return kind === 'note-html' ? 'html' : 'txt'

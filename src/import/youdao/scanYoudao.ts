@@ -12,7 +12,7 @@ type YoudaoEntryKind =
   | 'skipped'
 
 export interface YoudaoScanEntry {
-  /** As the folder picker tells it; names the entry everywhere. */
+  /** Path from the folder picker. Identifies the entry. */
   relPath: string
   fileName: string
   notebookPath: string[]
@@ -37,7 +37,7 @@ const kinds: Record<string, YoudaoEntryKind> = {
 
 export const isYoudaoNote = ({ kind }: Pick<YoudaoScanEntry, 'kind'>) => kind.startsWith('note-')
 
-/** Sorts the files of an export by their names alone. */
+/** Classifies the files of an export by name, without reading them. */
 export function scanYoudaoExport(files: readonly File[]): YoudaoScan {
   const root = files[0]?.webkitRelativePath ? (segmentsOf(files[0].webkitRelativePath)[0] ?? '') : 'youdao-import'
   const stats = { notes: 0, attachments: 0, totalBytes: 0 }
@@ -65,7 +65,7 @@ function kindOf(name: string): YoudaoEntryKind {
 
 const segmentsOf = (path: string) => path.split(/[\\/]+/).filter(Boolean)
 
-/** The folders of a note, the outermost under the name that people have chosen. */
+/** The folder names of a note. `rootName` replaces the first. */
 export function youdaoNotebookPath(relPath: string, rootName: string): string[] {
   const segments = segmentsOf(relPath)
   if (segments.length === 0) return []

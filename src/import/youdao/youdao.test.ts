@@ -17,7 +17,7 @@ function file(path: string, text = 'x'): File {
   })
 }
 
-it('sorts an export by names', () => {
+it('classifies the files of an export by name', () => {
   const names = ['.DS_Store', '._x.md', '导出失败文档解决方案(1).TXT', 'my-bookmarks.htm', 'a.b.md', 'p.PNG', 'x.bin']
   const { entries, stats } = scanYoudaoExport(names.map((name) => file(`有道/旅行: 2024/.../${name}`)))
   expect(entries.map(({ kind }) => kind)).toEqual([
@@ -33,7 +33,7 @@ it('sorts an export by names', () => {
   expect(entries[4]?.notebookPath).toEqual(['有道', '旅行 2024'])
 })
 
-it('reads bookmarks and pages, and runs nothing of them', () => {
+it('converts bookmarks and pages, without scripts', () => {
   const bookmarks = `<!DOCTYPE NETSCAPE-Bookmark-file-1><DL><p><DT><H3>A</H3><DL><p>
     <DT><A HREF="page-1">x[1]</A></DL><p></DL>`
   expect(bookmarksToMarkdown(bookmarks)).toBe('## A\n\n- [x［1］](page-1)')
@@ -46,7 +46,7 @@ it('reads bookmarks and pages, and runs nothing of them', () => {
   expect(documentPlainText(content)).toBe('Hello 10⁸ <p class="x"> go')
 })
 
-it('brings texts and files, and leaves no note without its file', async () => {
+it('imports texts and files, and deletes notes whose file could not be uploaded', async () => {
   const sent: ImportNote[] = []
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
     sent.push(...notes)
@@ -75,7 +75,7 @@ it('brings texts and files, and leaves no note without its file', async () => {
     file('有道/report.pdf'),
   ])
   const result = await importYoudaoExport(scan, { rootName: ' ' })
-  // They arrive in any order.
+  // The order of requests may vary.
   expect({ ...result, stored: new Set(result.stored) }).toEqual({
     noteCount: 3,
     attachmentCount: 2,

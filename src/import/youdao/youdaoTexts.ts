@@ -7,7 +7,7 @@ import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
 import { convertSuperscripts } from '@/content/superscripts'
 import { plainDocument } from '../importRun'
 
-/** A document as notes store it. What no conversion takes is kept as plain text. */
+/** Converts HTML to stored rich text. If that fails, keeps the plain text. */
 export function htmlToDocumentJson(html: string): string {
   function text(): string {
     return parseInertHtml(html.replace(/<(?:br|\/p|\/div|\/li|\/tr|\/h\d)\b[^>]*>/gi, '\n$&')).textContent ?? ''
@@ -21,7 +21,7 @@ export function htmlToDocumentJson(html: string): string {
   return plainDocument(text())
 }
 
-/** References to pictures stay as they are written. */
+/** Keeps the original targets of images. */
 export const markdownToDocumentJson = (markdown: string) =>
   htmlToDocumentJson(markdownToHtml(markdown, 'importedDocument'))
 
@@ -34,14 +34,14 @@ export function isBookmarkFile(text: string): boolean {
   return /<!DOCTYPE\s+NETSCAPE-Bookmark-file-1>/i.test(text.slice(0, 200).replace(/^\ufeff/, ''))
 }
 
-/** Folders become headings, links a list below them. */
+/** Folders become headings, with their links as lists. */
 export function bookmarksToMarkdown(html: string): string {
   const list = parseInertHtml(html).querySelector('dl')
   const lines: string[] = []
   const childOf = (element: Element, name: string) => [...element.children].find(({ nodeName }) => nodeName === name)
   function walk(parent: Element, depth: number): void {
     for (const item of parent.children) {
-      // Some writers wrap the entries once more.
+      // Some exports wrap entries in `<p>`.
       if (item.nodeName === 'P') walk(item, depth)
       if (item.nodeName !== 'DT') continue
       const folder = childOf(item, 'H3')?.textContent?.trim()
@@ -67,9 +67,9 @@ function listBehind(item: Element): Element | undefined {
   return next?.nodeName === 'DL' ? next : undefined
 }
 
-/** The page's text alone. Code that shows such things keeps them. */
+/** Removes scripts, styles, classes and ids. Code blocks keep their class. */
 export function cleanYoudaoHtml(html: string): string {
-  // A look may be all that tells a power.
+  // First converts formatting that only exists as CSS, such as superscript.
   const body = adaptForeignHtml(parseInertHtml(html))
   for (const element of body.querySelectorAll('script, style, title, meta, link, base')) element.remove()
   for (const element of body.querySelectorAll('[style], [class]:not(code), [id]')) {
@@ -97,7 +97,7 @@ export function textToParagraphHtml(text: string): string {
     .join('')
 }
 
-/** What can be read and searched of a stored text. */
+/** Plain text of stored rich text. */
 export function documentPlainText(content: string): string {
   const words: string[] = []
   function collect(node: unknown): void {
