@@ -11,7 +11,7 @@ interface Scrolled {
 const wantedFrom = 240
 const shadowFrom = 4
 
-/** Follows the sheet's scrolling, and offers the way back once it is long. */
+/** Button that scrolls back to the top; shown once the user has scrolled far enough. */
 export function BackToTop({ sheet }: Scrolled) {
   const { session, isCompact } = useRichTextEditor()
   const isBelow = useScrolledBeyond(sheet, shadowFrom)
@@ -43,7 +43,7 @@ function useScrolledBeyond(sheet: RefObject<HTMLElement | null>, distance: numbe
     const element = sheet.current
     if (!element) return
     const follow = () => setBeyond(element.scrollTop > distance)
-    // A sheet begins at its top; reading that would have the whole note laid out in the middle of opening.
+    // The scroll position starts at 0; reading it here would force a layout of the whole note while it opens.
     element.addEventListener('scroll', follow, { passive: true })
     return () => element.removeEventListener('scroll', follow)
   }, [sheet, distance])

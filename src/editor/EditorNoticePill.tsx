@@ -14,7 +14,7 @@ const looks = {
   confirm: { Icon: Info, tone: 'text-accent-strong', icon: '' },
 } as const
 
-/** Tells how a paste, a drop or a conversion is getting on. */
+/** Shows the progress of a paste, a drop or a conversion. */
 export function EditorNoticePill() {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
@@ -22,7 +22,7 @@ export function EditorNoticePill() {
   const notice = useObservableValue(notices.current)
   if (!notice) return null
   const { Icon, tone, icon } = looks[notice.type]
-  /** The button goes with the question, and whoever has answered writes on. */
+  /** Closes the question and returns the focus to the text. */
   const answer = (act?: () => void) => {
     notices.clear()
     act?.()

@@ -58,7 +58,7 @@ export function BelowTitle() {
   )
 }
 
-/** Whatever floats over the text: bubble menus, the slash menu, pickers, dialogs. */
+/** Everything that floats over the text: bubble menus, the slash menu, pickers, dialogs. */
 export function OverEditor() {
   const { t } = useTranslation()
   const { editor, editable, isGuest, note } = useRichTextEditor()

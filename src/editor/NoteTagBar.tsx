@@ -20,11 +20,11 @@ import './texts'
 interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
-  /** The note lies in another space than the one of this window, and takes the tags of that. */
+  /** The note belongs to another space than the open one, and uses the tags of that space. */
   isElsewhere?: boolean
-  /** Whoever only reads the note sees its tags alone. */
+  /** false: the tags are shown read-only. */
   editable?: boolean
-  /** The note's new list, after each change that the server took. */
+  /** Called with the note's new tags after each change that the server has saved. */
   onTagsChange?(tags: readonly NoteTag[]): void
 }
 
@@ -36,7 +36,7 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
   const areNotesOff = useAreNotesOff()
   const tags = useTagsAtHand(noteId, isElsewhere)
   const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, tags, onTagsChange)
-  // A tag's colour is everybody's in its space.
+  // A tag has one colour for all members of its space.
   const mayRecolor = useMayWriteInSpace() && !isElsewhere
   const { allTags, canCreate } = shown
   const [isOpen, setOpen] = useState(false)
@@ -192,14 +192,14 @@ interface TagsAtHand {
   refresh(): Promise<void>
 }
 
-/** Those that the note can have: of the open space as the sidebar shows them, or asked for once. */
+/** The tags available to the note: those of the open space, or those of the note's own space, loaded once. */
 function useTagsAtHand(noteId: string, isElsewhere: boolean): TagsAtHand {
   const own = useAppValue(({ tags }) => tags)
   const { setTags } = useAppActions()
   const [theirs, setTheirs] = useState<readonly Tag[]>([])
   const [ask] = useState(latest)
 
-  /** By now the note has its tags; a list that stays old for a while is no reason to report a failure. */
+  /** Reloads the list of all tags. The note's own tags are saved already, so a failure here isn't reported. */
   const refresh = useCallback(async () => {
     const isLatest = ask()
     try {
@@ -229,7 +229,7 @@ function useNoteTags(
 ) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
-  /** Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone. */
+  /** Requests may overlap: each builds on the latest tags, and a late response doesn't change another note. */
   const newest = useLatest({ noteId, noteTags, onTagsChange, tags })
   const adding = useRef(Promise.resolve())
 
@@ -254,7 +254,7 @@ function useNoteTags(
     }
   }
 
-  /** The field is free for the next tag at once; they are added one after the other. */
+  /** Clears the field at once; the requests are sent one after the other. */
   const addTag = (typed: string) => {
     const name = typed.trim()
     if (!name) return

@@ -38,7 +38,7 @@ function mount(content = doc(p('text'))) {
 afterEach(cleanup)
 
 describe('the note editor', () => {
-  it('hands over title and text, and what is typed last when it goes', async () => {
+  it('reports title and text, and the last typed text when it unmounts', async () => {
     const { updates, ref, unmount } = mount()
     const title = screen.getByRole('textbox', { name: /标题|title/i })
     fireEvent.change(title, { target: { value: 'New title' } })
@@ -54,7 +54,7 @@ describe('the note editor', () => {
     expect(updates[1]).toMatchObject({ contentText: 'text!', title: 'New title', _noteId: 'n1' })
   })
 
-  it('appends Markdown, reports the outline, and follows the right to write', async () => {
+  it('appends Markdown, reports the outline, and becomes read-only without write access', async () => {
     const onHeadingsChange = vi.fn()
     const { ref, redraw } = mount()
     redraw({ onHeadingsChange })
@@ -68,7 +68,7 @@ describe('the note editor', () => {
     expect(editableState(liveEditor()).get()).toBe(false)
   })
 
-  it('shows the block that a link has named, code as well as text, and marks it', async () => {
+  it('scrolls to the block that a link points to, text or code, and highlights it', async () => {
     const scrolled = vi.fn()
     Element.prototype.scrollIntoView = scrolled
     const named = (type: string, blockId: string) => ({

@@ -55,7 +55,7 @@ interface LiveEditor {
   analysis: LiveAnalysis
 }
 
-/** One rich-text note, or one after the other: the editor itself stays for as long as the component does. */
+/** Edits one rich-text note. When `note` changes, the same editor instance is reused. */
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
   const { windowedSection, useParentScrollContainer: isWindowed, toolbarPlace, noteStats } = inputs
@@ -231,7 +231,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   )
 })
 
-/** The sheet goes on below a short text, and is part of it for whoever writes. */
+/** A click into the empty space below a short text places the caret in the text. */
 function pressBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
   const { target, currentTarget, button, clientX, clientY } = event
   const isBlank = target === currentTarget || (target instanceof Element && target.matches('.note-column'))

@@ -29,7 +29,7 @@ const WindowedEditor = lazyComponent(
 
 const blockSwitch = 'sorna.tiptap_block_patch_v1'
 
-/** Decides how each change of the editor is saved. Guests have a road of their own, and readers none. */
+/** Decides how changes are saved: by blocks or as a whole note. Guests always save the whole note. */
 export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
   const { isGuest, presentationMode, note } = inputs
   return isGuest || presentationMode ? <WholeNoteEditor {...inputs} /> : <SavingEditor key={note.id} {...inputs} />
@@ -41,7 +41,7 @@ function WholeNoteEditor({ onUpdate, ...inputs }: RichTextEditorInputs) {
   return <TiptapEditor {...inputs} onUpdate={saveUpdate} />
 }
 
-/** The host reports its own failures; the editor only learns that the text isn't confirmed. */
+/** Returns false if the text wasn't saved. The host component reports the error to the user. */
 async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorUpdate): Promise<boolean> {
   try {
     return (await save(update)) !== false
@@ -97,7 +97,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   )
 }
 
-/** Long notes only, unless this device says otherwise: short ones travel whole just as quickly. */
+/** Only long notes are saved by blocks, unless a setting on this device says otherwise: short ones gain nothing. */
 function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {
   const { noteId, decision } = getEditorRuntimeState()
   if (!editable || noteId !== note.id || (note.contentFormat || 'tiptap-json') !== 'tiptap-json') return false

@@ -3,10 +3,10 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** What has a frame of its own: whoever clicks below it wants to be out of it. */
+/** Blocks with a frame: a click below one adds a paragraph after it instead of placing the caret inside. */
 const framed = /^(?:codeBlock|blockquote|table|video|mathBlock|blockEmbed|horizontalRule)$/
 
-/** A click below the last line goes on writing there. Footnotes stay the last. */
+/** A click below the last line places the caret there, in a new paragraph if needed. Footnotes stay last. */
 export const belowText = Extension.create({
   name: 'sornaBelowText',
 

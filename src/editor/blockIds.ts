@@ -22,20 +22,20 @@ interface Followed {
   words: string
 }
 
-/** What went on with its id below other text, or below an empty line. */
+/** Text that kept its block id when Enter moved it into the lower of two blocks. */
 interface HandedOn {
-  /** The new id of what stands above. */
+  /** The new id of the upper block. */
   upper: string
   words: string
 }
 
-/** Gives every block an id of its own, in the same step as the change that made the block. */
+/** Gives every block a unique id, in the same transaction that created the block. */
 export const blockIds = blockId.extend({
   addProseMirrorPlugins() {
     // The last document whose ids are known to be complete: typing inside one of its text blocks can't change that.
     let complete: Node | null = null
     let followed: Followed | null = null
-    /** By the id that went on. */
+    /** Keyed by the id that moved to the lower block. */
     const handedOn = new Map<string, HandedOn>()
     return [
       new Plugin({
@@ -63,9 +63,8 @@ export const blockIds = blockId.extend({
 })
 
 /**
- * For a document on its way into an editor. An id given with the first letter draws the paragraph anew, and an input
- * method that is at work in it loses its place. Every window gives the same ids, or it would take the first save from
- * another for a new text.
+ * Adds missing block ids before a document is loaded into an editor. Adding one while the user types would redraw the
+ * paragraph and interrupt an input method. The ids are derived from the note, so that all windows give the same ones.
  */
 export function withBlockIds(document: Node, noteId: string): Node {
   const ids = deriveMissingIds(noteId, document)
@@ -125,7 +124,7 @@ function findMissingIds(
     }
     return !node.isTextblock
   })
-  // Undone, the text is back in the upper block.
+  // After an undo, the text is back in the upper block, which gets its former id again.
   for (const [id, { upper, words }] of handedOn) {
     const above = seen.get(upper)
     if (above?.node.textContent.endsWith(words) && !seen.has(id)) missing.set(above.position, id)
@@ -134,7 +133,7 @@ function findMissingIds(
   return missing
 }
 
-/** A paragraph that becomes a heading or code is the same line: links lead there, and others may be writing in it. */
+/** A paragraph that becomes a heading or code keeps its id: links point to it, and others may be editing it. */
 function keepFormerIds(
   ids: Map<number, string>,
   transactions: readonly Transaction[],
@@ -165,7 +164,7 @@ function isEmpty(node: Node): boolean {
   return node.isTextblock ? node.childCount === 0 : node.childCount === 1 && isEmpty(node.firstChild as Node)
 }
 
-/** Sets many ids at once: one step for each would copy the document's list of blocks every time. */
+/** Sets many ids in one step: a step for each would copy the document's list of blocks every time. */
 class BlockIdStep extends Step {
   constructor(private readonly ids: ReadonlyMap<number, string | null>) {
     super()

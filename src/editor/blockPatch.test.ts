@@ -20,7 +20,7 @@ const heading = { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text'
 
 const everything = doc(heading, p('one'), bold, linked, list, p('two'), table, p('three'), p('four'))
 
-/** What a writer did, and the operations that say so; null where the whole note goes. */
+/** An edit and the patch operations expected for it; null if the whole note is sent instead. */
 const cases: [name: string, edit: (editor: Editor) => void, operations: string[] | null][] = [
   ['a word in a paragraph', (e) => write(e, 'one'), ['update']],
   ['a word in a heading', (e) => write(e, 'Title'), ['update']],
@@ -75,7 +75,7 @@ describe('a patch of an edited note', () => {
     expect(after).not.toBe(before)
     const plan = computeBlockPatch(before, after)
     expect(plan?.operations.map(({ type, scope }) => (scope ? `${type} ${scope}` : type)) ?? null).toEqual(operations)
-    // To the letter: by its text, this device knows what it has written itself.
+    // Compared as strings: the client recognises its own saves by their exact text.
     if (plan) {
       const sent = JSON.parse(JSON.stringify(plan.operations))
       expect(JSON.stringify(applyRichTextPatch(before, sent))).toBe(after)

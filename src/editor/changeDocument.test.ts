@@ -17,7 +17,7 @@ function around({ state }: Editor): string[] {
   )
 }
 
-/** The text around the caret, after the editor was led to another text. */
+/** The text around the caret after `changeDocument` was applied. */
 function take(before: JSONContent, after: JSONContent, caret: string) {
   const { editor } = openEditor(before)
   select(editor, caret)
@@ -29,7 +29,7 @@ function take(before: JSONContent, after: JSONContent, caret: string) {
   return { editor, at: `${text.slice(0, $head.parentOffset)}|${text.slice($head.parentOffset)}` }
 }
 
-describe('a text from elsewhere', () => {
+describe('a remote change', () => {
   const changed = (places: Record<number, JSONContent>) => doc(...many.map((one, index) => places[index] ?? one))
   it.each([
     [
@@ -57,7 +57,7 @@ describe('a text from elsewhere', () => {
     expect(take(before, after, expected.replace('|', '')).at).toBe(expected)
   })
 
-  it('changes words on both sides of the caret, and marks', () => {
+  it('changes text on both sides of the caret, and marks', () => {
     const before = { ...named('one two three four five', 'a') }
     const after = {
       ...named('', 'a'),
@@ -70,7 +70,7 @@ describe('a text from elsewhere', () => {
     expect(take(doc(before), doc(after), 'two th').at).toBe('ONE two th|ree four FIVE and six')
   })
 
-  it('leaves to the writer what can be undone', () => {
+  it('keeps the undo history of the user', () => {
     const { editor } = openEditor(doc(...many))
     select(editor, 'text 5')
     type(editor, ' mine')
@@ -82,7 +82,7 @@ describe('a text from elsewhere', () => {
     expect(outline(editor)).toMatch(/^paragraph\("above"\), paragraph\("text 1"\)/)
   })
 
-  it('knows a new footnote that has got another number by the line that refers to it', () => {
+  it('matches a renumbered new footnote by the line that refers to it', () => {
     const note = (identifier: string) => ({ type: 'footnoteDefinition', attrs: { identifier, content: '' } })
     const line = (text: string, identifier?: string) => {
       const reference = { type: 'footnoteReference', attrs: { identifier } }
@@ -105,7 +105,7 @@ describe('a text from elsewhere', () => {
   })
 })
 
-describe('whoever writes in a line stays between the same letters, and so does a selection, while somebody else', () => {
+describe('caret and selection stay at the same characters while another user', () => {
   const line = 'golf hotel india'
   const items = block('bulletList', ...['alpha', line, 'mike'].map((text) => block('listItem', p(text))))
   const tasks = block('taskList', ...['alpha', line, 'mike'].map((text) => block('taskItem', p(text))))

@@ -8,8 +8,8 @@ import { renumberFootnotes } from './renumberFootnotes'
 import { splitOrJoinParagraph } from './splitOrJoinParagraph'
 
 /**
- * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
- * touched, so that caret, scroll position and what can be undone stay with it. Not a change of the writer's.
+ * Applies a remote version of the document as a minimal diff, by blocks and by words within a block. Unchanged text isn't
+ * touched, so that caret, scroll position and undo history stay valid. The change itself can't be undone.
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
   const transaction = createDiffTransaction(state, next)
@@ -31,7 +31,7 @@ export function createDiffTransaction(state: EditorState, next: Node): Transacti
   return followCaret(state, state.tr.replaceWith(0, state.doc.content.size, next.content))
 }
 
-/** Where a line had to be replaced, or is back, the caret and the ends of a selection go with it. */
+/** Moves caret and selection into the new copy of their line if the line was replaced or restored. */
 function followCaret({ selection }: EditorState, transaction: Transaction): Transaction {
   const { doc, mapping } = transaction
   const home = selection instanceof TextSelection ? null : findCaretHome(selection)
@@ -49,7 +49,7 @@ function followCaret({ selection }: EditorState, transaction: Transaction): Tran
   return transaction.setSelection(TextSelection.between($anchor, $head))
 }
 
-/** The place between the same letters, if their line was made anew. */
+/** The same position within the text of a line that was replaced; null if the line wasn't replaced. */
 function followLine($end: ResolvedPos, { doc, mapping }: Transaction): number | null {
   const { parent, parentOffset } = $end
   if (!idOf(parent) || !mapping.mapResult($end.before()).deletedAfter) return null
@@ -71,7 +71,7 @@ function findLine(document: Node, id: string | null): { line: Node; start: numbe
 
 type Pair = [before: number, after: number]
 
-/** From the end to the start, so that positions in the old document hold until their turn comes. */
+/** Works from the end to the start, so that positions in the old document stay valid. */
 function changeChildren(transaction: Transaction, before: Node, after: Node, start: number, caret: number): void {
   const offsets: number[] = []
   before.forEach((_child, offset) => {
@@ -106,7 +106,7 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
 function changeBlock(transaction: Transaction, before: Node, after: Node, position: number, caret: number): void {
   if (before.eq(after)) return
   const hasNewMarkup = !before.sameMarkup(after)
-  // Code can hold less than a paragraph: the block is always the wider one while its text changes.
+  // Code allows less content than a paragraph: the block has the more permissive type while its text changes.
   const isWidened = !before.type.validContent(after.content)
   if (before.isLeaf || after.isLeaf || (isWidened && !after.type.validContent(before.content))) {
     const slice = new Slice(Fragment.from(after), 0, 0)
@@ -120,11 +120,11 @@ function changeBlock(transaction: Transaction, before: Node, after: Node, positi
   if (hasNewMarkup && !isWidened) changeMarkup()
 }
 
-// ---- the writer's line in another list, quote or cell ----
+// ---- the line with the caret moves into another list, quote or cell ----
 
 interface MovedLine {
   id: string
-  /** Which of the blocks holds it, before and after. */
+  /** Index of the block that contains the line, before and after. */
   index: number
   place: number
 }
@@ -139,7 +139,7 @@ function findMovedLine(before: Node, after: Node, caret: number, pairs: readonly
   return pairs.some((pair) => pair[0] === index && pair[1] === place) ? null : { id, index, place }
 }
 
-/** Puts other blocks around the line, whose text stays where it is: what was typed there can still be undone. */
+/** Replaces the blocks around the line but not its text, so that typing in it can still be undone. */
 function wrapAnew(transaction: Transaction, old: Node, next: Node, start: number, id: string): boolean {
   const [own, other] = [findLine(old, id), findLine(next, id)]
   const from = old.content.findDiffStart(next.content)
@@ -164,7 +164,7 @@ function wrapAnew(transaction: Transaction, old: Node, next: Node, start: number
 
 // ---- which block is which ----
 
-/** Blocks are known by their ids, those without one by their neighbours. The block with the caret never moves: others do. */
+/** Matches blocks by id, those without one by their neighbours. The block with the caret never moves: others do. */
 function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret: (index: number) => boolean): Pair[] {
   const shorter = Math.min(before.length, after.length)
 
@@ -205,7 +205,7 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret:
 const idOf = ({ type, attrs }: Node): string | null =>
   attrs.blockId ?? (type.name === 'footnoteDefinition' ? `^${attrs.identifier}` : null)
 
-/** Between two known blocks, lists and dividers follow one another as they did. */
+/** Matches blocks without ids, such as lists and dividers, in order between two matched blocks. */
 function pairNameless(before: readonly Node[], after: readonly Node[], [from, at]: Pair, [to, until]: Pair): Pair[] {
   const pairs: Pair[] = []
   const isNameless = (node: Node | undefined) => node !== undefined && !idOf(node)
@@ -237,7 +237,7 @@ function changeText(transaction: Transaction, before: Node, after: Node, start: 
   changeMarks(transaction, before, after, { from: 0, to: end, start, shift })
 }
 
-/** Pictures, formulas and breaks count as one sign each, as they do in the document. */
+/** Images, formulas and breaks become one placeholder character each, so that offsets match the document. */
 function readText(block: Node): string {
   let text = ''
   block.forEach((child) => {
@@ -251,11 +251,11 @@ interface Stretch {
   to: number
   /** Where the block's text begins in the document. */
   start: number
-  /** How far on the same stretch stands in the new text. */
+  /** Offset of the same range in the new text, relative to the old one. */
   shift: number
 }
 
-/** A stretch with the same signs on both sides may be bold by now, or show another picture. */
+/** Updates marks and inline nodes in a range whose characters are unchanged. */
 function changeMarks(transaction: Transaction, before: Node, after: Node, { from, to, start, shift }: Stretch): void {
   const old = before.content.cut(from, to)
   const next = after.content.cut(from + shift, to + shift)
@@ -273,7 +273,7 @@ function changeMarks(transaction: Transaction, before: Node, after: Node, { from
   }
 }
 
-/** Pieces that lie in one node on both sides, the last one first. */
+/** Splits the range into pieces that lie within one node on both sides; the last one first. */
 function runs(old: Fragment, next: Fragment): [at: number, node: Node, size: number][] {
   const cuts = new Set<number>([old.size])
   for (const side of [old, next]) {

@@ -19,7 +19,7 @@ export const isReplacement = (step: unknown) => step instanceof ReplaceStep || s
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],
-    /** The ids of lines that come back with it. */
+    /** The ids of lines that this undo restores. */
     protected readonly lines: ReadonlySet<unknown>,
   ) {
     super()
@@ -89,7 +89,7 @@ const clip = (one: DocumentRange, to: DocumentRange): DocumentRange => ({
   to: Math.min(one.to, to.to),
 })
 
-/** Near enough to be the very words that are to come back. */
+/** The inserted range has the same length and is close enough to be the text that this step restores. */
 const isBeside = ({ from, slice }: Replacement, start: number, end: number) =>
   end - start === slice.size && Math.min(Math.abs(start - from), Math.abs(end - from)) <= slice.size
 
@@ -134,7 +134,7 @@ function spare(document: Node, step: Replacement, words: readonly DocumentRange[
   return back instanceof ReplaceStep ? [back, ...rest.map(remove)] : []
 }
 
-/** Others have written the same there by now, or have brought back an older text: it would stand there twice. */
+/** Another user has inserted or restored the same text here: restoring it again would duplicate it. */
 function isBack(document: Node, { from, slice }: Replacement, word: DocumentRange): boolean {
   const $place = document.resolve(from)
   const start = $place.start()
@@ -147,7 +147,7 @@ function isBack(document: Node, { from, slice }: Replacement, word: DocumentRang
 
 const textOf = (content: Fragment) => content.textBetween(0, content.size, null, '\uFFFC')
 
-/** Lines that have come back whole are brought together with the older ones later, see `removeUndoDuplicates`. */
+/** Ignores completely restored lines: `removeUndoDuplicates` merges them with the existing ones later. */
 function holdsWords(document: Node, { from, to }: DocumentRange, broughtBack: ReadonlySet<unknown>): boolean {
   let isFound = false
   document.nodesBetween(from, to, (node, position) => {
@@ -159,7 +159,7 @@ function holdsWords(document: Node, { from, to }: DocumentRange, broughtBack: Re
   return isFound
 }
 
-/** What of the stretch can go: text and whole blocks without words of others. */
+/** The parts of the range that can be deleted: text and whole blocks without text of other users. */
 function findOwn(
   parent: Node,
   start: number,

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('only the newest request is answered, by the page itself where the worker fails', () => {
+it('answers only the newest request, on the main thread if the worker fails', () => {
   const worker = { postMessage: vi.fn(), terminate: vi.fn() } as unknown as Worker
   const answer = (data: AnalysisAnswer<DocumentAnalysis>) => worker.onmessage?.({ data } as MessageEvent)
   const results: string[] = []
@@ -53,7 +53,7 @@ it('only the newest request is answered, by the page itself where the worker fai
   expect(results).toHaveLength(3)
 })
 
-it('only blocks that have changed are sent, and all of the document is analysed', () => {
+it('sends only changed blocks, and analyses the whole document', () => {
   const blocks = 'abcd'.split('').map((letter) => text(letter).content?.[0] as RichTextNode)
   const [a, b, c, d] = blocks as [RichTextNode, RichTextNode, RichTextNode, RichTextNode]
   const analyze = followDocument()
@@ -75,7 +75,7 @@ it('only blocks that have changed are sent, and all of the document is analysed'
   expect(sent).toEqual([3, 1, 1, 0, 0, 0, 1])
 })
 
-it('the last heading reaches the top, through space that stays', () => {
+it('adds enough space below the text for the last heading to scroll to the top', () => {
   const container = document.createElement('div')
   const reserve = () => Number.parseFloat(container.style.getPropertyValue('--outline-scroll-reserve')) || 0
   Object.defineProperties(container, {

@@ -11,22 +11,22 @@ export interface AnalysisClientOptions<T> {
 }
 
 export interface AnalysisClient<T> {
-  /** Gives the request's number. Only the newest request is answered. */
+  /** Returns the request's number. Only the newest request is answered. */
   analyze(source: T): number
   destroy(): void
 }
 
-/** What is analysed, and how. */
+/** Defines one kind of analysis: its worker, its messages and its function. */
 interface Analyst<Source, Result> {
-  /** For messages. */
+  /** Used in log messages. */
   name: string
   createWorker(): Worker
   request(requestId: number, source: Source): { requestId: number }
-  /** The same as in the worker. */
+  /** The function that the worker runs; called on the main thread if the worker fails. */
   analyze(source: Source): Result
 }
 
-/** Analyses texts beside the page, or on it where the worker fails. */
+/** Analyses texts in a worker, or on the main thread if the worker fails. */
 export function createAnalysisClient<Source, Result>(
   { name, createWorker, request, analyze }: Analyst<Source, Result>,
   {
@@ -106,7 +106,7 @@ export function createAnalysisClient<Source, Result>(
   }
 }
 
-/** In a worker: answers every request, in their order. */
+/** Call in a worker: answers every request, in order. */
 export function answerRequests<T extends { requestId: number }>(analyze: (request: T) => unknown): void {
   const scope = self as unknown as DedicatedWorkerGlobalScope
   scope.addEventListener('message', ({ data }: MessageEvent<T>) => {

@@ -9,14 +9,14 @@ export interface DocumentAnalysis {
   stats: TextCounts
 }
 
-/** What took the place of which blocks since the last time. */
+/** `removed` blocks from index `from` on were replaced by `blocks`. */
 export interface BlockChange {
   from: number
   removed: number
   blocks: RichTextNode[]
 }
 
-/** Text, outline and counts of a stored document. Positions are those that the editor gives the same blocks. */
+/** Text, outline and counts of a stored document. Positions are ProseMirror positions, as in the editor. */
 export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   const blocks: string[] = []
   const headings: DocumentHeading[] = []
@@ -53,7 +53,7 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   return { plainText, headings, stats: countText(plainText) }
 }
 
-/** Blocks that haven't changed are the very same records. */
+/** Finds the changed range. Unchanged blocks must be identical objects (`===`). */
 export function changeOfBlocks(before: readonly RichTextNode[], after: readonly RichTextNode[]): BlockChange {
   const shorter = Math.min(before.length, after.length)
   let from = 0
@@ -63,7 +63,7 @@ export function changeOfBlocks(before: readonly RichTextNode[], after: readonly 
   return { from, removed: before.length - same - from, blocks: after.slice(from, after.length - same) }
 }
 
-/** Analyses a document of which it hears only the changes. */
+/** Returns a function that keeps a copy of the document, applies a change to it and analyses the result. */
 export function followDocument(): (change: BlockChange) => DocumentAnalysis {
   let content: RichTextNode[] = []
   return ({ from, removed, blocks }) => {

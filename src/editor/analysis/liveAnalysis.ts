@@ -8,18 +8,18 @@ import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
 const analysisDelay = 150
 
-/** As it is stored with the document. */
+/** The plain text that is stored with the document. */
 export function getEditorPlainText(editor: Editor): string {
   try {
     return getCachedPlainText(storedForm(editor.state.doc).content)
   } catch {
-    return editor.getText() // Its text serialisers know nodes that the plain walk doesn't.
+    return editor.getText() // The editor's text serialisers support nodes that the cached plain text doesn't.
   }
 }
 
 export type LiveAnalysis = ReturnType<typeof createLiveAnalysis>
 
-/** Keeps outline, counts and text of an editor's document at hand, a moment after each pause in typing. */
+/** Updates outline, counts and text of an editor's document after each pause in typing. */
 export function createLiveAnalysis(editor: Editor, onResult: (analysis: DocumentAnalysis) => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let request: { id: number; doc: Node } | null = null
@@ -41,7 +41,7 @@ export function createLiveAnalysis(editor: Editor, onResult: (analysis: Document
     request = { id: client.analyze(toDisplayedJson(doc)), doc }
   }
 
-  // The text comes first: copying that of a long note takes a while.
+  // The text is drawn first: copying a long document to the worker takes a while.
   requestAnimationFrame(() => {
     timer ??= setTimeout(refresh)
   })

@@ -6,7 +6,7 @@ export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
 }
 
-/** The worker keeps the document: copying all of a long one at every pause in typing would be felt. */
+/** Sends only changed blocks to the worker, which keeps the document: copying a long one each time is slow. */
 export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {
   let sent: readonly RichTextNode[] = []
   function request(requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest {

@@ -12,7 +12,7 @@ import { numberPassage } from '../renumberFootnotes'
 import { rebaseAnswer } from './rebaseAnswer'
 import '../texts'
 
-/** Right below the selection, as far as the window allows. */
+/** Positions the assistant right below the selection, within the window. */
 export function placeAssistant(
   { top, left }: { top: number; left: number },
   lineHeight: number,
@@ -45,8 +45,8 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
 }
 
 /**
- * Puts an answer in the place of the words that it was asked about, or behind them. Where others have changed the same
- * words since, it stands below theirs. What `contentOf` doesn't know is plain text.
+ * Replaces the selected text with the assistant's answer, or inserts the answer after it. If another user has changed the
+ * same text since, the answer is inserted below. Inserted as plain text if `contentOf` can't parse it.
  */
 export function insertAiResult(
   session: EditorSession,
@@ -156,20 +156,20 @@ function insertBlocks({ doc, tr }: EditorState, position: number, blocks: Fragme
   return tr.setSelection(Selection.near(tr.doc.resolve(insertionEnd(tr, position)), -1)).scrollIntoView()
 }
 
-/** Others have changed the words that the answer was to replace. */
+/** Tells the user that the answer is below the text, because another user has changed that text. */
 export function notifyInsertedBelow(): void {
   toast.info(t('aiPlace.below'))
 }
 
-/** Models put code between fences, also when it stands in a block of code already. */
+/** Removes the code fence that models put around code, even for text inside a code block. */
 const withoutFence = (text: string) => /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
 function plainSlice(schema: Schema, text: string): Slice {
-  // An empty line separates paragraphs, and is none itself.
+  // An empty line only separates paragraphs.
   return Slice.maxOpen(Fragment.from(paragraphsOf(schema, text.replace(/\n\s*\n/g, '\n'))))
 }
 
-/** Nothing that was written may get lost. */
+/** Copies an answer that can't be inserted to the clipboard, so that it isn't lost. */
 export function copyUnplacedText(text: string): void {
   void copyTextToClipboard(text).then((isCopied) => {
     if (isCopied) toast.warning(t('aiPlace.copied'))

@@ -34,7 +34,7 @@ const lastToast = () => toasts.at(-1)?.type
 const refusedByProxy = new UploadRequestError('Too large for the proxy.', { code: 'HTTP_ERROR', status: 413 })
 
 describe('a picture from a file', () => {
-  it('comes back to its place after the upload', async () => {
+  it('is inserted at its original position after the upload', async () => {
     const { editor, session } = openEditor(doc(p('a'), p('b')))
     select(editor, 'a')
     let finish = (_: Attachment) => {}
@@ -75,7 +75,7 @@ describe('a picture from a file', () => {
     await insertImageFromFile(session)
     if (expected) expect(outline(editor)).toBe(expected)
     else expect(editor.state.doc.firstChild?.childCount).toBe(1)
-    // It stands there all the same.
+    // The image is inserted anyway.
     expect(lastToast()).toBe(expected?.includes('image') ? 'info' : 'error')
   })
 })
@@ -94,7 +94,7 @@ describe('the code block button', () => {
   const footnote = { type: 'footnoteReference', attrs: { identifier: '1' } }
   const line = (...parts: JSONContent[]) => block('paragraph', { type: 'text', text: 'in ' }, ...parts)
 
-  it.each(Object.entries(roads))('and its other roads remove nothing from a line: %s', (road, run) => {
+  it.each(Object.entries(roads))('and its shortcuts remove nothing from a line: %s', (road, run) => {
     const result = (selected: boolean, ...parts: JSONContent[]) => {
       const opened = openEditor(doc(line(...parts)))
       if (selected) opened.editor.commands.setNodeSelection(4)
@@ -110,14 +110,14 @@ describe('the code block button', () => {
     }
   })
 
-  it('makes one block of all lines, by its keys as well', () => {
+  it('makes one block of all selected lines, also with its keyboard shortcut', () => {
     const { editor } = openEditor(doc(p('one'), p('two')))
     editor.commands.selectAll()
     press(editor, 'c', { ctrlKey: true, altKey: true })
     expect(outline(editor)).toBe('codeBlock("one\\ntwo")')
   })
 
-  it('changes a formula only where its line becomes code', () => {
+  it('converts a formula to source only if its line becomes code', () => {
     const list = block('taskList', block('taskItem', line(formula)))
     const { editor, session } = openEditor(doc(line(formula), list))
     editor.commands.selectAll()
@@ -128,7 +128,7 @@ describe('the code block button', () => {
     expect(outline(editor)).toBe('codeBlock("in $b$"), codeBlock("in $b$")')
   })
 
-  it('takes formulas and dividers between blocks along, and leaves blocks with a video alone', () => {
+  it('includes formulas and dividers between blocks, and refuses blocks with a video', () => {
     const result = (...blocks: JSONContent[]) => {
       const { editor, session } = openEditor(doc(p('a'), ...blocks, p('b')))
       editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
@@ -140,7 +140,7 @@ describe('the code block button', () => {
     expect(result({ type: 'video', attrs: { src: '/v.mp4' } })).toBe('paragraph("a"), video, paragraph("b")')
   })
 
-  it('makes one block of several, whatever they hold', () => {
+  it('merges several blocks of any kind into one', () => {
     const list = block('bulletList', block('listItem', p('b')), block('listItem', p('c')))
     for (const [last, code] of [
       [p('d'), 'a\\nb\\nc\\nd'],
@@ -218,7 +218,7 @@ it.each([
   },
 )
 
-describe('a block that the assistant goes on with', () => {
+describe('a block that the assistant continues', () => {
   const list = (...items: string[]) => block('bulletList', ...items.map((item) => block('listItem', p(item))))
   const shown = (...items: string[]) =>
     `bulletList(${items.map((item) => `listItem(paragraph("${item}"))`).join(', ')})`
@@ -275,7 +275,7 @@ describe('note links', () => {
     })
   })
 
-  it('leave alone what was typed since, and prose in brackets', () => {
+  it('keep text typed in the meantime, and text in brackets', () => {
     const { editor, session } = openEditor(doc(p('see ')))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     const write = (text: string) => {
@@ -295,7 +295,7 @@ describe('note links', () => {
     expect(editor.state.selection.$from.parentOffset).toBe(editor.state.doc.firstChild?.content.size)
   })
 
-  it('come late into a line that its writer has left, and stay away when they are taken back', () => {
+  it('are inserted late into a line without the caret, and are not offered again after an undo', () => {
     const { editor, session } = openEditor(doc(p('see ')))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     editor.on('update', () => followNoteLinkTrigger(editor, session))
@@ -310,7 +310,7 @@ describe('note links', () => {
     type(editor, '.')
     expect(outline(editor)).toBe('paragraph("see ", link("Plan"), " now"), paragraph("Then.")')
 
-    // Else the next Enter would make a note of the whole line.
+    // Otherwise the next Enter would create a note titled with the whole line.
     type(editor, ' [[pl')
     insertNoteLinkFromPicker(session, note)
     editor.commands.undo()
@@ -319,7 +319,7 @@ describe('note links', () => {
     expect(session.noteLinkPicker.get().open).toBe(false)
   })
 
-  it('find their place and stay away once dismissed while others write above', () => {
+  it('keep their position, and stay dismissed, while others edit above', () => {
     const { editor, session } = openEditor(doc(p('above', { blockId: 'a' }), p('see ', { blockId: 'b' })))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     const write = (text: string) => {

@@ -1,7 +1,7 @@
 import { followDownloadLink } from '@/api/downloadLink'
 import { ensureImageExtension, saveBlob } from '@/files/download'
 
-/** A picture that stands in the text itself (`data:`), or in this page's memory (`blob:`). */
+/** Downloads an image with a `data:` or `blob:` address. */
 export async function downloadEmbeddedImage(src: string, name: string): Promise<void> {
   if (src.startsWith('blob:')) {
     followDownloadLink(src, ensureImageExtension(name, 'image/png'))
@@ -11,7 +11,7 @@ export async function downloadEmbeddedImage(src: string, name: string): Promise<
   await saveBlob(blob, ensureImageExtension(name, blob.type || 'image/png'))
 }
 
-/** The page's rules let nothing fetch such an address. */
+/** Decodes a `data:` address without `fetch`, which the content security policy blocks. */
 export function dataUrlToBlob(address: string): Blob {
   const [head = '', mimeType = ''] = /^data:([^;,]*)[^,]*,/i.exec(address) ?? []
   const data = address.slice(head.length)

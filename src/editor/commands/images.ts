@@ -30,7 +30,7 @@ export function openImageViewer(session: EditorSession): void {
   if (picture) showPicture(session, picture)
 }
 
-/** Shows a picture of the text over the whole window, turned and mirrored as the note has it. */
+/** Shows an image full-screen, with the rotation and mirroring set in the note. */
 function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement): void {
   const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
   const src = picture.currentSrc || picture.src
@@ -45,7 +45,7 @@ export function handleImageClick(session: EditorSession, event: MouseEvent): boo
   return true
 }
 
-/** Asks for a file, and puts its picture in the selected one's place. */
+/** Lets the user choose a file, and replaces the selected image with it. */
 export async function replaceSelectedImage(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src
   const anchor = src ? holdPicture(session) : null
@@ -93,7 +93,7 @@ export function openImageEditor(session: EditorSession): void {
   session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor, ...look })
 }
 
-/** A picture on its side is as wide as it was high. */
+/** The visible width of an image: its height if it is rotated by 90° or 270°. */
 function seenWidth({ editor }: EditorSession, width: number | null, rotation: number): number | null {
   const drawn = editor?.view.nodeDOM(editor.state.selection.from)
   const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
@@ -102,8 +102,8 @@ function seenWidth({ editor }: EditorSession, width: number | null, rotation: nu
 }
 
 /**
- * Uploads the edited picture and puts it in the old one's place. It was turned already when it was opened, so the note has
- * nothing left to turn. A failure is the dialog's, which then stays open.
+ * Uploads the edited image and replaces the old one. The rotation is part of the new file, so the node's rotation is
+ * reset. Throws if the upload fails; the dialog then stays open.
  */
 export async function saveEditedImage(session: EditorSession, edit: PictureEdit, picture: Blob): Promise<void> {
   const file = toEditedImageFile(picture, edit.filename)

@@ -20,7 +20,7 @@ export function insertDivider({ editor }: EditorSession): void {
     .run()
 }
 
-/** What is selected stays, and the new block goes behind it. */
+/** Starts a command chain that inserts after the selected node instead of replacing it. */
 function chainBehind(editor: Editor): ChainedCommands {
   leaveSelectedNode(editor.view)
   return editor.chain().focus()
@@ -40,7 +40,7 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
   chainBehind(editor)
     .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
     .run()
-  // The diagram is selected now, and one writes on below it.
+  // The diagram is selected now; typing continues below it.
   leaveSelectedNode(editor.view)
 }
 
@@ -73,7 +73,7 @@ export function insertEmptyMathBlock({ editor }: EditorSession): void {
   }
 }
 
-/** Not where it would remove a picture, a footnote or a video. */
+/** false if the conversion would remove an image, a footnote or a video. */
 export function canToggleCodeBlock({ state }: Editor): boolean {
   const range = findTopLevelRange(state)
   return range ? range.blocks.every(fitsCode) : canReplaceLeavesWithText(state)
@@ -96,13 +96,13 @@ export function toggleCodeBlockMerged({ editor }: EditorSession): void {
   editor.view.focus()
 }
 
-/** The selected blocks of the note, each of them whole but for its lines of text. */
+/** The selected top-level blocks; null if a list or quote is only partly selected. */
 function findTopLevelRange({ doc, selection }: EditorState): { from: number; to: number; blocks: Node[] } | null {
   const { $from, from, to, empty } = selection
   if (empty) return null
   const $to = doc.resolve(Math.max(from, to - 1))
   const range = $from.blockRange($to)
-  // Of a list or a quote nothing goes along that isn't selected.
+  // Unselected parts of a list or quote must not be converted.
   const isCut =
     ($from.depth > 1 && doc.textBetween($from.start(1), from, '', ' ') !== '') ||
     ($to.depth > 1 && doc.textBetween(to, Math.max(to, $to.end(1)), '', ' ') !== '')

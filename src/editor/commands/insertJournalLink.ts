@@ -24,7 +24,7 @@ export async function runJournalItem(session: EditorSession, item: JournalSlashI
   if (dateKey) await insertJournalLink(session, dateKey)
 }
 
-/** Links the journal of that day, behind whatever is typed until it is there. */
+/** Inserts a link to the journal of that day, after any text typed while the journal is loading. */
 function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
   return withInsertAnchor(session, async (anchor) => {
     try {

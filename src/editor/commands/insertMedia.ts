@@ -15,7 +15,7 @@ import { attachmentLink } from '../media/fileContent'
 import { isRequestTooLarge, notifyPictureNotShown, uploadFailureText } from '../media/uploads'
 import '../texts'
 
-/** Insertions that finish later: each holds its place from the first click to the end. */
+/** Runs an asynchronous insertion and keeps its position up to date until it is finished. */
 export async function withInsertAnchor(
   session: EditorSession,
   run: (anchor: InsertAnchor) => Promise<void>,
@@ -29,7 +29,7 @@ export async function withInsertAnchor(
   }
 }
 
-/** Tells the writer when the place is lost. */
+/** Inserts content at the anchor, and shows an error if the position no longer exists. */
 export function insertAt(
   session: EditorSession,
   anchor: InsertAnchor | null,
@@ -54,7 +54,7 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
-      // Within the text, a large one would keep the whole note from the server.
+      // A large image embedded in the text would make the whole note too large to save.
       const src = isRequestTooLarge(error) ? '' : await readAsDataUrl(file).catch(() => '')
       const isWithinText = src !== '' && src.length < charactersLeft(session)
       if (!isWithinText) toast.error(uploadFailureText(error, 'imageUploadFailed'))
@@ -72,11 +72,11 @@ function insertNode(
   return insertAt(session, anchor, session.editor?.schema.nodes[type]?.create(attrs))
 }
 
-/** A picture inside the text counts as text, and from a certain length on the note would open read-only. */
+/** Characters left for an embedded image: it counts as text, and notes above the limit open read-only. */
 export function charactersLeft({ editor }: EditorSession): number {
   if (!editor) return 0
   const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
-  // Its attributes, and whatever is typed until the next save, need a little room as well.
+  // 1,000 characters are reserved for the image's attributes and for typing until the next save.
   return characters - profileContent(documentText(editor.state.doc)).writtenCharacters - 1000
 }
 

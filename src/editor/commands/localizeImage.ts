@@ -11,14 +11,14 @@ const ownFiles = /^\/api\/(?:attachments|files)\//
 const otherFiles = /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|mp3|mp4|avi|mov|wmv|flv|exe|bat|cmd|sh|ps1)$/
 const underWay = new WeakSet<EditorSession>()
 
-/** A picture on somebody else's server, which may take it away. */
+/** true for an image on another server, which can be copied into the note's files. */
 export function isLocalizableImageUrl(src: unknown): boolean {
   if (typeof src !== 'string' || !/^https?:\/\//.test(src) || !URL.canParse(src)) return false
   const path = new URL(src).pathname.toLowerCase()
   return !ownFiles.test(path) && !otherFiles.test(path)
 }
 
-/** Keeps the selected picture from the web as a file of the note. */
+/** Saves the selected web image as an attachment of the note. */
 export async function localizeSelectedImage(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src ?? ''
   if (underWay.has(session) || !isLocalizableImageUrl(src.trim())) return

@@ -14,14 +14,14 @@ interface LinkedBlock {
 
 interface TypedNoteLink {
   alias?: string
-  /** What the link takes the place of, with the `[[` before it: what the picker has now, unless told otherwise. */
+  /** The text after `[[` that the link replaces; by default the current query of the picker. */
   query?: string
   from?: number
-  /** The writer has gone on. */
+  /** The user has continued elsewhere: the focus isn't moved. */
   isLate?: boolean
 }
 
-/** Puts a link in place of the `[[` and the query behind it. What was typed since the choice stays. */
+/** Replaces `[[` and the query after it with a link. Text typed since the choice is kept. */
 export function insertNoteLinkFromPicker(
   session: EditorSession,
   note: { id: string; title: string },
@@ -53,9 +53,9 @@ export function insertNoteLinkFromPicker(
     rel: noteLinkRel(titleModeFor(alias)),
   })
   tr.replaceWith(from, from + written.length, schema.text(text, [link]))
-  // What is typed next is no link.
+  // Text typed next isn't part of the link.
   if (tr.selection.empty && tr.selection.from === from + text.length) tr.removeStoredMark(link.type)
-  // Taken back, it leaves what was typed.
+  // Undo restores the typed text.
   editor.view.dispatch(closeHistory(tr))
   if (!isLate) editor.commands.focus()
 }

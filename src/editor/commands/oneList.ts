@@ -25,7 +25,7 @@ export const oneList = Extension.create({
 
 const isList = ({ type }: Node) => /^(?:bullet|ordered|task)List$/.test(type.name)
 
-/** null: there is nothing to join, or something has no place in a list. */
+/** null if there is nothing to join, or if a block can't be part of a list. */
 function makeList({ parent, startIndex, endIndex }: NodeRange, types: { list: NodeType; item: NodeType }): Node | null {
   const blocks = parent.children.slice(startIndex, endIndex)
   const lists = blocks.filter(isList)
@@ -41,7 +41,7 @@ function makeList({ parent, startIndex, endIndex }: NodeRange, types: { list: No
       const { paragraph } = types.list.schema.nodes
       items.push(types.item.create(null, paragraph?.create(block.attrs, block.content)))
     } else {
-      // Pictures, tables and code belong to the words before them.
+      // Images, tables and code become part of the item before them.
       const last = items.pop()
       if (!last) return null
       items.push(last.copy(last.content.addToEnd(block)))
@@ -52,7 +52,7 @@ function makeList({ parent, startIndex, endIndex }: NodeRange, types: { list: No
   return isFitting ? types.list.create(same?.attrs, Fragment.from(items)) : null
 }
 
-/** The same words stay selected. */
+/** Replaces the range with the list, and keeps the same text selected. */
 function replaceRange(tr: Transaction, { start, end }: NodeRange, list: Node): void {
   const { selection } = tr
   const ends = [selection.anchor, selection.head].map((position) => {
@@ -66,7 +66,7 @@ function replaceRange(tr: Transaction, { start, end }: NodeRange, list: Node): v
   tr.setSelection(TextSelection.between(tr.doc.resolve(anchor ?? start), tr.doc.resolve(head ?? start)))
 }
 
-/** Where those begin that lie between two places, or reach into them. */
+/** Start positions of all text blocks that overlap the range. */
 function textBlocks(doc: Node, from: number, to: number): number[] {
   const found: number[] = []
   doc.nodesBetween(from, to, (node, position) => {

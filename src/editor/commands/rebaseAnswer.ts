@@ -4,12 +4,12 @@ import { Mapping, Transform } from '@tiptap/pm/transform'
 import { areChangesIndependent, type ChangeRange } from '@/ai/text/rebaseTextChanges'
 import { createDiffTransaction } from '../changeDocument'
 
-/** The words that an answer was asked about, in the document as it was then. */
+/** The text that the assistant was asked about, as a range of the document at that time. */
 export interface PromptRange extends ChangeRange {
   document: Node
 }
 
-/** What the answer changes in its words, in the document that has grown since. null: others have changed the same words. */
+/** Applies the answer's changes to the current document. null if another user has changed the same text. */
 export function rebaseAnswer(
   state: EditorState,
   { document, from, to }: PromptRange,
@@ -29,7 +29,7 @@ export function rebaseAnswer(
   return tr
 }
 
-/** As they were before the first change. */
+/** All changed ranges, as positions before the first change. */
 function changedStretches(mapping: Mapping): ChangeRange[] {
   return mapping.maps.flatMap((map, index) => {
     const back = mapping.slice(0, index).invert()

@@ -4,12 +4,12 @@ import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 
-/** Holds the place of the selected picture until another can take it. Release it on every way out. */
+/** Creates an anchor at the selected image, which is replaced later. Always release it, also after an error. */
 export function holdPicture({ anchors, editor }: EditorSession): InsertAnchor | null {
   return editor && anchors.take(editor.state.selection.from, editor.state.selection.to)
 }
 
-/** Puts another picture in a picture's place, as `replaceMedia` does; its size, texts and turns stay. */
+/** Replaces an image like `replaceMedia`; size, texts and rotation are kept. */
 export function replacePicture(session: EditorSession, anchor: InsertAnchor | null, src: string, url: string): boolean {
   return replaceMedia(session, anchor, { type: 'image', src }, { src: url })
 }
@@ -20,9 +20,9 @@ interface Replaced {
 }
 
 /**
- * Gives a picture or a video new attributes. `src` is what it showed when the work on it began: another one that stands
- * there by now is left alone, and one that was moved is found again, unless the note shows it several times. false:
- * nothing was replaced.
+ * Sets new attributes on an image or a video. `src` is its address when the operation began: a different node at the
+ * anchor isn't changed, and a moved one is found by its address unless the note contains it several times. Returns false
+ * if nothing was replaced.
  */
 export function replaceMedia(
   session: EditorSession,

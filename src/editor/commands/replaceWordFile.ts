@@ -15,7 +15,7 @@ type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 
 const label = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
 
-/** Puts an edited Word document in the place of the one that the note links to. Fails after it has said why. */
+/** Replaces the linked Word document with the edited one. Shows an error to the user before it throws. */
 export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {
   const noteId = session.getNote().id
   try {
@@ -32,7 +32,7 @@ export async function replaceWordFile(session: EditorSession, fileId: string, fi
   }
 }
 
-/** One step that undo takes back. false: the note links to the file no more. */
+/** Updates the links in one undoable step. Returns false if the note no longer links to the file. */
 export function relinkWordFile(editor: Editor, fileId: string, file: StoredWordFile): boolean {
   const { doc, schema, tr } = editor.state
   const links = findLinks(doc, `/api/attachments/${fileId}`)
@@ -50,7 +50,7 @@ interface LinkRange {
   text: string
 }
 
-/** A link may be cut by other marks, such as a bold word. */
+/** Merges adjacent text nodes of one link: other marks, such as a bold word, split it. */
 function findLinks(document: Node, address: string): LinkRange[] {
   const links: LinkRange[] = []
   document.descendants((node, from) => {
@@ -64,13 +64,13 @@ function findLinks(document: Node, address: string): LinkRange[] {
   return links
 }
 
-/** The note is a title and the link, and the title is the document's. */
+/** true if the note contains only a heading and the link. The heading is then the document's title. */
 function isWordCard({ childCount, firstChild, lastChild }: Node, [link]: readonly LinkRange[]): boolean {
   const rest = lastChild?.textContent.replace(link?.text ?? '', '').replace(/[📎\s]/gu, '')
   return childCount === 2 && firstChild?.type.name === 'heading' && rest === ''
 }
 
-/** Words of the writer's own stay; only a name of the file follows it. */
+/** Keeps a link text written by the user; a link text that is the file name is updated. */
 function relink(tr: Transaction, { from, to, mark, text }: LinkRange, file: StoredWordFile): void {
   const { schema } = tr.doc.type
   const start = tr.mapping.map(from, 1)

@@ -14,7 +14,7 @@ export async function copySelectionText({ editor }: EditorSession): Promise<void
   else toast.info(t('tiptap.copySelectionFail'))
 }
 
-/** Opens the quick capture with what is selected, or with the note alone. */
+/** Opens the quick capture with the selected text, or with only the note if nothing is selected. */
 export function captureSelectionToInbox({ editor, getNote }: EditorSession): void {
   if (!editor) return
   const { from, to } = editor.state.selection
@@ -25,7 +25,7 @@ export function selectAllContent({ editor }: EditorSession): void {
   editor?.chain().focus().selectAll().run()
 }
 
-/** Takes the link away from the given range, or from around the caret. */
+/** Removes the link from the given range, or the link around the caret. */
 export function removeLink({ editor }: EditorSession, range?: { from: number; to: number }): void {
   if (!editor) return
   const chain = editor.chain().focus()
@@ -33,7 +33,7 @@ export function removeLink({ editor }: EditorSession, range?: { from: number; to
   chain.extendMarkRange('link').unsetLink().run()
 }
 
-/** Notes may hold any address; only those that a link may have are opened. */
+/** Opens only allowed addresses: notes may contain any, including unsafe ones. */
 export function openLinkExternally(href: string): void {
   if (href && isAllowedLinkHref(href)) window.open(href, '_blank', 'noopener,noreferrer')
 }
