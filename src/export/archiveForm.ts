@@ -1,9 +1,9 @@
 import type { ContentFormat } from '@/api/records'
 import { extensionForMime } from './fileTypes'
 
-/* What an archive of notes holds beside them. Page and server write the same, and the import reads it back. */
+/* Metadata files and front matter of exported archives. Shared by the client and the server; `src/import` reads them. */
 
-/** A file that could not be taken along. */
+/** A file that could not be exported. */
 interface ExportFailure {
   src: string
   noteId?: string
@@ -18,19 +18,19 @@ export interface ExportImageStats {
   failures: ExportFailure[]
 }
 
-/** Where a note of the archive lay: its file, and the names of its folders from the top. */
+/** A note of the archive: the path of its file, and the names of its original folders from the top. */
 export interface ArchivedPlace {
   id: string
   title: string
   file: string
   folders: string[]
-  /** How its links to the others were written: `LinkForm`, one letter for each. */
+  /** The original syntax of its links to other notes: one `LinkForm` letter each. */
   links?: string
 }
 
 const about = { version: '1.0', app: 'sorna-note' }
 
-/** A missing file as people find it again: by the note that shows it. */
+/** Names the note that contains the file, so that users can find it. */
 export function describeMissingFile({ src, noteTitle }: Pick<ExportFailure, 'src' | 'noteTitle'>): string {
   const title = (noteTitle ?? '').length > 40 ? `${noteTitle?.slice(0, 40)}…` : noteTitle
   return title ? `“${title}” ${src}` : src
@@ -47,7 +47,7 @@ interface ArchiveScope {
 interface ExportMetadata extends ArchiveScope {
   totalNotes: number
   notebooks: { name: string; count: number }[]
-  /** In their order. The archive's own folders lie side by side, and their names are cleaned. */
+  /** In the order of the tree. Needed since the archive's folders aren't nested, and have sanitized names. */
   places?: ArchivedPlace[]
   imageStats: { ok: number; failed: number }
   formatStats: { markdown: number; richText: number; html: number }
@@ -102,7 +102,7 @@ interface DatedNote {
   updatedAt: string
 }
 
-/** The head of an exported note. Its text follows directly. */
+/** The YAML front matter of an exported note, with a line break at its end. */
 export function buildFrontMatter({ title, contentFormat, createdAt, updatedAt }: DatedNote): string {
   const lines = [
     '---',
@@ -116,7 +116,7 @@ export function buildFrontMatter({ title, contentFormat, createdAt, updatedAt }:
   return lines.join('\n')
 }
 
-/** Pictures, sound and films stand in the text, and are known by their number; documents keep the name they came with. */
+/** Documents keep their names. Images, audio and video are shown in the text, and named after their id. */
 export function assetName(file: { id: string; filename: string | null; mimeType: string }): string {
   const isMedia = /^(?:image|audio|video)\//.test(file.mimeType)
   if (file.filename && !isMedia) return file.filename

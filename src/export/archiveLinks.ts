@@ -9,8 +9,8 @@ import { encodePath } from './archiveNames'
 import { eachOutsideCode, replaceInSteps } from './inSteps'
 
 /*
- * Links between the notes of one archive name their files, as pictures do: any program can follow them. A link that
- * follows its note's title reads as the title does now. The block that a link leads to is named as others do: `#^blk_…`.
+ * Replaces links between the notes of an archive by relative file paths, which any program can follow. Links without a label
+ * get the current title of their note. Links to a block end with `#^blk_…`.
  */
 
 /** A note of the archive. */
@@ -20,28 +20,28 @@ export interface LinkedFile {
 }
 
 /**
- * How a link was written: after its note's title, with words of its own, the same with the backslash that its bar has in a
- * table, or as plain Markdown or HTML.
+ * The original syntax of a link, so that the import can restore it: `t` shows its note's title, `w` has a label, `b` has a
+ * label after an escaped `\|` in a table, `p` is a plain Markdown or HTML link.
  */
 type LinkForm = 't' | 'w' | 'b' | 'p'
 
 interface FoundLink extends MarkdownRange {
   form: LinkForm
   href: string
-  /** Puts the file's address in its place. */
+  /** Returns the link with the file's path. */
   write(address: string): string
 }
 
 const target = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
 const inBrackets = new RegExp(`(?:\\]\\(<?|^ {0,3}\\[[^\\]\\n]+\\]:[ \\t]*<?)(${target})(?=[>)\\s]|$)`, 'gim')
 const inTag = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${target})(["'][^<>]{0,500}>)([^<]*)`, 'gi')
-/** Footnotes with odd names keep their text in an attribute. */
+/** Some footnotes store their text in an attribute, where links must stay unchanged. */
 const inFootnoteTag = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
 const maxTag = 2000
 
 /**
- * The text of the note at `path`, where `find` knows the notes that lie in the same archive. `forms` lets the import bring
- * its links back as they were.
+ * Replaces the links of the note at `path`. `find` returns the notes of the same archive; other links stay. `forms`: see
+ * `ArchivedPlace.links`.
  */
 export async function linkToFiles(
   markdown: string,
@@ -75,7 +75,7 @@ export async function linkToFiles(
   return { text, forms }
 }
 
-/** The blocks that these notes lead to, by the notes that hold them: without their ids, the links would miss them. */
+/** Ids of all linked blocks, by note id. Only these blocks are exported with their ids. */
 export async function findLinkedBlocks(
   notes: readonly { content: string; contentFormat?: ContentFormat }[],
 ): Promise<Map<string, Set<string>>> {
@@ -115,7 +115,7 @@ function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Gene
   }
 }
 
-/** From the address on. */
+/** Matches, starting at the URL in the first group. */
 function* matchesIn(markdown: string, pattern: RegExp) {
   for (const { 0: whole, 1: href = '', index, ...match } of markdown.matchAll(pattern)) {
     const from = index + whole.indexOf(href)

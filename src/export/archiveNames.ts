@@ -1,14 +1,12 @@
-/*
- * Names of files and folders that every system can unpack, in the browser's archives and the server's.
- */
+/* File and folder names that are valid on all systems. Shared by the archives of the client and the server. */
 
-/** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
+/** In bytes. File systems allow 255; the rest is for a number. */
 const maxSize = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
-/** Programs don't show these, or take them for their own. */
+/** Names that programs hide or reserve. */
 const hiddenName = /^(?:\.|(?:node_modules|__macosx|thumbs\.db|desktop\.ini)$)/i
 
-/** What a file system refuses becomes an underscore. */
+/** Replaces invalid characters by underscores. */
 export function sanitizeFileName(name: string | null | undefined, whenEmpty: string): string {
   const clean = (name ?? '')
     .replace(/\s+/g, ' ')
@@ -29,14 +27,14 @@ export function createArchiveFolder(name: string) {
   return {
     name,
     noteCount: () => count,
-    /** The file of the next note. One whose title is taken gets its place among the notes as its number. */
+    /** Returns the file name of the next note. If the title is taken, adds the note's position in the folder. */
     nextNote(title: string): string {
       count += 1
       return notes.take(`${title}.md`, count)
     },
-    /** The path of a file that the folder holds already. */
+    /** The path of a file that was already added, by its `key`. */
     pathOf: (key: string): string | undefined => paths.get(key),
-    /** Keeps one copy of each file, however many notes show it. */
+    /** Reserves a path for a new file. Call only if `pathOf` has none, so that each file is stored once. */
     placeAsset(key: string, wanted: string): string {
       const path = `assets/${assets.take(wanted)}`
       paths.set(key, path)
@@ -46,8 +44,8 @@ export function createArchiveFolder(name: string) {
 }
 
 /**
- * The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. `take` gives the
- * name, or the first free one with a number, which begins with `number`.
+ * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `take` returns the wanted
+ * name, or adds the first free number from `number` on.
  */
 function createFolderNames() {
   const taken = new Set<string>()
@@ -63,7 +61,7 @@ function createFolderNames() {
   }
 }
 
-/** Never longer than 200 bytes, never a name that means something to the system or stays hidden. */
+/** Shortens the name to 200 bytes, and changes reserved and hidden names. */
 function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
   const [stem, ending] = partName(name)
@@ -89,7 +87,7 @@ function partName(name: string): [stem: string, ending: string] {
   return [name.slice(0, name.length - ending.length), ending]
 }
 
-/** Folders of one name share one folder. */
+/** All folders of an archive. Notebooks with the same name share one. */
 export function createArchiveFolders() {
   const folders = new Map<string, ArchiveFolder>()
   const byName = new Map<string, ArchiveFolder>()
@@ -103,7 +101,7 @@ export function createArchiveFolders() {
       byName.set(name, folder)
       return folder
     },
-    /** In the order in which they were first needed. */
+    /** In order of creation. */
     counts(): { name: string; count: number }[] {
       return [...folders.values()].map(({ name, noteCount }) => ({ name, count: noteCount() }))
     },
@@ -112,10 +110,10 @@ export function createArchiveFolders() {
 
 export const addressOfAsset = (path: string) => `./${encodePath(path)}`
 
-/** A path as an address in Markdown or HTML: letters of all languages stay readable. */
+/** Encodes a path for Markdown and HTML. Letters of all languages stay readable. */
 export function encodePath(path: string): string {
   const marks = /[\s%#?&()[\]<>'"`$\\^{}|*~=]/g
-  /** The encoder leaves some marks alone that mean something in Markdown. */
+  /** `encodeURIComponent` doesn't encode some characters with a meaning in Markdown. */
   const encode = (mark: string) => encodeURIComponent(mark).replace(/^[^%]$/, `%${mark.charCodeAt(0).toString(16)}`)
   return path.replace(marks, encode)
 }

@@ -27,7 +27,7 @@ vi.mock('@/files/download', () => ({
 }))
 vi.mock('@/offline', async (load) => ({ ...(await load<object>()), sendWaitingNotes: async () => new Map() }))
 
-/** What the server has after the import, by title. */
+/** The stored notes after the import, by title. */
 const arrived = new Map<string, ImportNote>()
 const jam = '0a1b2c3d-1111-4222-8333-444455556666'
 const plums = '1a1b2c3d-1111-4222-8333-444455556666'
@@ -66,7 +66,7 @@ beforeEach(() => {
 const note = (id: string, title: string, content: string, contentFormat: ContentFormat, notebookName: string) =>
   ({ id, title, content, contentText: '', contentFormat, notebookName, createdAt: '', updatedAt: '' }) as ExportedNote
 
-/** Out as an archive, and in again. */
+/** Exports notes as an archive, and imports it again. */
 async function sentRound(notes: ExportedNote[], targetContentFormat: 'markdown' | 'tiptap-json') {
   vi.spyOn(api, 'getExportNotes').mockResolvedValue({ notes, lockedCount: 0 })
   const notebook = { notebookId: 'n', notebookName: 'All', descendantNotebookIds: new Set<string>() }
@@ -77,7 +77,7 @@ async function sentRound(notes: ExportedNote[], targetContentFormat: 'markdown' 
   return { ...result, said: messages.at(-1) ?? '' }
 }
 
-it('brings the links of an archive back as they were, wherever they lead', async () => {
+it('restores all kinds of links', async () => {
   const links = [
     `See [[note:${plums}]], [[note:${plums}|the *ripe* a|b]] and [[note:${plums}|Plums]], [plain](note:${plums}).`,
     `| a | b |\n| --- | --- |\n| [[note:${plums}\\|x\\|y]] | [[note:${plums}]] |`,
@@ -104,7 +104,7 @@ const link = (href: string, text: string, mode: 'auto' | 'alias'): RichTextNode 
   marks: [{ type: 'link', attrs: { href, rel: noteLinkRel(mode) } }],
 })
 
-it('brings links of rich text back, to the very blocks, from footnotes too; and to chapters that other programs name', async () => {
+it('restores links of rich text to blocks, also in footnotes, and resolves headings of other programs', async () => {
   const chapter = { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: 'Slow *fire*, 慢火' }] }
   const target: RichTextDocument = { type: 'doc', content: [line({ type: 'text', text: 'a' }), chapter] }
   const [, heading] = listRichTextBlocks(withDerivedIds(plums, target))
@@ -143,7 +143,7 @@ it('brings links of rich text back, to the very blocks, from footnotes too; and 
   ])
 })
 
-/** As the schema reads it, and with the titles that links show by now. */
+/** Normalized by the schema, with the current titles of links. */
 function asShown(document: RichTextDocument): RichTextDocument {
   const titles = new Map([
     [jam, 'Jam'],
@@ -156,7 +156,7 @@ function asShown(document: RichTextDocument): RichTextDocument {
   return JSON.parse(text)
 }
 
-it('brings back whatever people may write, with all that readers see of it', async () => {
+it('restores all node kinds and marks of rich text', async () => {
   const first = Number(process.env.SEED ?? Math.floor(Math.random() * 1e6))
   const file = '/api/attachments/0a1b2c3d-1111-4222-8333-444455557777'
   vi.stubGlobal('fetch', async () => new Response('x', { headers: { 'content-disposition': 'filename=a.pdf' } }))
@@ -186,7 +186,7 @@ it('brings back whatever people may write, with all that readers see of it', asy
   }
 })
 
-it('reads archives of before, whose links name notes by the ids that they had', async () => {
+it('reads older archives, whose links contain note ids', async () => {
   const place = (id: string, title: string) => ({ id, file: `All/${title}.md`, folders: ['All'] })
   const packed = zipSync({
     'metadata.json': strToU8(JSON.stringify({ app: 'sorna-note', places: [place(jam, 'Jam'), place(plums, 'Plums')] })),
@@ -201,7 +201,7 @@ it('reads archives of before, whose links name notes by the ids that they had', 
   )
 })
 
-it('brings back notes whose names, or whose folders, other programs hide', async () => {
+it('restores notes and folders whose names look like system files', async () => {
   const homes = ['.config', 'node_modules', '.git', '__MACOSX', 'Kitchen']
   const sent = homes.map((home, index) => note(`${index}${jam.slice(1)}`, `.NET ${index}`, 'Ripe', 'markdown', home))
   expect(await sentRound(sent, 'markdown')).toMatchObject({ count: homes.length, lost: [] })
@@ -211,7 +211,7 @@ it('brings back notes whose names, or whose folders, other programs hide', async
     [],
   )
 
-  // Archives of before hold the names as they were.
+  // Older archives contain the original names.
   const file = 'assets/.look.png'
   const packed = zipSync({
     'metadata.json': strToU8(

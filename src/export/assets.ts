@@ -12,10 +12,10 @@ import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveN
 import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
 import { extensionForMime } from './fileTypes'
 
-/* Pictures and files on their way out of the system: beside the text in an archive, or within it. */
+/* Exports images and files of notes: as files of an archive, or embedded in the text. */
 
 export interface ExportAsset {
-  /** Beside the notes of its folder: `assets/<name>`. */
+  /** Relative to the folder of its note: `assets/<name>`. */
   relPath: string
   base64: string
 }
@@ -23,7 +23,7 @@ export interface ExportAsset {
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
 
-/** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
+/** Replaces `data:` images by file paths. Returns the images that the folder doesn't contain yet. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
   if (!/\bsrc\s*=\s*["']data:image\//i.test(html)) return { html, images: [] }
   const images: ExportAsset[] = []
@@ -39,28 +39,28 @@ export function extractDataUriImages(html: string, folder: ArchiveFolder): { htm
   return { html: rewritten, images }
 }
 
-/** Equal for texts that are alike in their beginning and length: a name, and no proof of being the same. */
+/** A name from the beginning and the length. Not unique: different images may have the same one. */
 function nameOfData(text: string): string {
   return sha1Hex(text.length > 2048 ? `${text.slice(0, 2048)}:${text.length}` : text).slice(0, 10)
 }
 
-/** Works without https, too, where browsers offer no digest. */
+/** Not by `crypto.subtle`, which browsers only offer over HTTPS. */
 const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
 
-/** For our server to find its files, however often it has moved: other servers' addresses stay whole. */
+/** Removes the origin from URLs of our own server, so that it finds the files under any address. */
 export function withBareAddresses(markdown: string): string {
   return rewriteAttachments(markdown, (mention) => (ownAddress(mention) ? attachmentPath(mention.id) : mention.address))
 }
 
-/** The bare address, which another server can find again after an import. */
+/** The URL without origin and signature, which still works after an import on another server. */
 const attachmentPath = (id: string) => `/api/attachments/${id}`
 
-/** Where our own server, or this device, has the file; null for what stands on other servers. */
+/** The URL for downloading a file of our own server or this device. null for other servers. */
 function ownAddress({ id, address }: AttachmentMention): string | null {
   const resolved = resolveAttachmentUrl(address)
   const origin = new URL(getBaseUrl(), location.href).origin
   const isOwn = resolved.startsWith('blob:') || parseAddress(resolved)?.origin === origin
-  // An address stored with its signature may have expired.
+  // Built anew, since the signature of a stored URL may have expired.
   return isOwn ? resolveAttachmentUrl(attachmentPath(id)) : null
 }
 
@@ -70,8 +70,8 @@ interface NoteContext {
 }
 
 /**
- * Fetches every file of our own server that the text names, four at a time, and hands it to `keep` at once, so that few
- * are held together. Gives the text with their new places.
+ * Downloads all files of our own server in the text, four at a time. Passes each to `keep` at once, to save memory. Returns
+ * the text with the paths of the files.
  */
 export async function collectMarkdownAttachments(
   markdown: string,
@@ -88,7 +88,7 @@ export async function collectMarkdownAttachments(
     try {
       if (!folder.pathOf(id)) {
         const { bytes, mimeType, filename } = await download(source)
-        // Another note may have brought it meanwhile.
+        // Another note may have added the file during the download.
         if (!folder.pathOf(id)) {
           keep(folder.placeAsset(id, sanitizeFileName(assetName({ id, filename, mimeType }), id)), bytes)
           stats.ok += 1
@@ -116,7 +116,7 @@ function recordFailure(
 interface Downloaded {
   bytes: Uint8Array<ArrayBuffer>
   mimeType: string
-  /** As the server names it. */
+  /** From the `Content-Disposition` header. */
   filename: string | null
 }
 
@@ -135,12 +135,12 @@ function nameIn(disposition: string): string | null {
   try {
     if (extended) return decodeURIComponent(extended.trim().replace(/^"|"$/g, ''))
   } catch {
-    // The plain form follows.
+    // Falls back to the plain `filename`.
   }
   return /filename\s*=\s*"?([^";]+)/i.exec(disposition)?.[1]?.trim() ?? null
 }
 
-/** Puts the pictures of our own server into the text itself. */
+/** Embeds images of our own server as `data:` URLs. */
 export async function inlineRemoteImages(
   text: string,
   stats: ExportImageStats,

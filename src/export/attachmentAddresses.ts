@@ -1,7 +1,7 @@
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { eachOutsideCode } from './inSteps'
 
-/** An address of an uploaded file, as it stands in a text. */
+/** The URL of an uploaded file in a text. */
 export interface AttachmentMention {
   id: string
   address: string
@@ -15,7 +15,7 @@ const fileAddressPattern = new RegExp(
   'gi',
 )
 
-/** Every address of an uploaded file outside code, one by one: in links, pictures, their definitions, and HTML of any kind. */
+/** All URLs of uploaded files in a Markdown text, except in code. */
 export function eachAttachment(markdown: string): Iterable<AttachmentMention & MarkdownRange> {
   if (!/api\/attachments\//i.test(markdown)) return []
   return eachOutsideCode(markdown, mentionsIn(markdown))
@@ -27,7 +27,7 @@ function* mentionsIn(markdown: string): Generator<AttachmentMention & MarkdownRa
   }
 }
 
-/** `replace` gives the new address, or the old one. */
+/** `replace` returns the new URL, or the same one. */
 export function rewriteAttachments(markdown: string, replace: (mention: AttachmentMention) => string): string {
   let position = 0
   const parts: string[] = []
@@ -38,10 +38,10 @@ export function rewriteAttachments(markdown: string, replace: (mention: Attachme
   return parts.join('') + markdown.slice(position)
 }
 
-/** Without the name of a server: on whichever one the text is, the file is, too. */
+/** Whether the URL has no origin, so that the file is on the same server as the note. */
 export const isBareAddress = ({ address }: AttachmentMention) => !/^https?:/i.test(address)
 
-/** Each file once, by its first address. */
+/** Without duplicates: each file with its first URL. */
 export function findAttachments(markdown: string): AttachmentMention[] {
   const found = new Map<string, AttachmentMention>()
   for (const { id, address } of eachAttachment(markdown)) if (!found.has(id)) found.set(id, { id, address })

@@ -1,17 +1,17 @@
-/** Where a long page may be cut. All heights are measured from its top, in its own pixels. */
+/** A part of a long page. All offsets in this module are pixels from the top of the page. */
 export interface PageSlice {
   offset: number
   height: number
 }
 
-/** What must not be cut through: a line of text, a picture, a row of a table. */
+/** A range that must not be split: a line of text, an image, a table row. */
 export interface Line {
   top: number
   bottom: number
 }
 
 const pageSliceHeight = 1400
-/** A slice ends with a block, unless that would leave more than this part of it empty. */
+/** Slices end after a block, but are at least this share of the full height. */
 const earliestBreak = 0.58
 const blocks = 'h1, h2, h3, p, li, pre, table, blockquote, figure, img, hr'
 const maxSmallBox = 240
@@ -27,7 +27,7 @@ export function cutPageSlices(
   for (let offset = 0; offset < height; ) {
     const end = Math.min(height, offset + sliceHeight)
     const earliest = offset + Math.floor(sliceHeight * earliestBreak)
-    /** Beside a paragraph that ends, another cell of the table may go on. */
+    /** Excludes ends of paragraphs beside a line of another table cell. */
     const isBreak = (at: number) => at >= earliest && at <= end && !lineAt(at, earliest, lines)
     const next = end === height ? height : (blockBottoms.findLast(isBreak) ?? aboveLines(end, earliest, lines))
     slices.push({ offset, height: next - offset })
@@ -36,12 +36,12 @@ export function cutPageSlices(
   return slices
 }
 
-/** The line that a cut would part. What begins too far above is taller than a page should be short. */
+/** The line that a cut would split. Ignores those that begin above `earliest`: they are too tall to keep whole. */
 function lineAt(cut: number, earliest: number, lines: readonly Line[]): Line | undefined {
   return lines.find(({ top, bottom }) => top < cut && cut < bottom && top >= earliest)
 }
 
-/** The nearest place above that parts no line. Cells of a table have lines of their own, so moving may meet another. */
+/** The nearest offset above `end` that splits no line. Repeats, since moving up may split a line in another table cell. */
 function aboveLines(end: number, earliest: number, lines: readonly Line[]): number {
   let at = end
   for (let line = lineAt(at, earliest, lines); line; line = lineAt(at, earliest, lines)) at = Math.floor(line.top)
@@ -64,21 +64,21 @@ export function collectLines(article: Element): Line[] {
   while (texts.nextNode()) {
     range.selectNodeContents(texts.currentNode)
     for (const { top, bottom, height } of range.getClientRects()) {
-      // Letters of other fonts reach above their line's box; below, a "g" fills it.
+      // Letters of fallback fonts may extend above the line's box.
       if (height > 0) lines.push({ top: top - start - height / 10, bottom: bottom - start })
     }
   }
   for (const whole of article.querySelectorAll('img, svg, input, tr, .katex-html')) {
     const { top, bottom } = whole.getBoundingClientRect()
-    // Rows touch, at fractions of a pixel.
+    // Adjacent rows may overlap by a fraction of a pixel.
     lines.push({ top: top - start, bottom: bottom - start - 1 })
   }
-  // A box of a few lines stays whole, and of none its upper edge alone is left behind.
+  // Small boxes stay whole. Others keep their first line with their upper edge.
   for (const box of article.querySelectorAll('pre, blockquote, .callout')) {
     const { top, bottom, height } = box.getBoundingClientRect()
     lines.push({ top: top - start, bottom: (height < maxSmallBox ? bottom : top + firstLine) - start })
   }
-  // Nothing is cut between a head and what it stands over: a cut through the next line moves up to it, and then above it.
+  // Keeps headings and table headers together with the next line.
   for (const head of article.querySelectorAll('h1, h2, h3, h4, h5, h6, tr:not(:has(td))')) {
     const next = followerOf(head)?.getBoundingClientRect()
     if (next) lines.push({ top: head.getBoundingClientRect().top - start, bottom: next.top - start + 2 })

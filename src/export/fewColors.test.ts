@@ -5,7 +5,7 @@ const [white, paper, ink, greyInk] = [0xffffffff, 0xfffbfaf9, 0xff2f2924, 0xff80
 const area = (color: number, size = 300) => Array.from({ length: size }, () => color)
 const photo = Uint32Array.from({ length: 5000 }, (_, index) => (0xff000000 | (index * 7919)) >>> 0)
 
-it('keeps the colours of areas and of thin grey letters, and finds a near shade for those between', () => {
+it('keeps colours of areas and thin letters, and approximates shades between them', () => {
   const letters = Array.from({ length: 200 }, () => [greyInk, white]).flat()
   const edge = greyInk + 0x050505
   const { numbers, palette } =
@@ -20,7 +20,7 @@ it('keeps the colours of areas and of thin grey letters, and finds a near shade 
   ])
 })
 
-it('tells photos from what was drawn, and never makes do with a few colours for them', () => {
+it('distinguishes photos from drawings, and never reduces photos to a palette', () => {
   const bytes = (colors: readonly number[]) => new Uint8ClampedArray(Uint32Array.from(colors).buffer)
   expect([isDrawn(bytes([...photo])), isDrawn(bytes([...area(white, 9000), ...photo]))]).toEqual([false, true])
   expect(indexColors(photo)).toBeNull()

@@ -1,26 +1,26 @@
 import { zlib } from 'fflate'
 
-/** A picture whose pixels are numbers of colours, packed without loss. */
+/** An image with a colour palette, compressed without loss. */
 export interface IndexedPicture {
-  /** Three bytes for each colour. */
+  /** RGB, three bytes for each colour. */
   palette: Uint8Array
   pixels: Blob
 }
 
-/** A picture with all its colours, three bytes for each pixel, packed without loss. */
+/** An image in RGB, three bytes for each pixel, compressed without loss. */
 export interface ExactPicture {
   colors: Blob
 }
 
 const maxColors = 256
-/** Colours that fill areas stay exactly as they are; where letters end, the nearest of a few shades does. */
+/** Colours of areas that are kept exactly. Shades at the edges of letters are approximated. */
 const maxFlatColors = 64
 const minArea = 200
-/** How far a shade may be from the one that stands for it, in each channel. */
+/** Maximum difference between a shade and its palette colour, in each channel. */
 const tolerance = 24
 const leastFlatShare = 0.6
 
-/** Text is smaller and sharper like that than as a photo. */
+/** Compresses an image of text, with a palette if possible: smaller and sharper than JPEG. */
 export async function packText(pixels: Uint8ClampedArray): Promise<IndexedPicture | ExactPicture> {
   const indexed = indexColors(asColors(pixels))
   return indexed ? { palette: indexed.palette, pixels: await pack(indexed.numbers) } : packExactly(pixels)
@@ -36,7 +36,7 @@ export async function packExactly(pixels: Uint8ClampedArray): Promise<ExactPictu
   return { colors: await pack(colors) }
 }
 
-/** Screenshots and charts are made of areas of one colour, photos aren't. */
+/** Whether most pixels equal their neighbour, as in screenshots and charts, but not in photos. */
 export function isDrawn(pixels: Uint8ClampedArray): boolean {
   const colors = asColors(pixels)
   let same = 0
@@ -55,7 +55,7 @@ function pack(bytes: Uint8Array): Promise<Blob> {
   })
 }
 
-/** null: more colours than a few can stand for. */
+/** Reduces the image to 256 colours. null: it has too many different ones. */
 export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette: Uint8Array } | null {
   const { all, areas } = countColors(pixels)
   const flat = byCount(areas).filter((color) => (areas.get(color) ?? 0) >= minArea)
@@ -76,7 +76,7 @@ export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette
   return { numbers, palette: Uint8Array.from(palette.flat()) }
 }
 
-/** How many pixels each colour has, and how many of them lie in areas. */
+/** Counts the pixels of each colour, and those in horizontal runs of more than 8. */
 function countColors(pixels: Uint32Array): Record<'all' | 'areas', Map<number, number>> {
   const [all, areas] = [new Map<number, number>(), new Map<number, number>()]
   for (let start = 0, at = 1; at <= pixels.length; at += 1) {

@@ -32,7 +32,7 @@ const extensions: Record<string, string> = {
   'application/json': 'json',
 }
 
-/** Empty for types that exports don't know. */
+/** '' for unknown types. */
 export function extensionForMime(mimeType: string): string {
   return extensions[mimeType.split(';')[0]?.trim().toLowerCase() ?? ''] ?? ''
 }

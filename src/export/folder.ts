@@ -26,32 +26,32 @@ import './texts'
 export interface NotebookExport {
   notebookId: string
   notebookName: string
-  /** The folder itself and all below it. */
+  /** Including the notebook itself. */
   descendantNotebookIds: ReadonlySet<string>
   descendantNotebookNames?: ReadonlySet<string>
 }
 
 export interface MarkdownOptions {
-  /** Pictures go into the text, and nothing beside it. */
+  /** Embeds images in the text instead of adding files to the archive. */
   inlineImages?: boolean
 }
 
 interface PackOptions extends MarkdownOptions {
-  /** Of this note. */
+  /** Ids of the note's blocks that other notes link to. */
   linkedBlocks?: ReadonlySet<string>
 }
 
 interface NotePlace {
   folder: ArchiveFolder
-  /** In the archive. */
+  /** Path of the note in the archive. */
   path: string
-  /** By their ids: the notes that it may name by their files. */
+  /** All notes of the archive by id, for links between them. */
   beside?: ReadonlyMap<string, LinkedFile>
 }
 
 const notesAtOnce = 3
 
-/** A folder with all below it as an archive: notes in Markdown, and their files beside them. "cancelled" as for a note. */
+/** Exports a notebook with its subfolders as a ZIP archive of Markdown files. "cancelled": see `exportSingleNote`. */
 export async function exportNotebook(
   notebook: NotebookExport,
   onProgress: OnProgress = () => {},
@@ -76,7 +76,7 @@ export async function exportNotebook(
     const archive = createPageArchive()
     const images = noImagesYet()
     const formats = formatCounter()
-    // All have their names before the first is written: they name one another.
+    // All paths are assigned before the first note is written, since notes link to one another.
     const places = notes.map(({ id, title, notebookId, notebookName: own }): ArchivedPlace => {
       const folder = folders.open(own || notebookName)
       const file = `${folder.name}/${folder.nextNote(sanitizeFileName(title, t('common.untitledNote')))}`
@@ -125,7 +125,7 @@ export async function exportNotebook(
   }
 }
 
-/** The names of the folder and of those below it, by their ids and in their order. */
+/** The names from the top for the notebook and each subfolder, by id, in the order of the tree. */
 async function pathsBelow({ notebookId, notebookName }: NotebookExport): Promise<Map<string, string[]>> {
   const notebooks = await api.getNotebooks()
   return foldersFromTop(notebooks, notebookId, [notebookName])
@@ -138,7 +138,7 @@ async function readNotebook({
   descendantNotebookNames,
 }: NotebookExport): Promise<{ notes: ExportedNote[]; lockedCount: number }> {
   const { notes, lockedCount } = await api.getExportNotes(undefined, notebookId)
-  // Servers that know folders have chosen already, and may know of newer ones.
+  // Newer servers have filtered by folder already. Older ones don't return `lockedCount`.
   if (lockedCount !== undefined) return { notes, lockedCount }
   if (notes.some(({ notebookId }) => notebookId)) {
     return { notes: notes.filter(({ notebookId }) => descendantNotebookIds.has(notebookId ?? '')), lockedCount: 0 }
@@ -162,7 +162,7 @@ interface DatedNote extends NoteText {
   updatedAt: string
 }
 
-/** A note and its files, in their place of the archive. Answers how its links to other notes were written. */
+/** Adds a note and its files to the archive. Returns the original syntax of its links: see `ArchivedPlace.links`. */
 export async function packNote(
   archive: PageArchive,
   { folder, path, beside }: NotePlace,
@@ -188,7 +188,7 @@ export async function packNote(
   return linked.forms
 }
 
-/** One file alone, which other servers and programs can show. */
+/** The note as a single Markdown text, with its images embedded. */
 export async function withPicturesInside(note: DatedNote, images: ExportImageStats): Promise<string> {
   const context = { noteId: note.id, noteTitle: note.title }
   if (note.contentFormat === 'markdown') {
@@ -198,7 +198,7 @@ export async function withPicturesInside(note: DatedNote, images: ExportImageSta
   return htmlToExportMarkdown(await inlineRemoteImages(html, images, context))
 }
 
-/** Pasted pictures may hold line breaks, or be cut off: what can be read of them is kept. */
+/** Tolerates line breaks and truncated data, as in some pasted images. */
 function bytesOfBase64(base64: string): Uint8Array {
   const text = base64.replace(/[^A-Za-z\d+/]/g, '')
   return Uint8Array.from(atob(text.length % 4 === 1 ? text.slice(0, -1) : text), (character) => character.charCodeAt(0))

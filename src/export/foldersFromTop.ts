@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 
-/** A folder and all below it, in the order of the tree: the names that lead to each, by its id. */
+/** The folder names from the top for `top` and each folder below it, by id, in the order of the tree. */
 export function foldersFromTop(
   notebooks: readonly Notebook[],
   top: string,

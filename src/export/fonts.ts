@@ -1,11 +1,11 @@
 import { fetchFile } from '@/api/fetchFile'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 
-/* The fonts and rules of this page, for documents that have to stand alone. */
+/* Collects fonts and styles of this page for standalone documents. */
 
 const inlined = new Map<string, Promise<string>>()
 
-/** What drawn formulas need, with the fonts of those in the text. */
+/** The CSS of rendered formulas, with the fonts that they use in `text`. */
 export async function formulaStyles(text: HTMLElement): Promise<string> {
   const rules = styleRules().filter(({ selectorText }) => /(?:^|,)\s*\.katex/.test(selectorText))
   const families = new Set(rules.filter(isUsedBy(text)).map(({ style }) => style.fontFamily))
@@ -20,7 +20,7 @@ function pageRules(): CSSRule[] {
     try {
       return [...everyRule(sheet.cssRules)]
     } catch {
-      return [] // another site's sheet, which nobody may read
+      return [] // style sheets of other origins aren't readable
     }
   })
 }
@@ -37,8 +37,8 @@ function isUsedBy(body: HTMLElement): (rule: CSSStyleRule) => boolean {
 }
 
 /**
- * The faces of the chosen families, with their files as data: otherwise lines would break elsewhere than measured. Of
- * fonts in many parts, only those that the page has loaded.
+ * The `@font-face` rules of the chosen families, with embedded files, so that lines break as measured. Of fonts that are
+ * split by `unicode-range`, only the parts that the page has loaded.
  */
 export async function embedFonts(isChosen: (family: string) => boolean): Promise<string> {
   const loaded = [...document.fonts].filter(({ status }) => status === 'loaded')
@@ -53,7 +53,7 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
     if (!source) return ''
     const address = new URL(source, face.parentStyleSheet?.href ?? document.baseURI).href
     try {
-      // The build has put small fonts into the style sheet itself.
+      // The build embeds small fonts in the style sheet.
       const data = inlined.get(address) ?? (source.startsWith('data:') ? Promise.resolve(source) : fetchFont(address))
       inlined.set(address, data)
       const names = Array.from({ length: face.style.length }, (_, index) => face.style.item(index))
@@ -76,7 +76,7 @@ async function fetchFont(address: string): Promise<string> {
   return readAsDataUrl(await response.blob())
 }
 
-/** "U+0000-00FF" and "U+0-ff" are the same. */
+/** Browsers write ranges differently: "U+0000-00FF" equals "U+0-ff". */
 const isSameRange = (one: string, other: string) => plainRange(one) === plainRange(other)
 
 const plainRange = (range: string) => range.toLowerCase().replace(/\s|(?<=\+|-)0+(?=[\da-f])/g, '')

@@ -5,18 +5,18 @@ import { formulaStyles } from './fonts'
 import { breakFormula } from './formulaLines'
 import { paintPreviewSlice } from './paint'
 
-/** That of a Word document's text, in pixels. */
+/** Text size in Word documents, in pixels. */
 const fontSize = 44 / 3
-/** Paper shows more than a screen. */
+/** Rendered at four times the size, for print. */
 const scale = 4
-/** Between the margins of a Word document's page. */
+/** Text width of a page in Word, in pixels. */
 const lineWidth = 600
-/** Shrunk to that line, it can still be read. */
+/** Formulas up to this width are still readable when Word shrinks them to the line. */
 const maxWidth = lineWidth / 0.6
-/** Letters reach a little beyond their boxes. */
+/** In pixels, since letters extend beyond their boxes. */
 const margin = 3
 
-/** A formula as a picture, for documents that have no typesetter. null: it can't be drawn. */
+/** Renders a formula as an image, for Word documents. null: invalid formula. */
 export async function drawFormula(latex: string, isBlock: boolean): Promise<DrawnFormula | null> {
   const { html } = await renderLatex(latex, { displayMode: isBlock })
   if (!html) return null
@@ -27,19 +27,19 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   formula.style.cssText = `display:inline-block;padding:${margin}px 1px;color:#000;font-size:${fontSize}px;line-height:1.2`
   formula.innerHTML = sanitizeFormulaHtml(html)
   for (const display of formula.querySelectorAll<HTMLElement>('.katex-display')) display.style.margin = '0'
-  // It stands on the line, and shows where that is.
+  // An empty element on the baseline, to measure it.
   const line = document.createElement('span')
   line.style.cssText = 'display:inline-block;width:0;height:0'
   const inner = formula.querySelector('.katex-base') ?? formula
   inner.append(line)
   const style = document.createElement('style')
   style.textContent = await formulaStyles(formula)
-  // Apart from the application, which has rules of its own for formulas.
+  // In a shadow root, since the application has its own styles for formulas.
   place.attachShadow({ mode: 'open' }).append(style, formula)
   document.body.append(place)
   try {
     await document.fonts.ready
-    // Its number stands at the right edge of its line, and needs a place of its own there.
+    // Reserves space for the formula's number at the right edge.
     const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
     const lineOfTag = tag > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')
     if (lineOfTag) lineOfTag.style.paddingRight = `${tag + 2 * fontSize}px`
@@ -47,12 +47,12 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     if (typeset && formula.getBoundingClientRect().width > maxWidth) {
       formula.style.width = `${lineWidth}px`
       breakFormula(typeset)
-      // What has no places to break, such as a matrix, keeps its whole width.
+      // Parts without line breaks, such as a matrix, keep their width.
       const widest = Math.max(...[...formula.querySelectorAll('.katex-base')].map(({ scrollWidth }) => scrollWidth))
       if (widest > lineWidth) formula.style.width = `${widest + margin}px`
     }
     const { top: start, width } = formula.getBoundingClientRect()
-    // The lines around them are higher.
+    // Crops the line height above and below the formula.
     const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())
     const offset = Math.floor(Math.min(...parts.map(({ top }) => top)) - start) - margin
     const bottom = Math.ceil(Math.max(...parts.map(({ bottom }) => bottom)) - start) + margin
@@ -62,7 +62,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     const depth = start + bottom - line.getBoundingClientRect().bottom
     if (isBlock) return { address: canvas.toDataURL('image/png'), ...size, depth }
     const blank = blankEdges(canvas)
-    // Some programs set every picture on the line, whatever reaches below it.
+    // Some programs ignore `depth` and put images on the baseline, so blank rows below it are removed.
     const below = Math.min(blank.below, Math.max(0, Math.floor(depth)))
     const cut = cutRows(canvas, blank.above, below)
     return {
@@ -76,7 +76,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   }
 }
 
-/** How many lines of pixels, as a page counts them, have nothing in them. */
+/** The number of transparent rows at the top and the bottom, in CSS pixels. */
 function blankEdges(canvas: HTMLCanvasElement): { above: number; below: number } {
   const { width, height } = canvas
   const pixels = new Uint32Array(canvas.getContext('2d')?.getImageData(0, 0, width, height).data.buffer ?? [])

@@ -2,7 +2,7 @@ import { wait } from '@/lib/wait'
 
 const pictureTimeout = 5000
 
-/** Shows a page out of sight, in a frame where none of its scripts run. The caller removes it. */
+/** Loads a page in an invisible frame without scripts. The caller must remove the frame. */
 export async function openHiddenFrame(
   html: string,
   size: { width: number; height: number },
@@ -16,14 +16,14 @@ export async function openHiddenFrame(
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
   frame.srcdoc = html
   document.body.append(frame)
-  // A picture that never comes holds the frame's load up.
+  // The `load` event waits for all images, even if one never arrives.
   await Promise.race([loaded, wait(pictureTimeout)])
   return frame
 }
 
 /**
- * Lays a part of a page out, out of sight and apart from the application: neither has a say in how the other looks, and no
- * box leaves the page. Gives what removes it.
+ * Adds `host` to the page, invisible and in a shadow root, so that it can be measured without the application's styles.
+ * Returns a function that removes it.
  */
 export function layOut(host: HTMLElement, styleText: string, width: number, background: string): () => void {
   const place = document.createElement('div')
@@ -38,7 +38,7 @@ export function layOut(host: HTMLElement, styleText: string, width: number, back
   return () => place.remove()
 }
 
-/** Until every picture has come or failed, and five seconds at most. */
+/** Waits until all images have loaded or failed, for 5 seconds at most. */
 export async function waitForPictures(root: ParentNode): Promise<void> {
   const pictures = [...root.querySelectorAll('img')]
   if (pictures.length === 0) {

@@ -2,11 +2,11 @@ import { findCodeRanges } from '@/content/codeRanges'
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { createYieldToMain } from '@/lib/yieldToMain'
 
-/* A note may name half a million files or notes. They are looked at one by one, and others are heard in between. */
+/* Processes long texts in steps: a note may contain half a million links, which must not block the server or the page. */
 
 const pieceSize = 2 ** 19
 
-/** A long text in pieces that can be read by themselves: none ends within code. */
+/** Splits a long text at line breaks or spaces, never within code. */
 export function* piecesOf(markdown: string): Generator<string> {
   if (markdown.length <= pieceSize) {
     yield markdown
@@ -28,7 +28,7 @@ export function* piecesOf(markdown: string): Generator<string> {
   if (from < markdown.length) yield markdown.slice(from)
 }
 
-/** What was found in a text, in its order, but for what begins in code. */
+/** Skips the ranges that begin within code. `found` must be sorted. */
 export function* eachOutsideCode<T extends MarkdownRange>(markdown: string, found: Iterable<T>): Generator<T> {
   const code = findCodeRanges(markdown)
   let next = 0
@@ -38,7 +38,7 @@ export function* eachOutsideCode<T extends MarkdownRange>(markdown: string, foun
   }
 }
 
-/** Writes something else in the place of what was found; null leaves it. */
+/** Replaces each range by the result of `write`. null keeps the text. */
 export async function replaceInSteps<T extends MarkdownRange>(
   text: string,
   found: Iterable<T>,

@@ -15,10 +15,10 @@ interface Waiting {
 type FinishedJob = MarkdownExportJob & { downloadToken: string }
 
 const jobTimeout = 30 * 60_000
-/** A server that is away for a moment goes on packing. */
+/** How long the server may be unreachable, in milliseconds. The job continues meanwhile. */
 const maxSilence = 20_000
 
-/** Asks for a job until its file is there. */
+/** Polls the job until its file is ready. */
 export async function waitForMarkdownExportJob(
   job: MarkdownExportJob,
   { pause, timeout, onLook }: Waiting = { pause: 300, timeout: 'jobTimeout' },

@@ -45,11 +45,11 @@ it('keeps the alignment of columns', () => {
   expect(htmlToExportMarkdown(mixed)).toContain('<td><p style="text-align:right">1</p></td>')
 })
 
-it('keeps the words of a text that is no document any more', () => {
+it('keeps the plain text of an invalid document', () => {
   expect(richTextContentToHtml('{"type": broken', 'a <b\nc')).toBe('<p>a &lt;b</p><p>c</p>')
 })
 
-it('takes each pasted picture out once, and keeps those apart that only begin alike', () => {
+it('extracts each pasted image once, and distinguishes images with the same beginning', () => {
   const long = 'A'.repeat(3000)
   const pictures = [`${long}B`, `${long}C`, `${long}B`]
   const content = pictures.map((data) => `<img src="data:image/png;base64,${data}">`).join('')
@@ -60,7 +60,7 @@ it('takes each pasted picture out once, and keeps those apart that only begin al
   expect(markdown.match(/assets\/\w+\.png/g)).toEqual([first, second, first])
 })
 
-it('finds files however they are written, outside code and on our own server', () => {
+it('finds files of our own server in all syntaxes, except in code', () => {
   const id = (digit: number) => `${digit}0000000-0000-0000-0000-000000000000`
   const text = [
     `![a](/api/attachments/${id(1)}?exp=1) <video src="https://kb.test/api/attachments/${id(2)}">`,
@@ -72,7 +72,7 @@ it('finds files however they are written, outside code and on our own server', (
   )
 })
 
-it('names files so that every system can unpack them', () => {
+it('creates file names that are valid on all systems', () => {
   expect(sanitizeFileName(' a/b:c\u0007 \n d ', 'none')).toBe('a_b_c_ d')
   expect(sanitizeFileName('  ', 'none')).toBe('none')
   const folder = createArchiveFolder('')
@@ -91,7 +91,7 @@ it('names files so that every system can unpack them', () => {
   expect(folders.open('..').name).toBe('__')
 })
 
-it('takes pictures into a Markdown text wherever it names their addresses, and leaves code alone', async () => {
+it('embeds images in Markdown, except in code', async () => {
   vi.stubGlobal('fetch', async () => new Response('x', { headers: { 'content-type': 'image/png' } }))
   const file = '/api/attachments/0a1b2c3d-1111-4222-8333-444455556666'
   const text = `![a](${file}) ![b][b] <img src=${file}> [link](${file}) \`![](${file})\`\n\n[b]: <${file}> "B"`
@@ -100,7 +100,7 @@ it('takes pictures into a Markdown text wherever it names their addresses, and l
   expect(inside).toBe(`![a](${data}) ![b][b] <img src=${data}> [link](${file}) \`![](${file})\`\n\n[b]: <${data}> "B"`)
 })
 
-it('parts a long text where no code ends up in two pieces', () => {
+it('splits long texts outside of code', () => {
   const fence = `\n\`\`\`\n${'x\n'.repeat(300_000)}\`\`\`\n`
   const text = `${'a b\n'.repeat(130_000)}${fence}${'word '.repeat(300_000)}`
   const pieces = [...piecesOf(text)]

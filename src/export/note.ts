@@ -21,8 +21,8 @@ interface NoteExportOptions extends MarkdownOptions {
 }
 
 /**
- * One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. "cancelled": the
- * user closed the phone's own dialog.
+ * Exports a note as a Markdown file, or with its files as a ZIP archive. "cancelled": the user has closed the phone's save
+ * dialog.
  */
 export async function exportSingleNote(
   noteOrId: Note | string,
@@ -70,7 +70,7 @@ function saveText(name: string, note: Note, markdown: string): Promise<boolean> 
 
 type Converted = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>
 
-/** The server packs it, since it has the files. While it can't be reached, this page packs what the device holds. */
+/** Lets the server create the archive. If it is unreachable, creates it here with the files on this device. */
 async function saveWithFiles(name: string, note: Note, text: Converted, onProgress: OnProgress): Promise<boolean> {
   const { id, title, createdAt, updatedAt, contentFormat } = note
   const record = { id, title, notebookName: null, createdAt, updatedAt, contentFormat, ...text }

@@ -7,10 +7,10 @@ export interface PrintResult {
   error?: string
 }
 
-/** Browsers don't all say when their dialog has closed. */
+/** The frame is removed after this time, in milliseconds, since some browsers never send `afterprint`. */
 const dialogTimeout = 10 * 60_000
 
-/** Hands a page to the system's print dialog. */
+/** Opens the print dialog for a page. */
 export async function requestNotePrint(html: string, title: string): Promise<PrintResult> {
   const frame = await openHiddenFrame(html, { width: 820, height: 1160 }, true)
   const remove = () => frame.remove()
@@ -21,7 +21,7 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     await contentDocument.fonts.ready
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
     void wait(dialogTimeout).then(remove)
-    // Browsers name a saved file after the page around the frame.
+    // Browsers use the title of the outer page as the name of a saved PDF.
     const ownTitle = document.title
     document.title = title
     contentWindow.focus()

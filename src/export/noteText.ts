@@ -18,7 +18,7 @@ export interface NoteText {
   contentFormat?: ContentFormat
 }
 
-/** Rich text and clipped pages as HTML. What can't be read as a document leaves at least its words. */
+/** Converts stored rich text to HTML. Stored HTML stays as it is. Invalid documents become plain paragraphs. */
 export function richTextContentToHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,
@@ -39,7 +39,7 @@ export function richTextContentToHtml(
   return paragraphs.map((line) => `<p>${escapeHtmlText(line)}</p>`).join('')
 }
 
-/** The note as a page shows it: for print, PDF and pictures. */
+/** HTML for print, PDF and images. */
 export function noteContentToExportHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,
@@ -51,9 +51,8 @@ export function noteContentToExportHtml(
 }
 
 /**
- * A note's Markdown, as it leaves the system. Markdown notes go out as stored. Pasted pictures of the others become files
- * of `folder`, unless they shall stay in the text. `linkedBlocks` are those of this note that others of its archive
- * lead to.
+ * Converts a note to Markdown; Markdown notes stay as stored. Moves `data:` images to `folder`; without one, they stay in
+ * the text. `linkedBlocks`: blocks that are exported with their ids, since other notes link to them.
  */
 export function noteToExportMarkdown(
   { id = '', content, contentText, contentFormat }: NoteText,
@@ -69,12 +68,12 @@ export function noteToExportMarkdown(
 }
 
 export function htmlToExportMarkdown(html: string, linkedBlocks?: ReadonlySet<string>): string {
-  // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
+  // The conversion drops the last line break of code, as browsers do. An additional one preserves the code's own.
   const page = html.replaceAll('</code></pre>', '\n</code></pre>')
   return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, linkedBlocks }))
 }
 
-/** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */
+/** Removes trailing spaces, except the two of a hard line break, and repeated blank lines. Code blocks stay unchanged. */
 function tidyMarkdownWhitespace(markdown: string): string {
   let fence: Fence | null = null
   let blankLines = 0

@@ -8,17 +8,14 @@ import { type PrintableNote, renderPrintableNote } from './printableNote'
 import { fitWideParts, widePartStyles } from './wideParts'
 import './texts'
 
-/**
- * Latin ones first, also those of Linux: Chinese ones have apostrophes and quotes as wide as their letters, which tear
- * English words apart.
- */
+/** Latin fonts come first, since Chinese fonts have full-width apostrophes and quotes, which look wrong in English words. */
 export const textFonts =
   '-apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, "Noto Sans", "Helvetica Neue", Arial, "Liberation Sans", "DejaVu Sans", "PingFang SC", "Microsoft YaHei", sans-serif'
 export const mono =
   'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", "DejaVu Sans Mono", monospace'
 
 const pageWidth = 760
-/** On paper, unless they are long. */
+/** Blocks that aren't split between pages, unless they are long. */
 const keptTogether = 'pre, blockquote, .callout, table'
 const language = 'zh'
 
@@ -40,7 +37,7 @@ const tokens: Record<string, string> = {
   'built_in symbol': '#f2cc60',
 }
 
-/** Bullets by their depth; the three signs repeat, down to the ninth list. */
+/** Three alternating bullet characters, for up to nine nested lists. */
 export function bulletStyles(body: string): string {
   const signs = ['"•"; font-size: 1.1em', '"◦"; font-size: 1.1em', '"▪"; font-size: 1.2em; margin-top: -0.05em']
   const task = ':not([data-type="taskItem"], .task-list-item)'
@@ -69,7 +66,7 @@ export function calloutStyles(body: string): string {
     ${kinds.join('\n')}`
 }
 
-/** As large as on the screen: browsers make the last ones smaller than the text that they stand over. */
+/** Sizes of `h4` to `h6` as on the screen. The browser's defaults are smaller than the text. */
 export function smallHeadingStyles(body: string, muted: string): string {
   return `
     ${body} :is(h4, h5, h6) { margin: 20px 0 8px; }
@@ -78,7 +75,7 @@ export function smallHeadingStyles(body: string, muted: string): string {
     ${body} h6 { font-size: 13px; color: ${muted}; }`
 }
 
-/** Blocks of code, dark as on the page. Nothing scrolls here, so their lines wrap. */
+/** Dark code blocks as on the screen, but with wrapped lines instead of scrolling. */
 export function codeStyles(body: string, background: string): string {
   const colors = Object.entries(tokens).map(([names, color]) => {
     const selectors = names.split(' ').map((name) => `${body} .hljs-${name}`)
@@ -138,7 +135,7 @@ const style = `
   .content ul[data-type="taskList"] { padding-left: 4px; }
   @media print {
     .page { max-width: none; padding: 24px 28px; }
-    /* On small paper browsers then print all of it smaller: these were made to fit the page as it is here. */
+    /* Tables and formulas were fitted to this width. On smaller paper, browsers scale the whole page. */
     .page:has(table, .katex) { min-width: ${pageWidth - 56}px; }
     .content a { color: inherit; }
     .content :is(pre, mark, th, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
@@ -146,13 +143,13 @@ const style = `
     h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`
 
-/** Fills much of a page, or more: on the next one it would be cut all the same, and leave this one empty. */
+/** Whether a block fills much of a page. Moving it to the next one would leave a large gap. */
 function isLong(block: HTMLElement): boolean {
   const text = block.textContent ?? ''
   return text.length > 2000 || text.split('\n').length + block.querySelectorAll('tr, p, li').length > 25
 }
 
-/** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
+/** A standalone HTML page for print and PDF. Adds failed images and warnings to the given arrays. */
 export async function buildExportHtmlDocument(
   note: PrintableNote,
   failures: FailedResource[] = [],
@@ -173,7 +170,7 @@ export async function buildExportHtmlDocument(
 </html>`
 }
 
-/** Measured here, since printers and the desktop application get the page as a text. */
+/** Fits tables and formulas to the page. Measured here, since the result is HTML without scripts. Returns warnings. */
 async function fitOnPage(body: HTMLElement, styleText: string): Promise<string[]> {
   if (!body.querySelector('table, [data-math-inline], [data-math-block]')) return []
   const page = document.createElement('div')

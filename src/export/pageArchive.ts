@@ -4,11 +4,11 @@ import './texts'
 
 export type PageArchive = ReturnType<typeof createPageArchive>
 
-/** Archives made here have no entries for more. */
+/** In bytes: just below 4 GB, the limit of ZIP without Zip64. */
 export const maxArchive = 2 ** 32 - 2 ** 24
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 
-/** An archive of notes and their files. */
+/** A ZIP archive that is created in the browser. */
 export function createPageArchive() {
   const writer = createZipWriter()
   let last: Promise<unknown> = Promise.resolve()
@@ -20,7 +20,7 @@ export function createPageArchive() {
   }
 
   return {
-    /** One after the other, whoever asks. */
+    /** Concurrent calls are queued. */
     add(path: string, content: string | Uint8Array): Promise<void> {
       const added = last.then(() => pack(path, content))
       last = added.catch(() => {})

@@ -1,10 +1,10 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import type { PageSlice } from './cuts'
 
-/** A page that stands in some document, ready to be measured and painted. */
+/** A page that is part of a document, so that it can be measured and painted. */
 export interface PaintedPage {
   article: HTMLElement
-  /** Everything that gives the article its look, wherever it stands. */
+  /** All CSS that the article needs. */
   styleText: string
   background: string
   width: number
@@ -12,12 +12,12 @@ export interface PaintedPage {
 
 const emptyPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
 const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
-/** Shadows and wide letters reach a little beyond their boxes. */
+/** In pixels, since shadows and wide letters extend beyond their boxes. */
 const margin = 40
 
 /**
- * Paints a part of the page, as large as browsers can hold, however long the whole is: the browser itself draws it, from a
- * picture that holds the text.
+ * Paints a part of the page on a canvas. The browser renders it from an SVG image that contains the HTML, so the length of
+ * the page isn't limited by the maximum canvas size.
  */
 export async function paintPreviewSlice(
   { article, styleText, background, width }: PaintedPage,
@@ -46,14 +46,14 @@ interface SvgLook extends Omit<PaintedPage, 'article'> {
   scale?: number
 }
 
-/** The page within a picture that needs nothing else. */
+/** A standalone SVG image that contains the page in a `foreignObject`. */
 export function wrapInSvg(
   article: Element,
   { styleText, background, width, height, offset = 0, scale = 1 }: SvgLook,
 ): string {
   const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
   const text = new XMLSerializer().serializeToString(page.importNode(article, true))
-  // Browsers choose fonts by language, too: in another one, lines would break elsewhere than measured.
+  // Fonts depend on the language, so it must be the same as when the page was measured.
   const language = escapeHtmlAttribute(article.ownerDocument.documentElement.lang)
   const box = `width:${width}px;height:${offset + height}px;background:${background};`
   return [
@@ -61,7 +61,7 @@ export function wrapInSvg(
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 ${offset} ${width} ${height}">`,
     `<foreignObject x="0" y="0" width="100%" height="${offset + height}">`,
     `<div xmlns="http://www.w3.org/1999/xhtml" lang="${language}" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
-    // Letters that no such file may hold.
+    // Removes characters that are invalid in XML.
     `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (mark) => (/[\t\n\r]/.test(mark) ? mark : ''))}</div></foreignObject></svg>`,
   ].join('')
 }
@@ -75,16 +75,16 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
     return picture
   }
   const picture = await load()
-  // Safari has the pictures within it only at the second time.
+  // Safari only shows the images within an SVG when it is loaded a second time.
   const isSafari = /AppleWebKit/.test(navigator.userAgent) && !/Chrom|Android/.test(navigator.userAgent)
   return hasPictures && isSafari ? load() : picture
 }
 
-// ---- only what the slice shows ----
+// ---- copying the visible part ----
 
 /**
- * The article with everything at its place, but without what lies outside the slice: laying out a long note once for each
- * of its pages would take longer than painting them.
+ * Copies the article without the blocks outside of the slice. Spacers keep the positions of the others. Laying out a long
+ * note for each of its pages would take longer than painting them.
  */
 function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTMLElement {
   const start = article.getBoundingClientRect().top
@@ -143,13 +143,13 @@ function isStackOfBlocks(element: Element): boolean {
 
 function spacer(list: Element, height: number): HTMLElement {
   const room = document.createElement(/^[OU]L$/.test(list.tagName) ? 'li' : 'div')
-  // As a task it gets no bullet.
+  // Task items have no bullet.
   room.dataset.type = 'taskItem'
   room.style.cssText = `display:block!important;height:${height}px!important;margin:0!important;padding:0!important;border:0!important`
   return room
 }
 
-/** What stood above gave the block its distance; now the room before it does. */
+/** Removes the top margin of the first visible block, which the spacer already includes. */
 function closeUp(original: Element, copy: HTMLElement): void {
   const { top } = original.getBoundingClientRect()
   let shown: Element | null = copy
@@ -169,7 +169,7 @@ function copyPicture(picture: HTMLImageElement, from: number, to: number): Node 
   return copy
 }
 
-/** Fails rather than giving no picture. */
+/** Throws if the browser can't encode the canvas. */
 export function encodeExportCanvas(canvas: HTMLCanvasElement, type: string, quality: number): Promise<Blob> {
   return new Promise((resolve, reject) => {
     canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('CANVAS_NOT_ENCODED'))), type, quality)

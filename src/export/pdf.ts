@@ -16,11 +16,11 @@ import { findShrunkParts } from './wideParts'
 
 interface SinglePdfExportResult {
   ok: boolean
-  /** Who has written it, if anybody. */
+  /** Whether the desktop application or the browser has created the file. */
   mode: 'desktop' | 'web' | 'canceled' | 'error'
   path?: string
   error?: string
-  /** Pictures in whose place a sign stands. */
+  /** Images that were replaced by a placeholder. */
   failedResources?: FailedResource[]
   warnings?: string[]
 }
@@ -28,7 +28,7 @@ interface SinglePdfExportResult {
 const scale = { fine: 2, text: 1.5 }
 const jpegQuality = 0.92
 
-/** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
+/** Exports a note as PDF: by the desktop application if available, otherwise in the browser. */
 export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): Promise<SinglePdfExportResult> {
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
@@ -48,7 +48,7 @@ export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): P
   }
 }
 
-/** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
+/** Paints each A4 page separately, since the size of a canvas is limited. */
 async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
   try {
@@ -59,7 +59,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     await inlinePreviewPictures(article, failures)
     await waitForPictures(article)
     await page.fonts.ready
-    // Without the page's lower edge, for which alone a sheet might begin.
+    // Excludes the bottom padding, which could otherwise cause an empty last page.
     const height = article.scrollHeight - Number.parseFloat(getComputedStyle(article).paddingBottom)
     frame.style.height = `${height + 40}px`
     const width = article.offsetWidth
@@ -73,7 +73,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
       const pictures = await encodePage(canvas, boxes, times)
       pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, times) })
-      // Phones have little memory for pictures, and no hurry to give it back.
+      // Frees the memory of the canvas at once, which matters on phones.
       canvas.width = 0
     }
     return buildPdf(pages, page.title)
@@ -82,7 +82,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
   }
 }
 
-/** The pictures leave the page, and lie on it as they need it: photos as such, and the text as sharp as it was drawn. */
+/** Stores images separately from the text: photos as JPEG, drawings and text without loss. */
 async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], times: number): Promise<PdfPicture[]> {
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) throw new Error('SLICE_CANVAS_CTX_NULL')
@@ -114,7 +114,7 @@ function encodePhoto(pixels: ImageData): Promise<Blob> {
   return encodeExportCanvas(canvas, 'image/jpeg', jpegQuality)
 }
 
-/** Only links that lead somewhere from wherever the file is read. A link over two lines has two places. */
+/** Web and mail links of the slice, with their positions. A link on two lines has two. */
 function linksIn(article: Element, { offset, height }: PageSlice, times: number): PdfLink[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset
@@ -136,7 +136,7 @@ function linksIn(article: Element, { offset, height }: PageSlice, times: number)
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 
-/** Where those that the slice shows lie on it. */
+/** Positions of the elements within the slice. */
 function boxesIn(article: Element, elements: Iterable<Element>, { offset, height }: PageSlice): Box[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset

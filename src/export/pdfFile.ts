@@ -1,9 +1,9 @@
 import type { ExactPicture, IndexedPicture } from './fewColors'
 
-/** All places on it are in its own pixels. */
+/** All positions are in pixels of the page, whose width is `width`. */
 export interface PdfPage {
   width: number
-  /** Later ones lie on those before. */
+  /** Later images cover earlier ones. */
   pictures: PdfPicture[]
   links: PdfLink[]
 }
@@ -28,13 +28,13 @@ const millimetre = 72 / 25.4
 const page = { width: 210 * millimetre, height: 297 * millimetre }
 const pdfMargin = 10
 const margin = pdfMargin * millimetre
-/** Of the picture on a page, in millimetres. */
+/** The printable area of an A4 page, in millimetres. */
 export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }
 
-/** A PDF of A4 pages, whose pictures begin at the top of the margins, with links that lead somewhere. */
+/** Creates a PDF with A4 pages from images and links. */
 export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
-  /** By the objects' numbers, which begin with 1. */
+  /** Byte offsets by object number, which start at 1. */
   const offsets = [0]
   let length = 9
 
@@ -43,7 +43,7 @@ export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
     length += typeof part === 'string' ? part.length : part.size
   }
 
-  /** For an object that others name before it is written. */
+  /** Reserves an object number, so that others can refer to it before it is written. */
   const reserve = () => offsets.push(0) - 1
 
   function object(body: () => void, id = reserve()): number {
@@ -64,7 +64,7 @@ export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
   const list = reserve()
   const pageIds = pages.map(({ width, pictures, links }) => {
     const scale = (page.width - 2 * margin) / width
-    /** From the lower left corner of the sheet, as such files count. */
+    /** Converts to PDF coordinates, whose origin is the lower left corner. */
     const across = (x: number) => margin + x * scale
     const up = (y: number) => page.height - margin - y * scale
     const shown = pictures.map((picture) => {
@@ -113,7 +113,7 @@ function indexedColors(palette: Uint8Array): string {
   return `[/Indexed /DeviceRGB ${palette.length / 3 - 1} <${hex}>]`
 }
 
-/** Text of any language, as UTF-16. */
+/** A PDF string in UTF-16. */
 function textOf(text: string): string {
   const units = Array.from({ length: text.length }, (_, index) => text.charCodeAt(index).toString(16).padStart(4, '0'))
   return `<feff${units.join('')}>`

@@ -6,7 +6,7 @@ import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import './texts'
 
-/** A picture that could not be had. */
+/** An image that could not be loaded. */
 export interface FailedResource {
   src: string
   reason: string
@@ -14,7 +14,7 @@ export interface FailedResource {
 
 const pictureTimeout = 10_000
 
-/** Gives every picture its content as data, from wherever it is. Those that don't come are replaced by a sign. */
+/** Embeds all images as `data:` URLs. Images that can't be loaded are replaced by a placeholder, and added to `failures`. */
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
   const cache = new Map<string, Promise<string>>()
   const known = [...failures]
@@ -22,7 +22,7 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
     const address = picture.getAttribute('src') ?? ''
     if (!address || /^data:/i.test(address)) return
     try {
-      // What our own server didn't give before, it won't give now.
+      // Don't request images again that have failed before.
       if (known.some(({ src }) => src.includes(address))) throw null
       const data = cache.get(address) ?? fetchPicture(address)
       cache.set(address, data)

@@ -7,7 +7,7 @@ import { renderPrintableNote } from './printableNote'
 
 startI18n()
 
-it('names the notes that a text leads to, on paper and in pictures', async () => {
+it('shows the titles of linked notes in print and images', async () => {
   const href = 'note:11111111-1111-4111-8111-111111111111'
   vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
     if (link !== href) throw new Error('gone')
@@ -17,7 +17,7 @@ it('names the notes that a text leads to, on paper and in pictures', async () =>
   const { body } = await renderPrintableNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
   expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note[1][1] Garden & <b>')
 
-  // Rich text has the title of the day when the link was made.
+  // Rich text stores the title of the time when the link was made.
   const link = (words: string, mode: 'auto' | 'alias', to = href) => {
     const marks = [{ type: 'link', attrs: { href: to, rel: noteLinkRel(mode) } }]
     return { type: 'text', text: `${words}, `, marks }
@@ -31,7 +31,7 @@ it('names the notes that a text leads to, on paper and in pictures', async () =>
   )
 })
 
-it('a footnote of several paragraphs begins beside its number, and refers to others by theirs', async () => {
+it('puts the number of a footnote into its first paragraph, and numbers references within it', async () => {
   const content = 'a[^why]b[^how]\n\n[^why]: one\n\n[^how]: as [^why] `[^why]`\n\n    more'
   const { body } = await renderPrintableNote({ id: 'a', title: 'Plan', content, contentFormat: 'markdown' })
   const [, second] = body.querySelectorAll('[data-footnote-def]')

@@ -27,16 +27,16 @@ export interface PrintableNote extends NoteText {
 }
 
 export interface RenderedNote {
-  /** In a document of its own, where nothing loads. */
+  /** In an inert document, which loads no images and runs no scripts. */
   body: HTMLElement
-  /** What formulas need, with their fonts. */
+  /** The CSS of formulas, with their fonts. */
   styles: string
   images: ExportImageStats
 }
 
 type Show = (body: HTMLElement) => void | Promise<void>
 
-/** No diagram is taller than a page. */
+/** In pixels, so that a diagram fits on a page. */
 const maxDiagramHeight = 960
 
 const settings = {
@@ -45,11 +45,11 @@ const settings = {
     src alt title width height style class align data-align data-type data-checked checked disabled colspan rowspan
     colwidth data-colwidth span
   `),
-  // A style sheet would reach whatever page the text is shown on.
+  // Style sheets would apply to the whole page.
   FORBID_TAGS: words('style form button textarea select'),
 }
 
-/** How kinds without text of their own come to show something. null: they do, or are drawn once all else has its place. */
+/** Renders node kinds without text. null: nothing to do, or rendered later by `renderPrintableNote`. */
 const shows: Record<EmptyKindName, Show | null> = {
   horizontalRule: null,
   hardBreak: null,
@@ -62,7 +62,7 @@ const shows: Record<EmptyKindName, Show | null> = {
   blockEmbed: showEmbeds,
 }
 
-/** A note as it is read on paper and in pictures: harmless, with its pictures inside, its formulas and diagrams drawn. */
+/** Renders a note for print, PDF and images: sanitized, with embedded images and rendered formulas and diagrams. */
 export async function renderPrintableNote(note: PrintableNote, theme: DiagramTheme = 'light'): Promise<RenderedNote> {
   const images = noImagesYet()
   const html = await withLinkTitlesInHtml(noteContentToExportHtml(note.content, note.contentText, note.contentFormat))
@@ -80,17 +80,17 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
   return { body, styles: await drawFormulas(body), images }
 }
 
-/** Boxes that leave the text would lie over the rest of it. */
+/** Removes positions that could cover the rest of the text. */
 function keepInPlace(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
   }
 }
 
-/** Centers pictures that are alone in their paragraph, unless it has an alignment of its own. Others stay in their line. */
+/** Centers images that are alone in their paragraph, unless it has an alignment. */
 function centerLonePictures(body: HTMLElement): void {
   for (const picture of body.querySelectorAll(':scope > img')) {
-    // Pictures with a size are blocks in Markdown notes. Several in a row are a line.
+    // Markdown images with a size have no paragraph. Several in a row stay on one line.
     const { previousElementSibling: before, nextElementSibling: after } = picture
     if ([before, after].some((beside) => beside?.nodeName === 'IMG')) continue
     const paragraph = body.ownerDocument.createElement('p')
@@ -107,7 +107,7 @@ function centerLonePictures(body: HTMLElement): void {
   }
 }
 
-/** References and definitions as readers see them, without their markup. */
+/** Adds numbers to footnotes and their references. */
 function numberFootnotes(body: HTMLElement): void {
   const numbers = new Map<string, number>()
   function numberOf({ dataset }: HTMLElement): number | undefined {
@@ -122,13 +122,13 @@ function numberFootnotes(body: HTMLElement): void {
     const content = footnote.dataset.footnoteContent ?? ''
     footnote.innerHTML = sanitizeDisplayHtml(footnoteToHtml(content, (identifier) => numbers.get(identifier)))
     const first = footnote.firstElementChild
-    // One of several paragraphs begins beside its number, too.
+    // Puts the number into the first paragraph, not above it.
     const line = first?.nodeName === 'P' && first === footnote.firstChild ? first : footnote
     line.prepend(`[${numberOf(footnote)}] `)
   }
 }
 
-/** Rich text keeps a callout as a quote. Markdown comes with its element. */
+/** Converts quotes with a callout header, as rich text stores them, to callouts. */
 function nameCallout(quote: HTMLElement): void {
   const title = quote.querySelector(':scope > p:first-child')
   const header = parseCalloutHeader(title?.textContent ?? '')
@@ -144,7 +144,7 @@ function nameCallout(quote: HTMLElement): void {
   quote.replaceWith(callout)
 }
 
-/** Nothing plays on paper: a video is its name and its address. */
+/** Replaces video and audio by a link with their name. */
 function nameVideos(body: HTMLElement): void {
   for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
     const { filename, originalUrl } = video.dataset
@@ -157,7 +157,7 @@ function nameVideos(body: HTMLElement): void {
   }
 }
 
-/** Blocks of other notes, as they read at this moment. */
+/** Loads the current text of embedded blocks of other notes. */
 async function showEmbeds(body: HTMLElement): Promise<void> {
   await forEachConcurrent([...body.querySelectorAll('[data-sorna-block-embed]')], async (place) => {
     const embedded = await readEmbeddedBlock(place.getAttribute('data-sorna-block-embed') ?? '')
@@ -175,7 +175,7 @@ async function showEmbeds(body: HTMLElement): Promise<void> {
   })
 }
 
-/** Pictures in a document of its own have no size yet, so each is measured beside it. */
+/** Frames rotated images. Their size is measured separately, since an inert document doesn't load them. */
 async function framePictures(body: HTMLElement): Promise<void> {
   await Promise.all(
     findSidewaysPictures(body).map(async (picture) => {
@@ -185,13 +185,13 @@ async function framePictures(body: HTMLElement): Promise<void> {
         await measured.decode()
         frameSidewaysPicture(picture, { width: measured.naturalWidth, height: measured.naturalHeight })
       } catch {
-        picture.style.removeProperty('transform') // a sign will stand in its place
+        picture.style.removeProperty('transform') // a placeholder will replace it
       }
     }),
   )
 }
 
-/** One after the other, as the library wants it. What can't be drawn leaves as its source. */
+/** Renders diagrams one at a time, as the library requires. Invalid ones stay code. */
 async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
   for (const code of body.querySelectorAll<HTMLElement>('pre > code[class]')) {
     if (!isMermaidLanguage(languageOf(code))) continue
@@ -220,7 +220,7 @@ async function colorCode(body: HTMLElement): Promise<void> {
         const tree = language ? highlighter.highlight(language, text) : highlighter.highlightAuto(text)
         if (tree.children.length > 0) block.innerHTML = highlightTreeToHtml(tree)
       } catch {
-        // An unknown language stays as it is.
+        // Unknown languages aren't highlighted.
       }
     }
     block.classList.add('hljs')
@@ -228,7 +228,7 @@ async function colorCode(body: HTMLElement): Promise<void> {
   }
 }
 
-/** Gives the styles that drawn formulas need. A formula that can't be drawn shows its source. */
+/** Renders formulas, and returns the CSS that they need. Invalid ones show their source. */
 async function drawFormulas(body: HTMLElement): Promise<string> {
   const formulas = [...body.querySelectorAll<HTMLElement>('[data-math-inline], [data-math-block]')]
   if (formulas.length === 0) return ''

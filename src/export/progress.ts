@@ -7,12 +7,12 @@ import './texts'
 
 const maxNamed = 3
 
-/** How many files are missing, and the first of them by name. */
+/** The number of missing files, with the names of the first three. */
 export function describeMissingImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
   return `${t('export.someImagesFailed', { count: failed })}\n${nameFirst(failures)}`
 }
 
-/** The same for pages, where something stands in the place of each lost picture. */
+/** The same for print, PDF and images, where placeholders replace missing images. */
 export function describeLostPictures(failures: readonly Pick<FailedResource, 'src'>[]): string {
   return `${t('noteImage.picturesLost', { lost: failures.length })}\n${nameFirst(failures)}`
 }
@@ -23,8 +23,7 @@ function nameFirst(failures: readonly Parameters<typeof describeMissingFile>[0][
 }
 
 /**
- * The last message of an export. Names the notes whose latest text the server doesn't have yet, and those that are left out
- * because their folder is locked.
+ * The final message. Mentions notes with unsent changes (`unsentCount`), and those in locked folders, which are left out.
  */
 export function describeExportResult(unsentCount: number, lockedCount = 0): string {
   return [

@@ -15,14 +15,14 @@ import { describeExportResult, reportExportFailure } from './progress'
 import './texts'
 
 interface SpaceExportOptions extends MarkdownOptions {
-  /** "personal" or a workspace; absent: the current one. */
+  /** "personal" or the id of a workspace. Default: the current one. */
   workspaceId?: string
 }
 
-/** Small texts are gathered: thousands of blobs cost more than their bytes. */
+/** Texts are joined up to this length, since thousands of small blobs take more memory. */
 const maxGathered = 2 ** 20
 
-/** A whole space: this page turns the notes into Markdown, and the server packs them with their files. */
+/** Exports all notes of a space. Converts them to Markdown here; the server creates the archive with their files. */
 export async function exportAllNotes(
   onProgress: OnProgress = () => {},
   { inlineImages, workspaceId }: SpaceExportOptions = {},
@@ -45,14 +45,14 @@ export async function exportAllNotes(
     const blank = { title: '\0' }
     const converted = blank as (typeof notes)[number]
     const uncategorized = t('export.uncategorized')
-    // Looking a text up thousands of times takes as long as converting short notes.
+    // Translated once, since thousands of lookups would take as long as converting short notes.
     const converting = t('export.converting', blank)
     const parts: Blob[] = []
     let texts: string[] = []
     let size = 0
     for (let at = 0; at < total; at += 1) {
       const note = notes[at] as (typeof notes)[number]
-      // What is converted isn't needed again.
+      // Frees the memory of converted notes.
       notes[at] = converted
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })
@@ -93,7 +93,7 @@ export async function exportAllNotes(
     })
     await api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
-    // The last message stays on the screen, so it says once more which files are missing.
+    // Repeats the missing files, since only the last message stays visible.
     const told = [describeExportResult(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
     onProgress({ phase: 'done', current: total, total, message: told })
     return true

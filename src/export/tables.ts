@@ -1,10 +1,10 @@
-/* Tables of any width, made to fit the page: their columns keep the proportions that people gave them. */
+/* Fits tables to the width of the page. Columns keep the proportions that the user has set. */
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
 const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
-/** NaN for all: nobody has set any. */
+/** In pixels. All NaN if no column has a width. */
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
   function add(column: number, width: number | undefined): void {
@@ -13,7 +13,7 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   let at = 0
   for (const column of columnsOf(table)) {
     const span = parseSpanCount(column.getAttribute('span'))
-    // The editor marks a column that nobody has set by a least width alone.
+    // Columns without a width only have a `min-width` from the editor.
     const isSet = column.style.width || !column.style.minWidth
     for (let next = at; next < at + span; next += 1) add(next, isSet ? widthOf(column) : undefined)
     at += span
@@ -44,7 +44,7 @@ function parseWidthNumbers(text: string | null): number[] {
   return (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
 }
 
-/** The element's width, wherever it is written. */
+/** The width from an attribute or a style. */
 function widthOf(element: HTMLElement): number | undefined {
   const written = [
     ...widthAttributes.map((name) => element.getAttribute(name)),
@@ -81,7 +81,7 @@ export function normalizeExportTables(body: Element): number {
   return tables.length
 }
 
-/** Where nobody has set a column, they get their widths on the page, by their words. */
+/** Tables without column widths get theirs later, by `fitWideParts`. */
 function normalizeExportTable(table: HTMLTableElement): void {
   const widths = estimateColumnWidths(table)
   setColumns(table, widths.every(Number.isNaN) ? [] : columnPercentages(widths))
@@ -117,12 +117,12 @@ function stripTableWidthAttributes(element: HTMLElement): void {
   for (const name of widthStyles) element.style.removeProperty(name)
 }
 
-/** Wins over the note's own styles. */
+/** Sets styles as `!important`, to override those of the note. */
 export function force(element: HTMLElement, styles: Record<string, string>): void {
   for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
 }
 
-/** Tables that would lose columns at the edge of the page. */
+/** Tables that are wider than the page. `available`: the width if the parent has none, in pixels. */
 export function findOverflowingTables(body: Element, available = 682, tolerance = 1): HTMLTableElement[] {
   return [...body.querySelectorAll('table')].filter((table) => {
     const room = (table.parentElement?.clientWidth || available) + tolerance

@@ -4,32 +4,32 @@ import { breakFormula } from './formulaLines'
 import { columnPercentages, force, setColumns } from './tables'
 import './texts'
 
-/* Tables and formulas that are wider than the page get smaller letters, so that nothing is cut, on it or in its middle. */
+/* Reduces the font size of tables and formulas that are wider than the page. */
 
-/** Not quite six points on paper: what is smaller, few can read. */
+/** In pixels, almost 6 points on paper. Below this size, words break instead. */
 const smallestLetters = 8
 const smallestFormula = 0.6
-/** Nobody reads these without a glass. */
+/** Below these sizes, the user gets a warning: pixels for tables, a factor for formulas. */
 const tooSmall = { letters: 6, formula: 0.4 }
-/** Addresses and the like may break; no column is made for them. */
+/** Longer words, such as URLs, may break. */
 const maxWordLength = 24
 const longWord = new RegExp(`\\S{${maxWordLength}}(?=\\S)`, 'g')
-/** In cells, pictures and formulas ask for no more, and shrink to what they get. */
+/** The width that images and formulas in cells request, in pixels. They shrink if the column is narrower. */
 const maxWidthInCell = { picture: 100, formula: 240 }
 const maxMeasuredRows = 200
-/** Of a column whose words break: eight letters and the room around them, by the size of the letters. */
+/** Minimum width of columns with broken words, in em: about eight letters and the padding. */
 const leastWidth = 5.5
-/** What browsers take for two words, such as a day. */
+/** Amounts that browsers would break, such as dates. */
 const brokenAmount = /\s|\d.*[-–/年月日元]/
 const anyAmount = /\d/
-/** Browsers round columns, and each draws letters a little differently on paper. */
+/** Additional pixels for each column, since browsers round widths, and print letters slightly differently. */
 const spare = 2
-/** A name or a word, which nothing but its length tells from a sentence. */
+/** Two to four Chinese characters are probably a name or a word, and must not break. */
 const shortChinese = /^\s*[\u2E80-\uFFEF]{2,4}\s*$/
 const unbroken = { 'overflow-wrap': 'normal', 'word-break': 'normal' }
 const breakable = { 'overflow-wrap': 'anywhere', 'word-break': 'normal' }
 
-/** For a text that stands on its page, with its fonts loaded. Gives what people should know: not all can be read. */
+/** `body` must be in the page, with all fonts loaded. Returns a warning if parts are too small to read. */
 export function fitWideParts(body: HTMLElement): string[] {
   const tables = [...body.querySelectorAll('table')]
   const formulas = [...body.querySelectorAll<HTMLElement>('[data-math-inline], [data-math-block]')]
@@ -41,15 +41,12 @@ export function fitWideParts(body: HTMLElement): string[] {
   return count > 0 ? [t('noteImage.hardToRead', { count })] : []
 }
 
-/**
- * Where letters shrink, so does the room around them. Formulas of a sentence may go on in its next lines, where exponents
- * would else touch the fractions above.
- */
+/** Cell padding that shrinks with the font, and a margin between the lines of wrapped formulas. */
 export const widePartStyles = (body: string) => `
   ${body} .wide-table :is(th, td) { padding-right: 0.45em; padding-left: 0.45em; }
   ${body} [data-math-inline] .katex-base { margin: 0.2em 0; }`
 
-/** Where more points are needed to draw the letters. */
+/** Parts with reduced font size, which need a higher resolution. */
 export const findShrunkParts = (body: Element) =>
   body.querySelectorAll('table[style*="font-size"], [data-math-inline][style], [data-math-block][style]')
 
@@ -59,7 +56,7 @@ function fitTable(table: HTMLTableElement): void {
   const set = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col')].map(({ style }) =>
     Number.parseFloat(style.width),
   )
-  // The table itself changes once, at the end: laying out a long one takes long.
+  // Measures a copy, since each layout of a long table takes long.
   const trial = tryTable(table)
   keepAmountsWhole(trial.table, brokenAmount)
   let least = trial.measure('1px')
@@ -68,9 +65,9 @@ function fitTable(table: HTMLTableElement): void {
   if (sum(least) > room) {
     let size = Number.parseFloat(getComputedStyle(table).fontSize)
     const shrinkTo = (smallest: number) => {
-      // Borders, and letters with a size of their own, don't shrink along.
+      // Repeated, since borders and text with a fixed size don't shrink.
       for (let tries = 0; tries < 5 && sum(least) > room && size > smallest; tries += 1) {
-        // The room around the letters shrinks first.
+        // The first round only reduces the padding.
         if (trial.table.style.fontSize) size = Math.max(smallest, (size * room * 0.99) / sum(least))
         setLetters(trial.table, size)
         least = trial.measure('1px')
@@ -94,7 +91,7 @@ function fitTable(table: HTMLTableElement): void {
 
 const sum = (widths: readonly number[]) => widths.reduce((total, width) => total + width, 0)
 
-/** Each column has at least what it needs, and of the rest as much as it would like in comparison to the others. */
+/** Distributes `room` in proportion to `wanted`. Each column gets at least its minimum width. */
 export function shareRoom(room: number, least: readonly number[], wanted: readonly number[]): number[] {
   const widths = [...least]
   let open = least.map((_, index) => index)
@@ -114,13 +111,13 @@ export function shareRoom(room: number, least: readonly number[], wanted: readon
 
 interface Trial {
   table: HTMLTableElement
-  /** How wide the browser makes each column of a table of this width. */
+  /** Column widths in pixels if the table has this CSS width. */
   measure(width: string): number[]
-  /** `least`: how narrow a column may become for it, in its letters' size. */
+  /** Allows breaks within words. `least`: minimum column widths, in em. */
   breakWords(least: readonly number[]): void
 }
 
-/** A copy beside the table whose columns follow their words. */
+/** Adds an invisible copy of the table with automatic column widths. */
 function tryTable(original: HTMLTableElement): Trial {
   const rows = widestRows(original)
   const table = original.cloneNode(rows === null) as HTMLTableElement
@@ -166,7 +163,9 @@ function tryTable(original: HTMLTableElement): Trial {
   }
 }
 
-/** In a table of thousands of rows, those with the longest words and texts tell as much as all. null: take all. */
+/**
+ * For tables with more than 200 rows: the rows with the longest words and texts, which determine the widths. null: all rows.
+ */
 function widestRows(table: HTMLTableElement): HTMLTableRowElement[] | null {
   if (table.rows.length <= maxMeasuredRows || table.querySelector('[rowspan]:not([rowspan="1"])')) return null
   const rows = [...table.rows].map((row) => ({
@@ -225,14 +224,14 @@ function textsIn(table: HTMLTableElement): Text[] {
   return texts
 }
 
-/** A formula on a line of its own shrinks; one that would become too small breaks between its parts instead. */
+/** Shrinks display formulas. If one would become too small, it wraps between its parts instead. */
 function fitFormula(formula: HTMLElement): void {
   const parts = widthsOfParts(formula)
   const room = roomAround(formula)
   if (parts.length === 0 || room <= 0) return
   const display = formula.querySelector<HTMLElement>('.katex-display > .katex')
   const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
-  // The formula stands in the middle, its number on the right.
+  // The formula is centered, with its number on the right.
   const whole = sum(parts) + 2 * tag
   if (display && whole <= room) return
   const isShrunk = display !== null && room / whole >= smallestFormula

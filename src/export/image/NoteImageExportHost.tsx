@@ -8,12 +8,12 @@ let Dialog: ComponentType<NoteImageExportDialogProps> = lazyDialog(
   async () => (await import('./NoteImageExportDialog')).NoteImageExportDialog,
 )
 
-/** The exports bring the dialog along: where they are, it opens without the server, too. */
+/** Provides the dialog, which is loaded together with the export code, so that it also opens offline. */
 export function lendImageExportDialog(own: ComponentType<NoteImageExportDialogProps>): void {
   Dialog = own
 }
 
-/** Where the dialog opens, whoever asks for pictures of a note. A newer request takes the place of an open one. */
+/** Shows the image export dialog on request. A new request replaces an open one. */
 export function NoteImageExportHost() {
   const [request, setRequest] = useState<NoteImageExportRequest | null>(null)
   const open = useRef<string>(null)

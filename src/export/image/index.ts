@@ -3,7 +3,7 @@ import { NoteImageExportDialog } from './NoteImageExportDialog'
 import { lendImageExportDialog } from './NoteImageExportHost'
 import { type NoteImageExportOptions, requestNoteImageExport } from './request'
 
-/** true: the pictures are there. false: cancelled, or failed. */
+/** Opens the image export dialog. false: cancelled or failed. */
 export async function exportNoteAsImage(note: PrintableNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   try {
     lendImageExportDialog(NoteImageExportDialog)

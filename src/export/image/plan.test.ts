@@ -38,7 +38,7 @@ it.each([
   expect(shareRoom(600, least, wanted).map(Math.round)).toEqual(expected)
 })
 
-it('answers each request once, and none for ever', async () => {
+it('settles each request exactly once', async () => {
   const ids: string[] = []
   const note = { id: 'n', title: 'Note', createdAt: '2024-01-02 03:04:05', updatedAt: 'never' }
   const listen = (event: Event) => {

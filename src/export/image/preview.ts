@@ -13,12 +13,12 @@ import type { NoteImageExportOptions } from './request'
 import { backgroundOf, buildImageExportStyles, type ExportTheme, pageWidth } from './styles'
 import '../texts'
 
-/** The note as a page of fixed width, out of sight. */
+/** The note as an invisible page of fixed width. */
 export interface PreparedReadingPreview extends PaintedPage {
   height: number
   failedResources: FailedResource[]
   warnings: string[]
-  /** Takes the page away; never fails. */
+  /** Removes the page. Never throws. */
   cleanup(): void
 }
 
@@ -38,7 +38,7 @@ export async function prepareReadingPreview(
   await inlinePreviewPictures(text, failedResources)
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
   const family = fontFamily || textFonts
-  // The page has larger letters than the application, and its lines their own share of them.
+  // The line height is relative, since the page has a larger font than the application.
   const share = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
   const look = buildImageExportStyles(shown, family, share > 1.2 ? String(Math.max(share, 1.6)) : '1.75')
   const article = document.createElement('article')
@@ -114,7 +114,7 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
       }
     }),
   )
-  /** Two frames: one for the layout, one for what follows from it. Hidden pages have none. */
+  /** Waits for two animation frames, until the layout is complete. Hidden pages have no frames. */
   const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
 }

@@ -34,12 +34,12 @@ export interface NoteImageExportResult {
   warnings: string[]
   failedResources: FailedResource[]
   paginated: boolean
-  /** Where the files went, for the user. */
+  /** The location of the files, as shown to the user. */
   displayPath?: string
-  /** The phone can open it, as this type. */
+  /** A file that the phone can open, with its type. */
   openUri?: string
   openType?: string
-  /** The phone's own dialog was closed without a choice. */
+  /** The user has closed the phone's dialog. */
   canceled?: boolean
   error?: string
 }
@@ -60,14 +60,14 @@ interface Layout {
   lines?: Line[]
 }
 
-/** Browsers draw nothing on a larger canvas. */
+/** In pixels. Larger canvases stay empty in some browsers. */
 const maxSide = 16_384
 const maxAreaSize = 64 * 2 ** 20
 const minScale = 0.85
 const maxLongImageHeight = 9000
 const readme = '该压缩包由 Sorna Note 分页图片导出生成。按文件名序号从上到下阅读。\n'
 
-/** One long picture where browsers can draw it, else pages. */
+/** Plans one long image if its size is possible, otherwise pages. */
 export function planImageExportLayout({
   width,
   height,
@@ -90,7 +90,7 @@ export function planImageExportLayout({
   return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
 }
 
-/** Makes the picture files of a note and hands them over. Never fails: the result says what went wrong. */
+/** Renders a note as image files, and saves or shares them. Never throws: the result contains the error. */
 export async function renderNoteImageFiles(
   note: PrintableNote,
   options: NoteImageExportOptions & { onProgress?: OnProgress } = {},
@@ -164,7 +164,7 @@ async function paintFiles(
     const number = total > 1 ? `-${String(index + 1).padStart(2, '0')}` : ''
     const fileName = `${base}${number}.${format === 'jpg' ? 'jpg' : 'png'}`
     files.push({ blob, fileName, mimeType, width: canvas.width, height: canvas.height })
-    // Phones have little memory for pictures, and no hurry to give it back.
+    // Frees the memory of the canvas at once, which matters on phones.
     canvas.width = 0
   }
   const message = t('noteImage.allPicturesDrawn')
@@ -176,7 +176,7 @@ export const defaultDestination = () => (hasMediaStore() ? 'gallery' : 'download
 
 type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri' | 'openType'>
 
-/** Gives where the files are now; null: the phone's dialog was closed. */
+/** Returns the location of the files. null: the user has closed the phone's dialog. */
 async function saveImageExportFiles(
   files: readonly NoteImageFile[],
   destination: NoteImageExportResult['destination'],
@@ -227,7 +227,7 @@ async function asOneFile(files: readonly NoteImageFile[], base: string): Promise
   return { blob: await zipPageImages(files), fileName: `${base}-pages.zip`, mimeType: 'application/zip' }
 }
 
-/** false: this browser shares no files, or wants a newer click than the one that began all this. */
+/** false: the browser can't share files, or requires a more recent click. */
 async function shareFiles(files: readonly NoteImageFile[], title: string): Promise<boolean> {
   const shared = files.map(({ blob, fileName, mimeType }) => new File([blob], fileName, { type: mimeType }))
   if (!navigator.share || navigator.canShare?.({ files: shared }) === false) return false

@@ -4,11 +4,11 @@ import type { PrintableNote } from '../printableNote'
 
 export interface NoteImageExportOptions {
   format?: 'png' | 'jpg' | 'svg'
-  /** "gallery" and "files" are a phone's. */
+  /** "gallery" and "files" only exist on phones. */
   destination?: 'gallery' | 'files' | 'share' | 'download'
   layout?: 'auto' | 'long' | 'pages'
   theme?: 'current' | 'light' | 'dark'
-  /** Of a JPEG, from 0 to 1. */
+  /** JPEG quality, from 0 to 1. */
   quality?: number
   pixelRatio?: number
 }
@@ -22,7 +22,7 @@ export interface NoteImageExportRequest {
 const pending = new Map<string, (isDone: boolean) => void>()
 let count = 0
 
-/** Opens the dialog for this note. true: it was exported. false: it was not, whatever the reason. */
+/** Opens the dialog for this note. Resolves to whether it was exported. */
 export function requestNoteImageExport(note: PrintableNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   count += 1
   const requestId = `note-image-export-${Date.now()}-${count}`
@@ -32,7 +32,7 @@ export function requestNoteImageExport(note: PrintableNote, options: NoteImageEx
   })
 }
 
-/** Each request gets one answer; what comes later is ignored. */
+/** Settles a request. Further calls are ignored. */
 export function settleNoteImageExportRequest(requestId: string, isDone: boolean): void {
   pending.get(requestId)?.(isDone)
   pending.delete(requestId)

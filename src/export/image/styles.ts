@@ -30,7 +30,7 @@ export type ExportTheme = keyof typeof palettes
 
 export const backgroundOf = (theme: ExportTheme) => palettes[theme].background
 
-/** The whole look of the page, wherever it is drawn. */
+/** All CSS of the exported page. */
 export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, lineHeight: string): string {
   const { background, text, muted, line, surface, link, mark, code } = palettes[theme]
   const body = '.sorna-note-image-export-body'

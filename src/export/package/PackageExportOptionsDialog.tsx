@@ -6,7 +6,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import '../texts'
 
-/** Every way out goes on with the export. */
+/** Closing the dialog continues the export, too. */
 export function PackageExportOptionsDialog({ onAnswer }: { onAnswer(includePermissions: boolean): void }) {
   const { t } = useTranslation()
   const [isIncluded, setIncluded] = useState(false)

@@ -7,7 +7,7 @@ const PackageExportOptionsDialog = lazyComponent(
   { Waiting: () => null },
 )
 
-/** Where the question about a team's package opens, each with a box of its own. */
+/** Shows the queued questions about package exports, one at a time. */
 export function PackageExportOptionsHost() {
   const request = useSyncExternalStore(packageExportQuestions.subscribe, packageExportQuestions.first)
   return request && <PackageExportOptionsDialog key={request.id} onAnswer={request.answer} />

@@ -9,13 +9,13 @@ import { describeMissingFile } from '../archiveForm'
 import { packageExportQuestions } from './packageExportQuestions'
 
 /**
- * Asks what belongs in the package of a space ("personal" or a team's id), fetches it and saves it. Only those who manage a
- * team may take its members along. Fails with the words of the server, such as the name of a folder that is locked.
+ * Downloads the package of a space: "personal" or the id of a workspace. `mayManage`: the user may include members and
+ * permissions, and is asked about it. Throws the server's message, for example if a folder is locked.
  */
 export async function downloadSpacePackage(workspaceId: string, { mayManage = false } = {}): Promise<void> {
   const waiting = await sendWaitingNotes()
   const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace, mayManage)
-  // It came from the server, and only the phone's shell needs an address there to save it.
+  // Phones can only save files by a URL of the server, which `saveBlob` provides.
   if (isNativeApp()) await saveBlob(blob, filename)
   else void saveBlobLocally(blob, filename)
   if (missing) {
@@ -37,7 +37,7 @@ async function fetchPackage(workspaceId: string, mayManage: boolean) {
   try {
     return await api.fetchSpacePackage({ workspaceId })
   } catch {
-    // Older servers know only this way. Whatever else was wrong, it says so as well.
+    // Older servers only have this route. After other errors, it fails with the same message.
     return api.downloadSornaPackage({ workspaceId })
   }
 }

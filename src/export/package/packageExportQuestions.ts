@@ -1,4 +1,4 @@
 import { createDialogQueue } from '@/lib/dialogQueue'
 
-/** Do a team's members and permissions go into its package? */
+/** Asks whether a workspace's package includes members and permissions. */
 export const packageExportQuestions = createDialogQueue<{ workspaceId: string }, boolean>()
