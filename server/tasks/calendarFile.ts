@@ -5,7 +5,7 @@ import { taskDueDay } from '@/tasks/model/fields'
 import { titleText } from '@/tasks/rows/titleParts'
 
 interface CalendarOptions {
-  /** The owner's. Times carry none, so that each device shows its own clock. */
+  /** The owner's time zone. Event times have no zone, so every device shows the same clock time. */
   timeZone: string
   includeDescription: boolean
   defaultAlarmMinutes: number
@@ -19,10 +19,10 @@ export type CalendarTask = Pick<
   reminders: readonly number[]
 }
 
-/** Alarms of a whole day count from this hour. */
+/** Alarms of all-day tasks are relative to this time, in minutes. */
 const morning = 9 * 60
 
-/** Equal tasks give an equal file, to the byte. */
+/** Creates the calendar file. Equal tasks produce identical files. */
 export function writeTaskCalendar(tasks: readonly CalendarTask[], options: CalendarOptions): string {
   const calendar = new ICAL.Component('vcalendar')
   calendar.addPropertyWithValue('version', '2.0')
@@ -62,8 +62,8 @@ function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   return event
 }
 
-/** Without control characters, which some calendars stop at. */
+/** Removes control characters, which some calendars can't read. */
 function plain(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must go
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
   return text.replace(/[\u0000-\u0009\u000b-\u001f\u007f]/g, ' ')
 }

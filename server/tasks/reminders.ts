@@ -3,7 +3,7 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { taskDueDay } from '@/tasks/model/fields'
 import { instantOf, localDay } from '../requests/clientTime'
 
-/** With the task that it is about, its owner and its space. */
+/** A reminder with its task and the owner and space of the task. */
 export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate' | 'userId' | 'workspaceId'> {
   id: string
   taskId: string
@@ -13,16 +13,16 @@ export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'
 }
 
 interface Window {
-  /** Both in milliseconds since the epoch; the first belongs to the window, the second to the next one. */
+  /** Milliseconds since the epoch. `since` is inclusive, `until` exclusive. */
   since: number
   until: number
   zone: string
 }
 
-/** A task that is due on a whole day counts from nine in the morning. */
+/** Reminders of all-day tasks are relative to this time. */
 const morning = '09:00'
 
-/** A snoozed reminder fires again, so a notice names reminder and moment. */
+/** The reminders due in a window. Notices are identified by reminder and time, because snoozed ones fire again. */
 export function firedReminders(reminders: readonly StoredReminder[], window: Window): ReminderNotice[] {
   return reminders.flatMap((reminder) => {
     const moment = reminderAt(reminder, window.zone)
@@ -34,7 +34,7 @@ export function firedReminders(reminders: readonly StoredReminder[], window: Win
 
 type Reminder = Pick<StoredReminder, 'dueAt' | 'dueDate' | 'offsetMinutes' | 'snoozedUntil'>
 
-/** When it fires, in milliseconds since the epoch; undefined: the task has no due date. */
+/** The time of a reminder in milliseconds since the epoch, or `undefined` without a due date. */
 function reminderAt(reminder: Reminder, zone: string): number | undefined {
   if (reminder.snoozedUntil) return Date.parse(reminder.snoozedUntil)
   const day = taskDueDay(reminder)
@@ -46,7 +46,7 @@ function isWithin(moment: number | undefined, { since, until }: Window): moment 
   return moment !== undefined && moment >= since && moment < until
 }
 
-/** Each morning, for tasks whose day has passed. */
+/** Daily notices for overdue tasks. */
 export function overdueNotices(
   tasks: readonly Pick<Task, 'id' | 'title' | 'dueAt' | 'dueDate'>[],
   window: Window,

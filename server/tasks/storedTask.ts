@@ -1,14 +1,14 @@
 import type { Task } from '@/api/routes/tasks'
 
-/** What a task's row holds beyond the record that clients see. */
+/** A task as stored, with the columns that clients don't see. */
 export interface StoredTask extends Task {
   repeatSeriesDay: string | null
   repeatNumber: number
-  /** What it was captured from, and the words around it there. */
+  /** The source of a captured task, and the surrounding text. */
   captureSourceId: string | null
   captureExcerpt: string | null
   inboxAt: string | null
-  /** Which page of whom has brought its newest words, and when. */
+  /** Who changed the text last, and when. */
   writtenBy: string | null
   writtenAt: string | null
 }

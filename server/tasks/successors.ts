@@ -7,16 +7,16 @@ import type { Database } from '../types'
 import type { StoredTask } from './storedTask'
 import { hasTextQuota } from './textQuota'
 
-/** They are made at once, within somebody's tick. */
+/** Limits the subtasks, because they are all created while the task is completed. */
 const maxSubtasks = 500
 
 /**
- * Opens the next task of a series when one is done: with its reminders, labels and files, and with its subtasks, unticked. The
- * done one keeps its own. Gives the ids of what was made, its own first; none when the series has ended, or has gone on already.
+ * Creates the next task of a series when one is completed, with its reminders, labels, files and open subtasks. The
+ * completed task keeps its own. Returns the new ids, the task's own first, or none if the series has ended or continued.
  */
 export function createSuccessors(db: Database, insert: (row: object) => void) {
   const findSuccessor = db.prepare('SELECT 1 FROM tasks WHERE repeatGeneratedFromId = ?')
-  // Nearest first, so that each comes with its parent. Of subtasks that repeat themselves, the last one goes on.
+  // Ordered by depth, so that parents are created first. For repeating subtasks, only the latest is copied.
   const findSubtasks = db.prepare(
     `WITH RECURSIVE below(id) AS (
        SELECT ? UNION SELECT tasks.id FROM below JOIN tasks ON tasks.parentId = below.id
@@ -94,7 +94,7 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
     return [...ids.values()]
   }
 
-  /** A tick never fails for want of room: then long ones stay behind. */
+  /** Completing a task never fails because of limits: subtasks that don't fit are omitted. */
   function subtasksOf(done: StoredTask): StoredTask[] {
     const subtasks = findSubtasks.all(done.id, done.id) as StoredTask[]
     const lengthOf = ({ title, description }: StoredTask) => title.length + description.length

@@ -14,8 +14,8 @@ import type { Database, Principal } from '../types'
 type Stored = Pick<Task, 'id' | 'title' | 'description' | 'isCompleted' | 'startDate' | 'dueDate' | 'dueAt'>
 
 /**
- * Several people have one task open: of what a page sends, this leaves what its writer has changed, over what others have
- * written since.
+ * Merges concurrent changes of a task: it returns only the fields that the sender has changed, merged with the changes of
+ * others.
  */
 export function createTaskSaveMerger(db: Database) {
   const changesOf = createSaveMerger(db)
@@ -23,7 +23,7 @@ export function createTaskSaveMerger(db: Database) {
   return function changesIn(user: Principal, stored: Stored, input: Input): Input {
     const { descriptionBase, descriptionWriter, ...sent } = input
     if (descriptionBase !== undefined) {
-      // Older pages, and what has waited since, say only of a description what it grew from.
+      // Older clients send a base only for the description.
       const { description, descriptionStep, ...others } = sent
       const base = { description: descriptionBase }
       const words = { description, descriptionStep, base, writer: descriptionWriter }
@@ -41,7 +41,7 @@ export function createTaskSaveMerger(db: Database) {
     if (('dueDate' in change || 'dueAt' in change) && ('dueDate' in base || 'dueAt' in base)) {
       Object.assign(change, dueAfter(stored, sent, base))
     }
-    // Somebody has done it meanwhile: on the board of another it still moved.
+    // The task was completed in the meantime, so moving it on an outdated board doesn't reopen it.
     const isOpen = ({ status }: Input) => status !== undefined && status !== 'done'
     if (stored.isCompleted && isOpen(base) && isOpen(sent)) {
       delete change.status
@@ -58,7 +58,7 @@ interface Moment {
 
 const momentOf = (value: string | null | undefined): Moment => ({ day: taskDatePart(value), time: taskTimePart(value) })
 
-/** One has moved the day, another the hour: both stand. */
+/** Merges concurrent changes of the day and the time of a due date. */
 function joinMoments(before: Moment, own: Moment, now: Moment): Moment {
   if (!now.day) return own
   return { day: own.day === before.day ? now.day : own.day, time: own.time === before.time ? now.time : own.time }

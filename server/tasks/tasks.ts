@@ -29,17 +29,17 @@ const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 const maxRuleLength = 2000
 const maxRepeatNumber = 1_000_000
-/** Of a title in a sentence. */
+/** Maximum length of a title within a message. */
 const maxNamedLength = 80
 
-/** The record as clients know it, with the reminders of `@viewer`. `more`: further columns of the row. */
+/** The columns of a task for clients, including the reminders of `@viewer`. `more` adds columns. */
 export function taskFields(...more: string[]): string {
   return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
 }
 
-/** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */
+/** Access to tasks with rights and validation, shared by all task routes. The route provides the transaction. */
 export function createTaskStore(services: Services) {
   const { db, access: everywhere } = services
   const access = everywhere.of('tasks')
@@ -75,14 +75,14 @@ export function createTaskStore(services: Services) {
   const changesIn = createTaskSaveMerger(db)
   const succeed = createSuccessors(db, (row) => insert.run(row))
 
-  /** Open lists and panels show it at once. */
+  /** Notifies other clients about changed tasks. */
   function showOthers(user: Principal, { userId, workspaceId }: Space, taskIds: string[]): void {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
 
   const has = (id: string) => findRow.get(id) !== undefined
 
-  /** The task, for somebody who holds that right on its space. */
+  /** Returns a task after checking the user's right on its space. */
   function task(user: Principal, id: string, right: Right): StoredTask {
     const row = findRow.get(id) as StoredTask | undefined
     access.require(user, right, row && { ...row, node: null })
@@ -99,7 +99,7 @@ export function createTaskStore(services: Services) {
   const answers = (viewer: Principal, ids: readonly string[]) =>
     findTasks.all(JSON.stringify(ids), { viewer: viewer.id }) as Task[]
 
-  /** By their ids, the keys with which the user has made tasks. */
+  /** Maps the ids of tasks to the client keys with which the user created them. */
   function keysOf(user: Principal, keys: readonly string[]): ReadonlyMap<string, string> {
     const made = keys.flatMap(
       (key) => (findByKey.get(user.id, key) as { id: string; clientKey: string } | undefined) ?? [],
@@ -107,18 +107,18 @@ export function createTaskStore(services: Services) {
     return new Map(made.map(({ id, clientKey }) => [id, clientKey]))
   }
 
-  /** Something that belongs to tasks, such as a project or a label, in the same space. */
+  /** Whether a project or label belongs to the space. */
   function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
     return row !== undefined && isSameSpace(row, space)
   }
 
-  /** Fields as they were sent, checked one by one; what is missing there is missing here. */
+  /** Validates the sent fields. Omitted ones are omitted in the result. */
   function readChange(user: Principal, space: Space, input: Input, self?: string): Partial<StoredTask> {
     const change: Partial<StoredTask> = {}
     const title = textOf(input, 'title', anyLength)
     if (title !== undefined) {
-      // Too long a title never costs the description that comes with it.
+      // A title that is too long is shortened if the request contains a description, which would otherwise be lost.
       const shown = 'description' in input ? sliceText(title.trim(), 0, maxTitleLength) : title.trim()
       change.title = within(shown, maxTitleLength)
     }
@@ -157,7 +157,7 @@ export function createTaskStore(services: Services) {
     return parentId
   }
 
-  /** An imported task keeps its place in a series, also when those before it are gone. Each has a single successor. */
+  /** The series fields of an imported task. The previous tasks may be missing, and each task has only one successor. */
   function seriesOf(space: Space, input: Input) {
     const repeatGroupId = idOf(input, 'repeatGroupId') ?? null
     const repeatGeneratedFromId = idOf(input, 'repeatGeneratedFromId') ?? null
@@ -226,12 +226,12 @@ export function createTaskStore(services: Services) {
     return task(user, id, 'write')
   }
 
-  /** Stores what a page sends. A repeating task that is completed by it gets its successor, once. */
+  /** Stores a change. Completing a repeating task creates the next one, once. */
   function update(request: FastifyRequest, user: Principal, stored: StoredTask, sent: Input): TaskUpdateResult {
     const change = readChange(user, stored, changesIn(user, stored, sent), stored.id)
     const words = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
     requireTextQuota(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
-    // The day of a task that is due at a time stands in both fields: who moves the one means both.
+    // `dueDate` and `dueAt` contain the same day, so changing one also changes the other.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
     const next = { ...stored, ...change, updatedAt: now }
@@ -246,7 +246,7 @@ export function createTaskStore(services: Services) {
       recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
-    // Who has ended it before may not have heard of the next one: the answer got lost.
+    // A repeated completion returns the existing successor, because the client may have missed the first answer.
     const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
     const known = isEndedAgain ? (findSuccessor.all(stored.id) as string[]) : []
     const [successor, ...subtasks] = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
@@ -260,8 +260,7 @@ export function createTaskStore(services: Services) {
   }
 
   /**
-   * Others may have written in one of the tasks, or below it, after somebody had chosen to delete them: then they stay.
-   * Of tasks below each other, each is looked at once.
+   * Throws if others have changed the text of one of the tasks or its subtasks since the user chose to delete them.
    */
   function requireUnwritten(user: Principal, ids: readonly string[], chosenAt: string | undefined): void {
     if (!chosenAt) return
@@ -276,7 +275,7 @@ export function createTaskStore(services: Services) {
     })
   }
 
-  /** With everything below it. `chosenAt`: see `requireUnwritten`. */
+  /** Deletes a task with its subtasks. For `chosenAt` see `requireUnwritten`. */
   function remove(user: Principal, task: StoredTask, chosenAt?: string): void {
     requireUnwritten(user, [task.id], chosenAt)
     const goneIds = db
@@ -289,13 +288,13 @@ export function createTaskStore(services: Services) {
     showOthers(user, task, goneIds)
   }
 
-  /** Rows of any table of this family that the user may see in the space, in one order. */
+  /** Lists the rows of a task table that the user may see in a space. */
   function list<T>(user: Principal, space: Resource, table: string, fields: string, order: string): T[] {
     const { where, values } = everywhere.listed(user, space, 'read', { table })
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
 
-  /** When it was done by somebody's own clock, for what comes from elsewhere. */
+  /** Sets the completion time of an imported task. */
   function setCompletedAt(stored: StoredTask, completedAt: string): void {
     db.prepare('UPDATE tasks SET completedAt = ? WHERE id = ?').run(completedAt, stored.id)
     db.prepare("DELETE FROM task_events WHERE taskId = ? AND eventType = 'completed' AND occurredAt = ?").run(
@@ -350,7 +349,7 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
   }
 }
 
-/** `status` and `isCompleted` say the same, whichever of them was sent; the status counts more. */
+/** Keeps `status` and `isCompleted` consistent. If both are sent, `status` counts. */
 function readState(input: Input, change: Partial<StoredTask>): void {
   const status = textOf(input, 'status')
   if (status !== undefined) {
@@ -365,7 +364,7 @@ function readState(input: Input, change: Partial<StoredTask>): void {
   }
 }
 
-/** A day, or a day with a time; null for nothing. */
+/** Reads a date with or without a time, or `null`. */
 function dateOf(input: Input, name: string): string | null {
   const text = textOf(input, name)?.trim().replace(' ', 'T')
   if (!text) return null

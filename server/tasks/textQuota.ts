@@ -2,12 +2,12 @@ import { spaceFilter, spaceValue } from '../notes/tree'
 import { Refusal } from '../refusal'
 import type { Database, Space } from '../types'
 
-/** Lists bring the texts of all tasks, all templates or all check-ins of a space along. */
+/** Maximum bytes of text per space and kind, because lists contain the complete texts. */
 const maxTextOfSpace = 32 * 2 ** 20
-/** Shorter ones always find room. */
+/** Shorter texts are always accepted. */
 const shortLength = 1000
 
-/** What there is of each kind, in bytes. */
+/** Queries for the size of existing texts in bytes. */
 const sizes = {
   tasks: (filter: string) =>
     `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))
@@ -18,7 +18,7 @@ const sizes = {
     `SELECT SUM(octet_length(note)) FROM habit_checkins WHERE habitId IN (SELECT id FROM habits WHERE ${filter})`,
 }
 
-/** What is no longer than the one `before`, which it replaces, always fits. */
+/** Throws if a text exceeds the quota. Texts that aren't longer than the previous one (`before`) are always accepted. */
 export function requireTextQuota(
   db: Database,
   space: Space,

@@ -37,7 +37,7 @@ const days = [
   ['dayAfterTomorrow', 2],
 ] as const
 
-/** Moments, their calendar, and one journal for each day. */
+/** The daily records: moments, their calendar, and the journals. */
 export function DailyRecordsHub() {
   const { t } = useTranslation()
   const [view, setView] = useState(loadDailyRecordsView)
@@ -47,7 +47,7 @@ export function DailyRecordsHub() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
   const [located, setLocated] = useState<LocatedMoment | null>(null)
-  /** Somebody asked for it, and has the keyboard in the composer. */
+  /** The user wants to write a moment, so the composer gets the focus. */
   const [isWriting, setWriting] = useState(false)
   const { setViewMode } = useAppActions()
   const dateField = useRef<HTMLInputElement>(null)
@@ -68,7 +68,7 @@ export function DailyRecordsHub() {
     writeLocalStorage(viewKey, next)
   }
 
-  /** A moment for one's own journal never stands in a team's composer. The window goes along, as it does to a journal's note. */
+  /** Opens the composer for a day. For a journal of another space, the window changes to that space first. */
   const writeMomentOn = (key: string, space = workspaceId) => {
     if (space !== workspaceId) {
       switchWorkspace(space)

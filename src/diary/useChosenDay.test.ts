@@ -4,7 +4,7 @@ import { useChosenDay } from './useChosenDay'
 
 afterEach(() => vi.useRealTimers())
 
-it('is today for who comes back on the next morning, unless they had chosen another day', () => {
+it('changes to the new day when the user returns the next morning, unless another day was chosen', () => {
   vi.useFakeTimers({ now: new Date(2025, 5, 11, 22) })
   const { result } = renderHook(useChosenDay)
   vi.setSystemTime(new Date(2025, 5, 12, 8))

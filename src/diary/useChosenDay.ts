@@ -2,8 +2,8 @@ import { useRef, useState } from 'react'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 
 /**
- * A day that stays as long as somebody writes on it, also past midnight. Who comes back finds the day they had chosen, or
- * today if that was none other.
+ * The selected day. It doesn't change at midnight while the user is writing; when they return later, "today" follows the
+ * date.
  */
 export function useChosenDay() {
   const [day, setDay] = useState(() => dateKeyFromToday())

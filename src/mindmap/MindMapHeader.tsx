@@ -194,7 +194,7 @@ function SaveMark({ state }: { state: SaveState }) {
   )
 }
 
-/** Belongs to the map, as its layout does. */
+/** Switches the node style, which is stored in the map like its layout. */
 function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
   const current = useEditor(editor, (state) => nodeStyleOf(state.document))

@@ -18,7 +18,7 @@ function openEditor() {
   return { editor, save, texts: () => editor.getState().document.root.children.map(({ text }) => text) }
 }
 
-it('renames a node in its row', () => {
+it('renames a node in the outline', () => {
   const { editor, save, texts } = openEditor()
   render(<MindMapOutline editor={editor} />)
   fireEvent.doubleClick(screen.getByRole('button', { name: 'Seeds' }))
@@ -29,7 +29,7 @@ it('renames a node in its row', () => {
   screen.getByRole('button', { name: 'Bulbs' })
 })
 
-it('deletes one node however long the key is held', () => {
+it('deletes only one node while the key is held', () => {
   const { editor, texts } = openEditor()
   const place = { area: { current: null }, isSpaceHeld: { current: false }, openSearch: vi.fn() }
   renderHook(() => useMindMapKeys({ editor, ...place }))

@@ -16,7 +16,7 @@ interface OutlineRowProps {
   editor: MindMapEditor
 }
 
-/** The whole map as an indented list, also while one branch is in focus. */
+/** The complete map as an indented list, even while one branch is focused. */
 export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
   const root = useEditor(editor, (state) => state.document.root)

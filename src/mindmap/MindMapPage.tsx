@@ -62,7 +62,7 @@ export function MindMapPage() {
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const exported = list.maps?.find(({ id }) => id === menu.targetId)
 
-  // The phone's keyboard changes the height alone, and closes nothing.
+  // Depends only on the width, because the on-screen keyboard of phones changes the height.
   useEffect(() => setListOpen(!isPhone), [isPhone])
   useLayer(isPhone && isListOpen && open !== null, () => setListOpen(false))
   useLayer(isFullscreen, () => setFullscreen(false), 'page')
@@ -77,7 +77,7 @@ export function MindMapPage() {
   const create = async (title: string, document: MindMapDocument | null) => {
     const workspaceId = getCurrentWorkspace()
     const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
-    // Whoever has gone to another space meanwhile finds it when they come back.
+    // If the user has changed the space, they find the map when they return.
     if (getCurrentWorkspace() !== workspaceId) return
     list.add(map)
     await show(map.id)
@@ -89,7 +89,7 @@ export function MindMapPage() {
       await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
     } catch (error) {
       toast.error(messageOf(error, t('mindMap.createFailed')))
-      // Only the answer may be missing.
+      // The request may have succeeded although its answer was lost.
       void list.load()
     }
   }
@@ -105,7 +105,7 @@ export function MindMapPage() {
   const download = (format: MindMapFormat, { id, title }: Pick<ListedMap, 'id' | 'title'>) => {
     closeMenu()
     return downloadMindMap(format, title, async () => {
-      // What is on the screen may be ahead of the server.
+      // The open map may have changes that the server doesn't have yet.
       if (open?.map.id === id) {
         open.editor.commit()
         return open.editor.getState().document
@@ -232,7 +232,7 @@ export function MindMapPage() {
   )
 }
 
-/** Others ask for a map by its id, before the page is there or while it is. */
+/** Opens maps requested by other parts of the application, before or after this page is rendered. */
 function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<unknown>): void {
   useEffect(() => {
     const pending = sessionStorage.getItem(pendingKey)
@@ -257,7 +257,7 @@ interface OpenMindMapProps {
   onFullscreen(): void
   onOpenList(): void
   onExport(): void
-  /** Missing where one may only read. */
+  /** Omitted without the right to write. */
   onImport: (() => void) | undefined
 }
 
@@ -280,7 +280,7 @@ function OpenMindMap({
   const isSpaceHeld = useRef(false)
   const fit = useRef<(persists: boolean) => void>(() => {})
   const rootText = useEditor(editor, (state) => state.document.root.text)
-  // Whoever changes the root names the map after it; a copy or an import may have another title until then.
+  // Changing the root renames the map. Copies and imports may have a different title until then.
   const savedRootText = useMemo(() => parseMindMapData(map.data)?.root.text, [map.data])
   const nodeStyle = useEditor(editor, (state) => nodeStyleOf(state.document))
   const hasSelection = useEditor(editor, (state) => state.selection.length > 0 && !state.editingId)
@@ -294,7 +294,7 @@ function OpenMindMap({
   useLayer(hasSelection, () => editor.run(act.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)
-  // The keys at the foot work at once. A phone has neither, and its back button would have to end the selection first.
+  // Selects the root for the shortcuts. Not on phones, where the back button would first clear the selection.
   const selectRoot = useEffectEvent(() => {
     if (!isPhone) editor.run(({ document }) => ({ selection: [document.root.id] }))
   })

@@ -15,19 +15,19 @@ interface TextDialogProps {
   placeholder?: string
   rows: number
   className?: string
-  /** What is there already, which may be emptied. Without it, something has to be written. */
+  /** The existing text, which may be cleared. Without it, text is required. */
   text?: string
   action: string
   failed?: string
-  /** Where what is typed waits while somebody looks elsewhere, and what it is about. */
+  /** The store in which unsent text is kept, and the subject that it belongs to. */
   shelf: string
   about?: string
-  /** `base`: what stood there when somebody began to write. */
+  /** `base` is the text with which editing started. */
   onSend(text: string, base: string): Promise<void> | void
   onClose(): void
 }
 
-/** For words of several lines. Only sending them, or the button that takes them back, ends what was typed. */
+/** Dialog for multi-line text. Unsent text is kept until it is sent or discarded with the button. */
 export function TextDialog({
   title,
   label,

@@ -11,11 +11,11 @@ interface DepthStyle {
 interface MindMapTheme {
   name: string
   nameKey: TextKey
-  /** Of the root, of its children, and of all below. */
+  /** Colors of the root, its children, and all deeper levels. */
   levels: readonly [MindMapColors, MindMapColors, MindMapColors]
 }
 
-/** For files and for the colours of the map on paper; the screen has them as tokens, for day and night. */
+/** Colors by depth for exported files. On the screen, design tokens are used. */
 const depthStyles: readonly DepthStyle[] = [
   { bg: 'rgb(99,102,241)', text: '#fff', border: 'rgb(99,102,241)' },
   { bg: '#f0f4ff', text: 'rgb(55,65,81)', border: '#dbeafe' },
@@ -23,7 +23,7 @@ const depthStyles: readonly DepthStyle[] = [
   { bg: '#fafafa', text: 'rgb(55,65,81)', border: '#e5e7eb' },
 ]
 
-/** One after the other, for the frames around several nodes. */
+/** Colors assigned in turn to frames around several nodes. */
 export const boundaryColors = ['#6366f1', '#22c55e', '#f59e0b', '#ef4444', '#8b5cf6', '#06b6d4'] as const
 
 export const mindMapMarkers = [

@@ -7,13 +7,13 @@ import { statusOf } from '@/lib/errors'
 import { getMeta, setMeta } from '@/offline'
 import './texts'
 
-/* Maps that were open on this device, and the lists that they stand in: they open without the server, too. */
+/* Local copies of opened maps and of the lists of maps, for use without the server. */
 
 export type ListedMap = Omit<MindMap, 'data'>
 
 export interface MapLists {
   maps: readonly ListedMap[]
-  /** Without them, all maps stand among the uncategorised ones. */
+  /** Without folders, all maps are shown as uncategorized. */
   folders?: readonly MindMapFolder[]
 }
 
@@ -22,7 +22,7 @@ const listKey = (workspaceId: string) => `mindmaps:${workspaceId}`
 
 export const keepMap = (map: MindMap) => setMeta({ [mapKey(map.id)]: map })
 
-/** `onSilence`: the copy is shown, and the server may answer later. */
+/** Reads a map. `onSilence` is called if the local copy is returned because the server is slow. */
 export function readMap(id: string, onSilence?: OnLateResponse<MindMap>): Promise<MindMap> {
   async function ask(): Promise<MindMap> {
     try {
@@ -35,7 +35,7 @@ export function readMap(id: string, onSilence?: OnLateResponse<MindMap>): Promis
   return readNetworkFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSilence)
 }
 
-/** The maps that are gone from the list go from the device. */
+/** Stores the lists, and deletes the copies of maps that are no longer listed. */
 export async function keepLists(workspaceId: string, lists: MapLists): Promise<void> {
   const key = listKey(workspaceId)
   const before = (await getMeta(key)) as MapLists | undefined
@@ -44,7 +44,7 @@ export async function keepLists(workspaceId: string, lists: MapLists): Promise<v
   await setMeta({ [key]: lists, ...Object.fromEntries(gone.map(({ id }) => [mapKey(id), null])) })
 }
 
-/** The maps and folders of the current space. `isCopy`: they are this device's. */
+/** Reads the maps and folders of a space. `isCopy` marks local copies. */
 export function readLists(
   workspaceId: string,
   onSilence: OnLateResponse<MapLists>,

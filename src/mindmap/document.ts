@@ -1,9 +1,9 @@
 import { isRecord } from '@/lib/isRecord'
 
-/** What a mind map holds. Fields that nobody here knows are carried along. */
+/** The content of a mind map. Unknown fields are preserved. */
 export interface MindMapDocument {
   root: MindMapNode
-  /** Absent: "right". */
+  /** Defaults to "right". */
   layout?: MindMapLayout
   viewport?: MindMapViewport
   /** The theme applied last. */
@@ -14,7 +14,7 @@ export interface MindMapDocument {
 }
 
 export type MindMapLayout = 'right' | 'left-right'
-/** In "minimal", only the root has a box. */
+/** With "minimal", only the root has a box. */
 export type MindMapNodeStyle = 'card' | 'minimal'
 
 export interface MindMapNode {
@@ -54,13 +54,13 @@ export interface MindMapViewport {
   x: number
   y: number
   zoom: number
-  /** Whoever opens the map finds it as the user left it, and not fitted. */
+  /** The user has moved the view, so the map isn't fitted when it is opened. */
   userSet: boolean
-  /** Of the canvas on which the user left it. */
+  /** The width of the canvas on which the view was saved. */
   width?: number
 }
 
-/** null where the text is no mind map. Whatever a node lacks is filled in, so that nothing else has to ask. */
+/** Parses a mind map and adds missing node fields. Returns `null` for invalid data. */
 export function parseMindMapData(data: string | undefined): MindMapDocument | null {
   try {
     const stored = JSON.parse(data ?? '') as { root?: unknown } | null
@@ -77,7 +77,7 @@ export function parseMindMapData(data: string | undefined): MindMapDocument | nu
   }
 }
 
-/** For a map whose data can't be read: one node with its title. */
+/** A map with one node, used when the data can't be read. */
 export const documentNamed = (title: string): MindMapDocument => ({ root: { id: 'root', text: title, children: [] } })
 
 export function nodeStyleOf(document: MindMapDocument): MindMapNodeStyle {
@@ -102,10 +102,10 @@ function newId(kind: string, characters: number): string {
 
 type Stored = Record<string, unknown>
 
-/** The same text always gives the same ids: by them, others see whether something was changed. */
+/** Adds missing fields. Generated ids depend only on the data, so that reading it again isn't a change. */
 function completed(node: Stored, seen: Set<string>, place: string): MindMapNode {
   let id = typeof node.id === 'string' && node.id ? node.id : place
-  // Two nodes of one name would be edited as one.
+  // Two nodes with the same id would be edited together.
   while (seen.has(id)) id = `${id}_${place}`
   seen.add(id)
   const children = listOf(node.children as readonly unknown[]).filter(isRecord)

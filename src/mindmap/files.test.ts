@@ -25,7 +25,7 @@ it.each([
   expect(outline(parseMarkdownMindmap(text).document.root)).toEqual(tree)
 })
 
-it('makes a tree of a diagram, and says what is none', () => {
+it('imports a diagram, and reports invalid ones', () => {
   const text = '```mermaid\nmindmap\n  root((Central))\n    (A)\n      [a1]\n    {{B}}\n```'
   expect(outline(parseMermaidMindmap(text).root)).toEqual({ Central: [{ A: ['a1'] }, 'B'] })
   expect(() => parseMermaidMindmap('flowchart\nroot')).toThrow()
@@ -44,7 +44,7 @@ it('makes a tree of a diagram, and says what is none', () => {
   expect(() => sanitizeMindMapTree({ root: node(' ') })).toThrow()
 })
 
-it('draws a picture that opens, whatever the nodes say', () => {
+it('creates a valid image for any text', () => {
   const { svgContent, width, height } = buildMindMapSvg({ root: node('Central', node('A')) })
   expect([width, height]).toEqual([340, 116])
   expect(svgContent).toContain('viewBox="-40 -40 340 116"')
@@ -52,11 +52,11 @@ it('draws a picture that opens, whatever the nodes say', () => {
   const odd = buildMindMapSvg({ root: node('\u0001<b> & "c"\ud800'), appearance: { nodeStyle: 'minimal' } })
   const parsed = new DOMParser().parseFromString(odd.svgContent, 'image/svg+xml')
   expect(parsed.querySelector('text')?.textContent).toBe('<b> & "c"')
-  // Other programs take "transparent" for black.
+  // Some programs show "transparent" as black.
   expect(odd.svgContent).not.toContain('transparent')
 })
 
-it.each(['card', 'minimal'] as const)('gives long texts their room in a picture (%s)', (nodeStyle) => {
+it.each(['card', 'minimal'] as const)('shows long text completely in an image (%s)', (nodeStyle) => {
   const [long, last] = ['计划'.repeat(20), 'Word '.repeat(20).trim()]
   const root = node('Root', { ...node(long, node(last)), width: 100 })
   const { svgContent, width } = buildMindMapSvg({ root, appearance: { nodeStyle } })
@@ -69,7 +69,7 @@ it.each(['card', 'minimal'] as const)('gives long texts their room in a picture 
   expect(width).toBe(nextX + nextRoom + 80)
 })
 
-it('writes files that others read', () => {
+it('writes valid files', () => {
   const root = node('root', { ...node('中文', node('leaf')), collapsed: true, note: 'why' })
   const files = unzipSync(buildXmind({ root }, 'Plans'))
   expect(Object.keys(files)).toEqual(['content.json', 'metadata.json', 'manifest.json'])
@@ -78,7 +78,7 @@ it('writes files that others read', () => {
   expect(mindMapToMarkdown({ root })).toBe('# root\n## 中文\n  > why\n### leaf')
 })
 
-it('takes its own outline back whole, and counts what has no room', () => {
+it('imports its own Markdown completely, and counts omitted lines', () => {
   let made = 0
   const grow = (depth: number): MindMapNode => {
     made += 1

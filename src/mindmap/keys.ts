@@ -8,18 +8,18 @@ import './texts'
 
 interface MindMapKeys {
   editor: MindMapEditor | null
-  /** The editor's side of the page. */
+  /** The part of the page that contains the editor. */
   area: RefObject<HTMLElement | null>
   isSpaceHeld: RefObject<boolean>
   openSearch(): void
 }
 
-/** The keys work while the keyboard is in the editor, or nowhere: never for the tree, a field, a dialog or a menu. */
+/** Shortcuts work while the editor or nothing has the focus, but not in the tree, fields, dialogs or menus. */
 export function useMindMapKeys(keys: MindMapKeys): void {
   const { isSpaceHeld } = keys
   const workOf = useEffectEvent((event: KeyboardEvent) => handleMindMapKeyDown(event, keys))
   useEffect(() => {
-    /** A short press folds; held, or used to pan, the key does nothing else. */
+    /** Pressing space briefly folds a node. Holding it is used for panning. */
     let fold: (() => void) | undefined
     const down = (event: KeyboardEvent) => {
       const work = workOf(event)
@@ -49,7 +49,7 @@ export function useMindMapKeys(keys: MindMapKeys): void {
   }, [isSpaceHeld])
 }
 
-/** What the key is there for. */
+/** Returns the action of a key, if it has one. */
 function handleMindMapKeyDown(
   event: KeyboardEvent,
   { editor, area, isSpaceHeld, openSearch }: MindMapKeys,
@@ -58,14 +58,14 @@ function handleMindMapKeyDown(
   if (!editor || event.defaultPrevented || isComposing(event) || !(target instanceof Element)) return
   const hasCommand = event.ctrlKey || event.metaKey
   const letter = hasCommand && !event.altKey ? key.toLowerCase() : ''
-  // From the list, too: that is where the keyboard is after a map was opened.
+  // Also works in the list, which has the focus after opening a map.
   if (letter === 'f' && !target.closest('[role="dialog"]')) {
     event.preventDefault()
     return openSearch
   }
   if (target !== document.body && !area.current?.contains(target)) return
   if (target.closest('input, textarea, [contenteditable="true"]')) return
-  // A button that has the keyboard is pressed by these.
+  // These keys press the focused button.
   const isOnButton = target.closest('button, a') !== null && (key === 'Enter' || key === ' ')
   if (isOnButton) return
   if (key === ' ') isSpaceHeld.current = true
@@ -82,7 +82,7 @@ function handleMindMapKeyDown(
     if (!editor.canWrite) return undefined
     if (letter === 'x') return isAlone ? run(act.cutNode(id)) : () => {}
     if (letter === 'v') return isAlone ? run(act.pasteNode) : () => {}
-    // A neighbour is selected after each deletion: a held key would empty the map.
+    // A neighbor is selected after each deletion, so holding the key would delete the whole map.
     if (key === 'Delete' || key === 'Backspace') return event.repeat ? () => {} : run(act.deleteSelectedNodes)
     if (key === 'Tab') return run(act.addChildNode(id, t('mindMap.newNode')))
     if (key === 'Enter') return run(act.addSiblingNode(id, t('mindMap.newNode')))

@@ -39,7 +39,7 @@ it.each<[string, Operation[], Operation[], string | null]>([
   expect(joined && draw(joined.root)).toBe(result)
 })
 
-it('joins lines and frames, and keeps the view of whoever joins', () => {
+it('merges relations and frames, and keeps the local view', () => {
   const line = (id: string) => ({ id, fromId: 'a', toId: 'b' })
   const old = { ...base, relations: [line('1'), line('2')] }
   const mine = { ...old, relations: [line('2'), line('3')], viewport: { x: 1, y: 1, zoom: 1, userSet: true } }

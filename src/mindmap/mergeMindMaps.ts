@@ -4,7 +4,7 @@ import { mergeTexts } from '@/lib/threeWayMerge'
 import type { MindMapDocument, MindMapNode } from './document'
 
 /*
- * One map that two windows or two people have changed, over the map that both began with. Nodes are known by their ids.
+ * Three-way merge of a map that was changed in two places. Nodes are matched by their ids.
  */
 
 interface Place {
@@ -14,10 +14,10 @@ interface Place {
 
 type Fields = Record<string, unknown>
 
-/** How a node is looked at is nobody's work: nothing is lost when one of them wins. */
+/** Fields of the view, for which either change may win. */
 const ofTheView = new Set(['collapsed', 'width'])
 
-/** null: both changed the same node, or one deleted what the other was at. */
+/** Returns `null` if both changed the same node, or one deleted a node that the other changed. */
 export function mergeMindMaps(
   base: MindMapDocument,
   mine: MindMapDocument,
@@ -34,7 +34,7 @@ export function mergeMindMaps(
     }
     const [a, b] = [own ?? other, other ?? own] as [Place, Place]
     const parent = pick(old?.parent, a.parent, b.parent)
-    // The root is the map's name, which joins as names do.
+    // The text of the root is the title of the map and is merged like titles.
     const isName = old !== undefined && id === base.root.id
     const written = isName ? { ...a.node, text: mergeTexts(old.node.text, a.node.text, b.node.text) } : a.node
     const mayWin = (name: string) => ofTheView.has(name) || (isName && name === 'text')
@@ -58,7 +58,7 @@ export function mergeMindMaps(
 
   if (!joined.has(mine.root.id) || mine.root.id !== theirs.root.id) return null
   const root = build(mine.root.id)
-  // The rest hangs on something deleted, or two branches were moved below one another.
+  // Some nodes have lost their parent, or two branches were moved into each other.
   if (built !== joined.size) return null
   const { root: _b, relations: oldRelations, boundaries: oldBoundaries, ...old } = base
   const { root: _m, relations: ownRelations, boundaries: ownBoundaries, ...own } = mine
@@ -88,20 +88,20 @@ function fieldsOf(node: MindMapNode | undefined): Fields {
   return fields
 }
 
-/** Maps without any have no such list. */
+/** Merges lists of relations or frames, which maps may not have. */
 function joinExtras<T>(old?: readonly T[], own?: readonly T[], other?: readonly T[]): T[] | undefined {
   return own || other ? mergeLists(old ?? [], own ?? [], other ?? []) : undefined
 }
 
 const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
 
-/** undefined: changed by both, and not to the same. */
+/** Returns the changed value, or `undefined` if both changed it differently. */
 function pick<T>(old: T | undefined, own: T, other: T): T | undefined {
   if (isEqual(own, other) || isEqual(other, old)) return own
   return isEqual(own, old) ? other : undefined
 }
 
-/** null: both have changed the same one, and not to the same. */
+/** Merges the fields of a node. Returns `null` if both changed the same field differently. */
 function joinFields(old: Fields, own: Fields, other: Fields, mayWin: (name: string) => boolean): Fields | null {
   const without = Object.fromEntries(Object.keys(old).map((name) => [name, undefined]))
   const change = mergeChange({ ...without, ...own, base: old })

@@ -52,21 +52,21 @@ import '../texts'
 
 interface DailyJournalViewProps {
   selectedDate: string
-  /** Rises when somebody asks for the day that is shown. */
+  /** Increases whenever the user chooses the day that is already shown. */
   asked: number
   onDateChange(day: string): void
-  /** In the space whose journal is shown. */
+  /** `workspaceId` is the space of the shown journal. */
   onWriteMoment(day: string, workspaceId: string): void
   journalScope: JournalScope
   onJournalScopeChange(scope: JournalScope): void
-  /** null in one's own space. */
+  /** `null` in the personal space. */
   activeWorkspaceId: string | null
 }
 
 const shownChildren = 8
 const shownBacklinks = 8
 
-/** One day: its journal, its moments, and the pages below it. */
+/** One day: its journal with subpages, and its moments. */
 export function DailyJournalView({
   selectedDate,
   asked,

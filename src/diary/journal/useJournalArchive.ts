@@ -11,7 +11,7 @@ import './texts'
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
 const maxShown = 6
 
-/** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
+/** Organizes the folders of the personal journals. `onChange` is called when folders have changed. */
 export function useJournalArchive(onChange: () => void) {
   const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
   const [cleanupId, setCleanupId] = useState(() => readLocalStorage(cleanupKey))
@@ -96,7 +96,7 @@ export function useJournalArchive(onChange: () => void) {
         restored > 0 ? t('journalArchive.restored', { count: restored }) : t('journalArchive.restoredBefore'),
       )
     } catch (error) {
-      // The folders are gone for good, so there is nothing left to undo.
+      // The folders were deleted permanently, so this can't be undone any more.
       if ([404, 410].includes(statusOf(error) ?? 0)) remember(null)
       toast.error(failureMessage(error, 'journalArchive.undoFailed'))
     }

@@ -25,16 +25,16 @@ const maxBacklinks = 100
 export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
 
 interface JournalDay {
-  /** Which day and journal this is, so that nothing stands under another's date. */
+  /** Identifies the day and journal, so that data isn't shown under another date. */
   key: string
   note: Note | null
   moments: DiaryPost[]
-  /** null: they could not be read. */
+  /** `null` if they couldn't be loaded. */
   backlinks: NoteBacklink[] | null
   canWrite: boolean
 }
 
-/** What belongs to one day: its journal, and the moments of the same space. `asked`: how often somebody has asked for it. */
+/** Loads the journal and the moments of a day. Increasing `asked` loads them again. */
 export function useJournalDay(dateKey: string, scope: JournalScope, asked: number) {
   const key = `${scope.key} ${dateKey}`
   const space = spaceOf(scope)
@@ -58,13 +58,13 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
       if (!isLatest()) return
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
-      // It comes by itself once the server is back, and is said to be missing once.
+      // Retries automatically while the server is unavailable, and shows the error once.
       const failures = classifyFailure(error) !== 'rejected' ? tries.tryLater(reload) : 1
       if (failures === 1) toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
   }, [ask, tries, key, dateKey, scope, space])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another role, or asked for again, the day is read anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads for another role or request
   useEffect(() => {
     void reload()
     return () => {
@@ -94,7 +94,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
   useEffect(() => {
     if (noteId === null) return
     const begin = latest()
-    // Another device may begin the journal, and write on in it.
+    // Another device may create the journal or edit it.
     const stops = [
       realtimeClient.on('notes:imported', ({ reason }) => {
         if (!noteId && reason === 'journal-created') void reload()
@@ -121,7 +121,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
 const readMoments = (dateKey: string, space: string) =>
   api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }, space)
 
-/** The day shows without them, too. */
+/** Loads links to a note. Errors are logged only, because the day can be shown without them. */
 async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
   try {
     return (await api.getBacklinks(noteId, maxBacklinks)).backlinks
@@ -131,7 +131,7 @@ async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
   }
 }
 
-/** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
+/** The knowledge tree of a space: the one in the sidebar, or loaded once for another space. */
 export function useSpaceTree(workspaceId: string): readonly KnowledgeTreeNode[] {
   const { nodes, isKnown } = useObservableValue(treeStore)
   const isOpen = workspaceId === getCurrentWorkspace()

@@ -26,13 +26,13 @@ const components: Components = {
     ) : (
       children
     ),
-  // Nothing is loaded from elsewhere: a picture would tell strangers who reads.
+  // External images aren't loaded, because they would reveal the reader to other servers.
   img: ({ alt = '', src = '' }) => <>{`![${alt}](${src})`}</>,
 }
 
 const asWritten = (url: string) => url
 
-/** A moment's text. Cards draw it once, not with each letter of the composer. */
+/** The text of a moment. Memoized, so that typing in the composer doesn't render all cards again. */
 export const MomentMarkdown = memo(function MomentMarkdown({ content }: { content: string }) {
   return (
     <div className="break-words leading-relaxed [&_a]:text-accent-strong [&_a:hover]:underline [&_blockquote]:border-line-strong [&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-secondary [&_code]:rounded-[4px] [&_code]:bg-hover [&_code]:px-1 [&_code]:text-sm [&_h1]:font-semibold [&_h2]:font-semibold [&_h3]:font-semibold [&_li]:ml-5 [&_ol]:list-decimal [&_p+p]:mt-1.5 [&_pre]:overflow-x-auto [&_pre]:rounded-card [&_pre]:bg-hover [&_pre]:p-2 [&_table]:block [&_table]:overflow-x-auto [&_td]:border [&_td]:border-line [&_td]:px-2 [&_th]:border [&_th]:border-line [&_th]:px-2 [&_ul]:list-disc">

@@ -27,7 +27,7 @@ interface MomentTextAreaProps {
   onEscape?(): void
   onPaste?(event: ClipboardEvent): void
   autoFocus?: boolean
-  /** The composer takes reports in; the editors of old moments don't. */
+  /** Accepts text from the AI report. Only the composer does, not the editors of existing moments. */
   takesReports?: boolean
   fieldRef?: RefObject<HTMLTextAreaElement | null>
 }
@@ -43,7 +43,7 @@ const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
 
 const maxHeight = 200
 
-/** A text area that knows Markdown: six formats, and a look at the result. */
+/** A text area for Markdown with formatting buttons and a preview. */
 export function MomentTextArea({
   value,
   placeholder,
@@ -59,7 +59,7 @@ export function MomentTextArea({
   const own = useRef<HTMLTextAreaElement>(null)
   const field = fieldRef ?? own
   const [isPreview, setPreview] = useState(false)
-  /** On phones, the formats come once somebody writes. */
+  /** On phones, formatting buttons are shown after the first use. */
   const [isUsed, setUsed] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
@@ -82,7 +82,7 @@ export function MomentTextArea({
         if (!takesReports || !area || !detail?.content) return
         setPreview(false)
         area.style.display = ''
-        // Below what somebody has begun.
+        // Adds the report below existing text.
         const end = area.value.length
         type(area, end, end, (area.value.trim() && '\n\n') + detail.content)
         requestAnimationFrame(() => area.scrollIntoView({ behavior: 'smooth', block: 'center' }))
@@ -154,7 +154,7 @@ export function MomentTextArea({
                   key={name}
                   label={t(labelKey)}
                   disabled={isPreview}
-                  // The text keeps its selection.
+                  // Keeps the selection in the text.
                   onMouseDown={(event) => event.preventDefault()}
                   onClick={() => format(name)}
                 >
@@ -180,7 +180,7 @@ export function MomentTextArea({
   )
 }
 
-/** As if typed, so that undo brings back what stood there. No newer way does that in a text area. */
+/** Inserts text as if typed, so that it can be undone. No newer API does that in a text area. */
 function type(area: HTMLTextAreaElement, from: number, to: number, text: string): void {
   area.focus()
   area.setSelectionRange(from, to)

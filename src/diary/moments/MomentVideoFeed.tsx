@@ -21,7 +21,7 @@ const wheelDelay = 400
 const maxSwipe = 1000
 const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
-/** The video moments of the chosen time, one after another. */
+/** Shows the video moments of a period one after another. */
 export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string; range: DayRange; onClose(): void }) {
   const [items, setItems] = useState<readonly DiaryPost[]>([])
   const [index, setIndex] = useState(0)
@@ -59,7 +59,7 @@ export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string
       hasFailed={state === 'failed'}
       onIndexChange={(to) => {
         setIndex(to)
-        // Asked for near the end, and after a failure only with the next move.
+        // Loads more near the end. After an error, it retries at the next move.
         if (to >= items.length - 3 && next.hasMore && next.cursor && state !== 'more') void load(next.cursor)
       }}
       onRetry={() => void load(next.cursor)}
@@ -101,9 +101,9 @@ function MomentVideoFeed({
   const item = items[index]
   const video = item && momentMediaList(item).find(({ type }) => type === 'video')
   const address = video && diaryMediaUrl(video.id)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another video begins at once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: starts another video immediately
   useEffect(() => {
-    player.current?.play().catch(() => {}) // the browser wants a press first
+    player.current?.play().catch(() => {}) // the browser requires a click first
     setExpanded(false)
   }, [address])
 

@@ -5,7 +5,7 @@ import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 beforeEach(() => signIn('u1'))
 afterEach(() => closeAllPages())
 
-it('moves unsent moments to the personal space once their workspace is closed to the author', async () => {
+it('moves unsent moments to the personal space when the author loses access to their workspace', async () => {
   const page = await openPage()
   const { api } = await import('@/api')
   const posted: (DiaryPostBody & { workspaceId?: string })[] = []

@@ -4,10 +4,10 @@ import { openNewMoment } from './newMoment'
 import { isOnTheWay, notifyMomentListeners, sendQueuedMoments, withMomentLock } from './sending'
 import { listChanges, listUnsentMoments, moveToNewMoment, newMoments } from './unsentMoments'
 
-/** Drafts stay drafts, posted moments are posted there, and changed ones become drafts. */
+/** Drafts stay drafts, posted moments are posted in the personal space, and changes of existing ones become drafts. */
 export async function moveToPersonalSpace(workspaceId: string): Promise<boolean> {
   const composer = openNewMoment(workspaceId)
-  // Text that the device has no room for exists in the composer alone.
+  // If the device's storage is full, the text exists only in the composer.
   if (!composer.get().isUnkept) composer.begin()
   const count = await withMomentLock(async () => {
     const moments = listUnsentMoments(workspaceId).filter(({ id }) => !isOnTheWay(id))

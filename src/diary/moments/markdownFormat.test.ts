@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { applyDiaryMarkdownFormat, type DiaryFormat } from './markdownFormat'
 
-/** `|` stands at both ends of the selection, or once for the caret. */
+/** `|` marks both ends of the selection, or the caret. */
 it.each<[DiaryFormat, string, string]>([
   ['bulletList', 'a|b', '- ab|'],
   ['quote', 'one\n|two\n', 'one\n> two|\n'],

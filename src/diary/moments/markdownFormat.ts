@@ -1,12 +1,12 @@
 export type DiaryFormat = 'bold' | 'bulletList' | 'orderedList' | 'taskList' | 'quote' | 'inlineCode'
 
 interface FormattedText {
-  /** This range of the text is replaced … */
+  /** Start of the replaced range. */
   from: number
   to: number
-  /** … by this. */
+  /** The new text of the range. */
   insert: string
-  /** Selected afterwards, as positions in the new text. */
+  /** The selection afterwards, as positions in the new text. */
   selectionStart: number
   selectionEnd: number
 }
@@ -20,8 +20,8 @@ const prefixes: Record<Exclude<DiaryFormat, keyof typeof marks>, (line: number) 
 }
 
 /**
- * `sample` stands in for missing text, and is selected, so that typing replaces it. Lists and quotes put the caret at the
- * end of their lines.
+ * Applies a Markdown format to the selection. Without selected text, `sample` is inserted and selected, so that typing
+ * replaces it. After lists and quotes, the caret is at the end of the line.
  */
 export function applyDiaryMarkdownFormat(
   text: string,

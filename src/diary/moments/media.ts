@@ -14,7 +14,7 @@ const maxVideoSize = 100 * 2 ** 20
 export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 
-/** The composer and the editor of a moment test in different orders, and say it in different words. */
+/** The composer and the editor check files in different orders and have different messages. */
 const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSizeKey: TextKey; noName: string }> = {
   composer: {
     order: ['type', 'mix', 'imageSize', 'videoSize', 'images', 'videos'],
@@ -28,23 +28,23 @@ const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSize
   },
 }
 
-/** Signed, since page elements send no token. */
+/** A signed address, because page elements don't send a token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
-/** The same picture, small enough for lists. */
+/** A smaller version of the image for lists. */
 export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)
 
-/** Old moments name their pictures only. */
+/** The media of a moment. Older moments only have a list of images. */
 export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'images'>): MomentMedia[] {
   return media?.length > 0 ? media : (images ?? []).map((id) => ({ id, type: 'image' }))
 }
 
-/** For places of a line or less: what was written, without its marks. */
+/** The text without Markdown, for previews of one line. */
 export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>): string {
   return markdownToPlainText(contentText) || contentText.trim()
 }
 
-/** Nine pictures or one video. `held`: what the moment has already. */
+/** Accepts up to nine images or one video. `held` lists the media that the moment already has. */
 export function sortOutFiles(
   files: readonly File[],
   held: readonly MediaKind[],

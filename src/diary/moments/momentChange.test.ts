@@ -27,7 +27,7 @@ async function openEditor(post: DiaryPost) {
   return { page, sent, change: openMomentChange(post, 'personal') }
 }
 
-it('a change that waited grew from the moment as it was, whatever others have made of it since', async () => {
+it('merges a delayed change based on the original moment with later changes of others', async () => {
   const first = await openEditor(moment)
   first.change.change({ text: 'We saw a brown dog' })
   first.page.leave()

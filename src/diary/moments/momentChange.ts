@@ -33,9 +33,9 @@ export function openMomentChange(post: DiaryPost, workspaceId: string): MomentCh
   return known
 }
 
-/** The change of an old moment comes back with its card. */
+/** An unsaved change of an existing moment. It is restored together with the card of the moment. */
 class MomentChange extends UnsentMoment {
-  /** The form as it was opened: others may have changed the moment since, and only what differs from it is saved. */
+  /** The form as opened. Only differences from it are saved, because others may have changed the moment since. */
   private readonly base: MomentForm
   private readonly writer: string
   private readonly createdAt: string
@@ -62,7 +62,7 @@ class MomentChange extends UnsentMoment {
     return !saysTheSame(words, this.base)
   }
 
-  /** null: not saved; what was changed stays in its field. */
+  /** Saves the change. Returns `null` after a failure; the change stays in the form. */
   async save(): Promise<DiaryPost | null> {
     if (!this.isReady || !(await this.leaveFailed())) return null
     this.show({ isSending: true })
@@ -75,12 +75,12 @@ class MomentChange extends UnsentMoment {
       )
       const post = await api.updateDiary(this.id, bodyOf(words), bodyOf(this.base), this.writer)
       if (saysTheSame(this.words(), words)) return post
-      // Somebody has written on.
+      // The user has continued to write, so it is saved again.
       this.show({ isSending: false })
       return this.save()
     } catch (error) {
       console.error('Save diary failed:', error)
-      // Unless the server is away, it may have saved the change, and only its answer got lost.
+      // If only the answer was lost, the server may have saved the change.
       const kind = classifyFailure(error)
       const isAway = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
       toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
@@ -107,14 +107,14 @@ function saysTheSame(one: MomentForm, other: MomentForm): boolean {
 
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
-/** Here, or in a window that is gone. */
+/** Whether the moment has an unsaved change from this or a closed window. */
 export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasUnsavedMomentChange(id)
 
-/** Somebody has written in it since it was opened. */
+/** Whether the open form of the moment was changed. */
 export const hasUnsavedMomentChange = (id: string) =>
   listOwnAndOrphaned(changedMoments).some((record) => record.id === id)
 
-/** Of a day with more moments than that, the timeline tells. */
+/** Checks whether a moment was deleted. Days with more moments are left to the timeline. */
 export async function isMomentDeleted(
   { id, createdAt }: Pick<DiaryPost, 'id' | 'createdAt'>,
   workspaceId: string,
@@ -126,7 +126,7 @@ export async function isMomentDeleted(
   return !hasMore && items.every((moment) => moment.id !== id)
 }
 
-/** The moment is gone, or its workspace is closed: its change can still be posted as a new one. Returns the new key. */
+/** Converts the change of a deleted or inaccessible moment to a new moment. Returns its key. */
 export async function convertChangeToNewMoment(id: string, workspaceId?: string): Promise<string | null> {
   let free: string | null = null
   changes.delete(changeKey(id))

@@ -4,7 +4,7 @@ import { formatRelative } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
 
-/** "" for what is no time. */
+/** The local time, or `''` for invalid timestamps. */
 export function formatMomentClock(timestamp: string): string {
   const date = parseServerDate(timestamp)
   return date ? clockOf(date) : ''
@@ -16,7 +16,7 @@ export function momentDay(timestamp: string): string {
   return date ? toDateKey(date) : ''
 }
 
-/** How long ago, within a week; then the day and the time. */
+/** The age of a moment within a week, then its date and time. */
 export function formatMomentTime(timestamp: string, translate: TFunction, now = Date.now()): string {
   const date = parseServerDate(timestamp)
   if (!date) return timestamp
@@ -26,7 +26,7 @@ export function formatMomentTime(timestamp: string, translate: TFunction, now = 
   return age || `${isThisYear ? day.slice(5) : day} ${clockOf(date)}`
 }
 
-/** For fields of a date and a time. */
+/** The value for a `datetime-local` field. */
 export function toDatetimeLocalValue(timestamp: string): string {
   const date = parseServerDate(timestamp)
   return date ? `${toDateKey(date)}T${clockOf(date)}` : ''

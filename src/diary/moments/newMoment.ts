@@ -11,7 +11,7 @@ import '../texts'
 
 const composers = new Map<string, NewMoment>()
 
-/** The new moment of a space. */
+/** The draft of a new moment in a space. */
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
     super(workspaceId, openUserMomentStore('moments'), randomUuid())
@@ -20,7 +20,7 @@ export class NewMoment extends UnsentMoment {
     if (left) this.goOn(left)
   }
 
-  /** Another one, when somebody goes on with something else. */
+  /** Changes when the user continues with another draft. */
   readonly currentId = (): string => this.id
 
   readonly dismissNotice = (): void => this.show({ isRestored: false })
@@ -29,12 +29,12 @@ export class NewMoment extends UnsentMoment {
     return !this.isWorthKeeping(this.words()) && this.get().items.length === 0
   }
 
-  /** Others that aren't posted yet, or not on the server. */
+  /** Other drafts, and posted moments that the server doesn't have yet. */
   listOthers(): UnsentRecord<UnsentMomentRecord>[] {
     return listUnsentMoments(this.workspaceId).filter(({ id }) => id !== this.id)
   }
 
-  /** What stands there is kept, and stays among the others. */
+  /** Continues with another draft. The current one is kept in the list. */
   goOn(record: UnsentRecord<UnsentMomentRecord>): void {
     if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
     this.id = record.id
@@ -42,7 +42,7 @@ export class NewMoment extends UnsentMoment {
     this.keep()
   }
 
-  /** Whatever somebody writes for another day stays with that day, among the others. */
+  /** Starts a moment for a day. A draft for another day is kept in the list. */
   beginOn(day: string): void {
     const today = dateKeyFromToday()
     if ((this.get().time.slice(0, 10) || today) === day) return
@@ -50,13 +50,13 @@ export class NewMoment extends UnsentMoment {
     this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
   }
 
-  /** What stood there stays on its shelf. */
+  /** Starts an empty moment. The previous draft stays stored. */
   begin(): void {
     this.id = randomUuid()
     this.show(emptyState)
   }
 
-  /** The moment leaves at once, and comes back only when the server refuses it. */
+  /** Posts the moment. It leaves the composer immediately and returns only if the server rejects it. */
   async post(): Promise<void> {
     if (!this.isReady || !(await this.leaveFailed())) return
     const { id } = this
@@ -91,7 +91,7 @@ export class NewMoment extends UnsentMoment {
   }
 }
 
-/** One for each account and space. */
+/** Returns the shared draft of an account and space. */
 export function openNewMoment(workspaceId: string): NewMoment {
   const place = workspaceId || personalWorkspace
   const key = `${getOfflineScope()}:${place}`

@@ -5,7 +5,7 @@ import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 beforeEach(() => signIn('u1'))
 afterEach(() => closeAllPages())
 
-it('a moment is sent again soon, whatever became of its answers, and called refused only when the server says so', async () => {
+it('retries after lost answers, and reports a rejection only when the server rejects the moment', async () => {
   await openPage()
   const { api } = await import('@/api')
   const { ApiError } = await import('@/api/request')
@@ -32,7 +32,7 @@ it('a moment is sent again soon, whatever became of its answers, and called refu
   expect(newMoments.read('second')?.postedAt).toBeUndefined()
 })
 
-it('what was written for a moment that is gone goes on as a new one', async () => {
+it('converts the change of a deleted moment to a new moment', async () => {
   await openPage()
   const { api } = await import('@/api')
   const post: DiaryPost = {

@@ -28,8 +28,8 @@ import {
 import '../texts'
 
 /*
- * A moment that somebody has posted is sent until the server has it, with its pictures: also by the next window, if this
- * one is closed. What the server refuses becomes a draft again.
+ * Sends posted moments with their media until the server has them, even after their window was closed. Rejected moments
+ * become drafts again.
  */
 
 interface StoredFile {
@@ -38,10 +38,10 @@ interface StoredFile {
   mimeType: string
 }
 
-/** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
+/** Moments delayed by more milliseconds than this are dated by the time of posting instead of arrival. */
 const maxWait = 60_000
 const onTheWay = new Set<string>()
-/** Those of this page that haven't failed, by their spaces and names. */
+/** Running and successful uploads of this page by space and file name. */
 const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
@@ -51,21 +51,21 @@ let hearsOfWindows = false
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
 
-/** Told whenever a moment sets out, has arrived or has to wait, and when a window has gone that may have left one. */
+/** Calls `listener` whenever the state of a posted moment may have changed, also when another window was closed. */
 export function onSending(listener: () => void): () => void {
   if (!hearsOfWindows) onPageGone(notifyMomentListeners)
   hearsOfWindows = true
   return listeners.add(listener)
 }
 
-/** The last one that this window has brought to the server. */
+/** The moment that this window has sent last. */
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
 export function notifyMomentListeners(): void {
   listeners.tell()
 }
 
-/** `unconfirmed`: it waits, too, but the server may have it already. `moved`: its workspace is closed to the author. */
+/** `unconfirmed`: waiting, but the server may have it already. `moved`: the author has lost access to the workspace. */
 type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused' | 'moved'
 
 export async function sendMoment(id: string, words: UnsentMomentRecord): Promise<Outcome> {
@@ -81,7 +81,7 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
     })
     const body = bodyOf(complete)
     const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
-    // An earlier attempt had arrived, and the moment was written on since.
+    // An earlier attempt had arrived, and the text has been changed since.
     const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
     arrived.set(words.workspaceId, post)
     shelf.drop(id)
@@ -96,7 +96,7 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
       void leaveClosedSpaces()
     } else if (mayPass) sendLater()
     else {
-      // Only the server's own words say more than that nothing arrived.
+      // Only messages from the server are more specific.
       toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
       const { postedAt: _, ...draft } = shelf.read(id) ?? words
       shelf.keep(id, draft)
@@ -107,10 +107,10 @@ export async function sendMoment(id: string, words: UnsentMomentRecord): Promise
   return outcome
 }
 
-/** Runs `work` while no window sends or moves queued moments. */
+/** Runs `work` while no other window sends or moves queued moments. */
 export const withMomentLock = <T>(work: () => Promise<T>) => withWindowLock('sorna-moments', work)
 
-/** What waits here, and what closed windows have left. */
+/** Sends all waiting moments, including those of closed windows. */
 export function sendQueuedMoments(): Promise<void> {
   isPlanned = false
   return withMomentLock(async () => {
@@ -121,14 +121,14 @@ export function sendQueuedMoments(): Promise<void> {
   })
 }
 
-/** Once for all that wait. */
+/** Schedules one retry for all waiting moments. */
 function sendLater(): void {
   if (isPlanned) return
   isPlanned = true
   tries.tryLater(sendQueuedMoments)
 }
 
-/** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */
+/** Uploads the files of a moment. `note` is called after each one; a rejected file ends the attempt. */
 export async function withFilesSent(
   shelf: UnsentStore<UnsentMomentRecord>,
   id: string,
@@ -154,7 +154,7 @@ export async function withFilesSent(
   return { ...words, media }
 }
 
-/** On a slow line the page may take the server for gone: what is on its way goes on, and whoever asks for it again waits for that. */
+/** Uploads a file once. A retry during a slow upload waits for that upload instead of starting another one. */
 export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId: string): Promise<StoredFile> {
   const key = `${workspaceId} ${name}`
   const upload = uploads.get(key) ?? send()

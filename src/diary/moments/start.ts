@@ -4,7 +4,7 @@ import { changedMoments, countQueuedMoments, newMoments } from './unsentMoments'
 
 const loadSending = loadOnce(() => import('./sending'))
 
-/** Moments that were posted without the server need no visit to the daily records. */
+/** Sends moments posted offline, even if the daily records aren't opened. */
 export function startMoments(): void {
   onSendOpportunity(() => {
     if (countQueuedMoments() > 0) loadSending().then(({ sendQueuedMoments }) => sendQueuedMoments(), console.error)

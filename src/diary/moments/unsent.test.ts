@@ -5,7 +5,7 @@ import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 beforeEach(() => signIn('u1'))
 afterEach(() => closeAllPages())
 
-it('a photo that the server keeps silent about holds up no moment, and is sent once', async () => {
+it('posts a moment during a slow photo upload, and sends the photo once', async () => {
   await openPage()
   vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL: () => {} }))
   const { api } = await import('@/api')

@@ -11,15 +11,15 @@ import { uploadFile } from './sending'
 import type { UnsentMedia, UnsentMomentRecord } from './unsentMoments'
 import '../texts'
 
-/** A picture or video on its way into a moment. */
+/** An image or video that is being added to a moment. */
 export interface ComposerMediaItem {
   localKey: string
-  /** null until the upload has succeeded. */
+  /** `null` until the upload has succeeded. */
   id: string | null
   type: MediaKind
   previewUrl: string
   mimeType: string
-  /** `waiting`: the server is away, and gets it with the moment. */
+  /** `waiting`: the server is unavailable, and the file is sent together with the moment. */
   status: 'uploading' | 'ready' | 'waiting' | 'error'
   errorMessage?: string
 }
@@ -27,13 +27,13 @@ export interface ComposerMediaItem {
 export interface UnsentState {
   text: string
   mood: string
-  /** A local date and time, or "" for the moment of posting. */
+  /** A local date and time, or `''` for the time of posting. */
   time: string
   items: ComposerMediaItem[]
   isSending: boolean
-  /** What stands there was written earlier. */
+  /** The text was restored from an earlier draft. */
   isRestored: boolean
-  /** The device has no room for the draft. */
+  /** The draft couldn't be stored on this device. */
   isUnkept: boolean
 }
 
@@ -47,19 +47,19 @@ export const emptyState: UnsentState = {
   isUnkept: false,
 }
 
-/** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
+/** A moment being written. It lives outside of components, so that uploads and the draft continue when the view changes. */
 export class UnsentMoment {
   private readonly state = createObservableValue(emptyState)
   readonly get = this.state.get
   readonly subscribe = this.state.subscribe
   protected readonly show = this.state.change
-  /** On the shelf, or only in this page where the device is full. */
+  /** The files by key. `isKept` means that a file is stored on this device. */
   private readonly files = new Map<string, { file: File; isKept?: boolean }>()
 
   constructor(
     readonly workspaceId: string,
     protected readonly shelf: UnsentStore<UnsentMomentRecord>,
-    /** Under which its words are kept. */
+    /** The key under which the text is stored. */
     protected id: string,
   ) {}
 
@@ -88,7 +88,7 @@ export class UnsentMoment {
     for (const item of items) void this.upload(item, place === 'composer')
   }
 
-  /** For a file that could not be sent. */
+  /** Repeats a failed upload. */
   readonly tryAgain = (item: ComposerMediaItem): void => {
     this.changeItem(item.localKey, { status: 'uploading', errorMessage: undefined })
     void this.upload(item, true)
@@ -127,7 +127,7 @@ export class UnsentMoment {
     }
   }
 
-  /** `deletes`: nothing else shows the file. */
+  /** Removes a file from the moment. `deletes` also deletes it on the server. */
   remove({ localKey, id, previewUrl, status }: ComposerMediaItem, deletes: boolean): void {
     this.change({ items: this.get().items.filter((item) => item.localKey !== localKey) })
     this.files.delete(localKey)
@@ -135,7 +135,7 @@ export class UnsentMoment {
     if (deletes && status === 'ready' && id) api.diaryImages.remove(id).catch(() => {})
   }
 
-  /** Asks before files stay behind. `false`: they shall not. */
+  /** Asks whether to continue without failed files. Returns `false` if the user declines. */
   protected async leaveFailed(): Promise<boolean> {
     const failed = this.get().items.filter(({ status }) => status === 'error')
     if (failed.length === 0) return true
@@ -175,7 +175,7 @@ export class UnsentMoment {
     void this.showFiles(media)
   }
 
-  /** Addresses of pictures hold for a day or two; drafts wait longer. */
+  /** Renews the signed addresses of images, which expire before a draft does. */
   private async showFiles(media: readonly UnsentMedia[]): Promise<void> {
     const ids = media.flatMap(({ id }) => id ?? [])
     if (ids.length > 0) await api.diaryImages.refreshAddresses(ids).catch(() => {})
@@ -184,7 +184,7 @@ export class UnsentMoment {
       const file = id ? null : await this.shelf.readFile(this.id, localKey).catch(() => null)
       if (id) found.set(localKey, { previewUrl: diaryMediaUrl(id) })
       else if (file) found.set(localKey, { previewUrl: URL.createObjectURL(file) })
-      // The browser died before the device had it.
+      // The browser was closed before the file was stored.
       else found.set(localKey, { status: 'error', errorMessage: t('diary.media.uploadFailed') })
     }
     this.show({ items: this.get().items.map((item) => ({ ...item, ...found.get(item.localKey) })) })

@@ -7,7 +7,7 @@ afterEach(() => closeAllPages())
 const day = 24 * 60 * 60_000
 const draft = { workspaceId: 'personal', mood: '', time: '', media: [] }
 
-/** A window of its own: what it keeps is left when it goes. */
+/** A separate window, whose drafts are left over when it closes. */
 async function leave(words: object, keptAt: number): Promise<void> {
   const page = await openPage()
   vi.useFakeTimers({ now: keptAt, toFake: ['Date'] })
@@ -16,7 +16,7 @@ async function leave(words: object, keptAt: number): Promise<void> {
   page.leave()
 }
 
-it('drafts live for a month, and what was posted until the server has it', async () => {
+it('keeps drafts for a month, and posted moments until they are sent', async () => {
   await leave({ ...draft, text: 'of last evening' }, Date.now() - day)
   await leave({ ...draft, text: 'long forgotten' }, Date.now() - 31 * day)
   await leave({ ...draft, text: 'posted', postedAt: 1 }, Date.now() - 32 * day)
@@ -25,7 +25,7 @@ it('drafts live for a month, and what was posted until the server has it', async
   expect(listUnsentMoments('personal').map(({ words }) => words.text)).toEqual(['posted', 'of last evening'])
 })
 
-it('takes over the draft of an earlier version, with the key by which the server knows it', async () => {
+it('imports the draft of an earlier version together with its client key', async () => {
   const { getOfflineScope } = await import('@/offline')
   const media = [{ id: 'f1', type: 'image', mimeType: 'image/png' }]
   const former = { version: 1, workspaceId: 'w1', text: 'Old', mood: 'sad', media, updatedAt: 1, clientKey: 'k1' }

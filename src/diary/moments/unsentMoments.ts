@@ -2,48 +2,48 @@ import type { MomentMedia } from '@/api/routes/diary'
 import { randomUuid } from '@/lib/randomUuid'
 import { areOthersOpen, getOfflineScope, openUnsentStore, pageId, type UnsentRecord, type UnsentStore } from '@/offline'
 
-/** A moment, or the change of one, that the server hasn't got. */
+/** A new moment, or a change of an existing one, that the server doesn't have yet. */
 export interface UnsentMomentRecord {
   workspaceId: string
   text: string
   mood: string
-  /** A local date and time, or "" for the moment of posting. */
+  /** A local date and time, or `''` for the time of posting. */
   time: string
   media: UnsentMedia[]
-  /** When somebody pressed "Post": from then on it goes out by itself. */
+  /** The time of posting. Posted moments are sent automatically. */
   postedAt?: number
-  /** Of a moment that is being changed: where it stands on the server. */
+  /** For a changed moment, its date on the server. */
   createdAt?: string
-  /** What the form showed when it was opened. */
+  /** The form as it was opened. */
   base?: MomentForm
-  /** By which the server knows all that this form sends. */
+  /** Identifies all requests of this form for the server. */
   writer?: string
 }
 
 export type MomentForm = Pick<UnsentMomentRecord, 'text' | 'mood' | 'time' | 'media'>
 
 export interface UnsentMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
-  /** The name of its file on the shelf. */
+  /** The key of the stored file. */
   localKey: string
-  /** null: the server hasn't got the file. */
+  /** `null` until the file is uploaded. */
   id: string | null
-  /** The server has refused it. */
+  /** The reason if the server has rejected the file. */
   failure?: string
 }
 
 const maxDraftAge = 30 * 86_400_000
-/** New moments, each by its key: the server knows a moment again by that, so that none is posted twice. */
+/** New moments by client key, with which the server recognizes repeated requests. */
 export const newMoments = openUnsentStore<UnsentMomentRecord>('moments')
-/** Changes of old ones, by their ids. */
+/** Changes of existing moments by their ids. */
 export const changedMoments = openUnsentStore<UnsentMomentRecord>('moment-changes')
 
-/** One of these that stays with whoever is signed in: what comes late is still theirs. */
+/** Opens a store for the current user. It stays theirs even if somebody else signs in later. */
 export function openUserMomentStore(name: 'moments' | 'moment-changes'): UnsentStore<UnsentMomentRecord> {
   const scope = getOfflineScope()
   return openUnsentStore(name, () => scope)
 }
 
-/** Those of this window and of windows that are gone, the oldest first. */
+/** Unsent moments of this window and of closed ones, oldest first. */
 export function listUnsentMoments(workspaceId: string): UnsentRecord<UnsentMomentRecord>[] {
   takeOverFormer()
   return listOwnAndOrphaned(newMoments).filter(({ words }) => words.workspaceId === workspaceId)
@@ -53,15 +53,15 @@ export function listChanges(workspaceId: string): UnsentRecord<UnsentMomentRecor
   return listOwnAndOrphaned(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
 }
 
-/** Its own, and what no open window looks after. */
+/** The records of this window and those of closed windows. */
 export function listOwnAndOrphaned(shelf: UnsentStore<UnsentMomentRecord>): UnsentRecord<UnsentMomentRecord>[] {
   const left = new Set(shelf.listLeft())
   return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
 
 /**
- * Continues a record as a new moment of `workspaceId`, without the files that the moment had before its change. Returns the
- * new key; null: the device has no room.
+ * Continues a record as a new moment in `workspaceId`, without the files of the original moment. Returns the new key, or
+ * `null` if it can't be stored.
  */
 export async function moveToNewMoment(
   shelf: UnsentStore<UnsentMomentRecord>,
@@ -75,7 +75,7 @@ export async function moveToNewMoment(
     const { localKey, type, mimeType } = item
     const file = await shelf.readFile(record.id, localKey).catch(() => null)
     const isKept = file !== null && (await newMoments.keepFile(id, localKey, file))
-    // An uploaded file belongs to its workspace.
+    // Uploaded files belong to their workspace and have to be uploaded again.
     media.push(isKept && workspaceId !== words.workspaceId ? { localKey, type, mimeType, id: null } : item)
   }
   const isKept = newMoments.keep(id, { workspaceId, text, mood, time, media, ...(postedAt && { postedAt }) })
@@ -84,7 +84,7 @@ export async function moveToNewMoment(
   return id
 }
 
-/** Gives the number of drafts that nobody has looked at for a month, and drops them. */
+/** Deletes drafts unused for a month, and returns their number. */
 export function dropExpired(now = Date.now()): number {
   const expired = [newMoments, changedMoments].flatMap((shelf) =>
     shelf
@@ -96,10 +96,10 @@ export function dropExpired(now = Date.now()): number {
   return expired.length
 }
 
-/** For whoever leaves the account. */
+/** The number of posted moments that aren't sent yet, for the question before signing out. */
 export const countQueuedMoments = () => newMoments.list().filter(({ words }) => words.postedAt).length
 
-/** Earlier versions had one draft for each space, whichever window wrote it. */
+/** Imports drafts of earlier versions, which had one draft per space for all windows. */
 function takeOverFormer(): void {
   const prefix = `sorna:diary:draft:${getOfflineScope()}:`
   try {
@@ -112,7 +112,7 @@ function takeOverFormer(): void {
         clientKey?: string
         updatedAt?: number
       }
-      // Of a page that is older than the update, and still writes.
+      // A page of the earlier version may still be writing it.
       const isBeingWritten = areOthersOpen() && Date.now() - (former.updatedAt ?? 0) < 60_000
       if (former.version !== 1 || isBeingWritten) continue
       const { text = '', mood = '', media = [], clientKey = randomUuid() } = former
@@ -121,6 +121,6 @@ function takeOverFormer(): void {
       if (newMoments.keep(clientKey, { workspaceId, text, mood, time: '', media: kept })) localStorage.removeItem(key)
     }
   } catch {
-    // Written by something else, or there is no storage.
+    // The data is invalid, or storage is unavailable.
   }
 }

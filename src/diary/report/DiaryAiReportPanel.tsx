@@ -26,10 +26,10 @@ const kinds = [
 ] as const satisfies readonly (readonly [ReportKind, string])[]
 
 const thisWeek = { kind: 'week' as ReportKind, custom: { from: '', to: '' }, wish: '' }
-/** `count`: of how many moments it was made. `isOwn`: somebody has written in it. */
+/** `count` is the number of summarized moments. `isOwn` means that the user has edited the report. */
 const noReport = { text: '', count: 0, isOwn: false }
 
-/** Sums up the moments of some days. The last report, with all that was changed in it, is still there when the panel opens again. */
+/** Summarizes the moments of a period with AI. The last report and its edits are kept when the panel is closed. */
 export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
@@ -58,7 +58,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       let text = ''
       let isWhole = false
       let frame = 0
-      /** Until there are new words, the last report stays. */
+      /** Shows the new report as soon as it has text; until then the last one stays. */
       const draw = () => {
         frame = 0
         const shown = removeReasoningBlocks(text)
@@ -82,7 +82,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
         if (!signal.aborted) toast.error(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
-      // Part of an answer takes no whole report's place.
+      // An incomplete answer doesn't replace a complete report.
       if (isWhole || !result) draw()
       else keepReport(before)
     })
@@ -99,7 +99,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
 
   const use = () => {
     close()
-    // The composer takes the keyboard, which the dialog holds until it is gone.
+    // The composer can only get the focus after the dialog is closed.
     setTimeout(() => announce('sorna:diary-use-report', { content: result }), 50)
   }
   return (

@@ -7,7 +7,7 @@ import './texts'
 
 const Panel = lazyDialog(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
 
-/** In the title line of the moments. */
+/** The report button in the header of the moments. */
 export function DiaryReportButton() {
   const { t } = useTranslation()
   const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')

@@ -13,13 +13,13 @@ it.each([
   expect(diaryReportRange(kind, none, now)).toEqual(range)
 })
 
-it('takes custom days in their order only', () => {
+it('accepts custom periods only in the right order', () => {
   const days = { from: '2024-05-02', to: '2024-05-01' }
   expect(diaryReportRange('custom', days)).toBeNull()
   expect(diaryReportRange('custom', { from: days.to, to: days.from })).not.toBeNull()
 })
 
-it('sends what fits, from the oldest on, and asks in the language of the reader', () => {
+it('sends as many moments as fit, oldest first, and asks in the language of the user', () => {
   const long = { ...moment, contentText: 'x'.repeat(35_000) }
   expect(formatMoments([moment, long, long, moment]).length).toBeLessThan(36_000)
   expect(formatPostForReport({ ...moment, contentText: '', mood: 'happy' })).toMatch(

@@ -10,7 +10,7 @@ import '../texts'
 
 export type ReportKind = 'week' | 'month' | 'custom'
 
-/** Local days, both counted. */
+/** Local days, both inclusive. */
 interface ReportRange {
   from: string
   to: string
@@ -20,7 +20,7 @@ const pageSize = 100
 const maxMoments = 500
 const maxLength = 60_000
 
-/** null: there is none yet. */
+/** The period of a report, or `null` while custom days are incomplete. */
 export function diaryReportRange(kind: ReportKind, custom: ReportRange, now = new Date()): ReportRange | null {
   const today = dateKeyFromToday(0, now)
   if (kind === 'week') return { from: dateKeyFromToday(-((now.getDay() + 6) % 7), now), to: today }
@@ -28,11 +28,11 @@ export function diaryReportRange(kind: ReportKind, custom: ReportRange, now = ne
   return isDateKey(custom.from) && isDateKey(custom.to) && custom.from <= custom.to ? custom : null
 }
 
-/** Oldest first; moments that say and show nothing are left out. */
+/** Loads moments, oldest first, without empty ones. */
 export async function readMoments({ from, to }: ReportRange, workspaceId: string): Promise<DiaryPost[]> {
   const moments: DiaryPost[] = []
   let cursor: string | null = null
-  // The server's own end is the beginning of the day after.
+  // `to` is exclusive on the server, so it is the following day.
   const end = parseLocalDateKey(to)
   const filters = { from, to: dateKeyFromToday(1, end) }
   do {
@@ -51,7 +51,7 @@ export async function readMoments({ from, to }: ReportRange, workspaceId: string
     .sort((a, b) => timeOf(a) - timeOf(b))
 }
 
-/** As many as fit, from the oldest on. */
+/** Formats as many moments as fit into a request, oldest first. */
 export function formatMoments(moments: readonly DiaryPost[]): string {
   const records: string[] = []
   let length = 0
@@ -72,7 +72,7 @@ export function formatPostForReport({ createdAt, mood, contentText }: DiaryPost)
   return `### ${time}${felt}\n${contentText || t('diary.report.mediaOnly')}`
 }
 
-/** What the model is asked, in the language that the report shall have. */
+/** The prompt for the report, in the language of the report. */
 export function buildDiaryReportPrompt(kind: ReportKind, range: ReportRange, count: number, wish: string): string {
   const lines = [
     t('diary.report.task', { ...range, count, kind: t(`diary.report.${kind}`) }),

@@ -40,7 +40,7 @@ interface MindMapCanvasProps {
   view: CanvasView
   isMinimapShown: boolean
   isSpaceHeld: RefObject<boolean>
-  /** Fits the map; the header's button calls it, too. */
+  /** Fits the map into the view. Also called by the button in the header. */
   fit: RefObject<(persists: boolean) => void>
 }
 
@@ -56,8 +56,8 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   const isRelating = useEditor(editor, (state) => state.relation !== null)
   const { root } = document
   const mode = layoutOf(document)
-  // The view is no part of the layout: moving it lays out nothing.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: of the document, the root alone counts
+  // The layout doesn't depend on the view, so moving the map doesn't recalculate it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the root of the document matters
   const layout = useMemo(() => computeMindMapLayout(document, focusId, mode), [root, focusId, mode])
   const canvas = useRef<HTMLElement>(null)
   const world = useRef<HTMLDivElement>(null)
@@ -99,14 +99,14 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   return (
     <section
       ref={canvas}
-      // The keyboard stays here, and not with some button that was pressed last.
+      // Receives the focus instead of the last pressed button.
       tabIndex={-1}
       {...handlers}
       {...press}
       data-swipe-blocker="mindmap-canvas"
       data-mindmap-style={nodeStyleOf(document)}
       className={clsx(
-        // Not `hidden`: the browser would scroll to a field outside, and everything else with it.
+        // `clip` instead of `hidden`, because the browser would scroll to a field outside of the canvas.
         'mindmap-canvas relative min-w-0 flex-1 overflow-clip outline-none',
         isPanning ? 'cursor-grabbing' : isRelating ? 'cursor-crosshair' : 'cursor-default',
       )}
@@ -142,7 +142,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   )
 }
 
-/** Past React: nothing is drawn again while the map moves. */
+/** Sets the transform directly, so that moving the map doesn't render components. */
 function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView): void {
   useLayoutEffect(() => {
     const apply = () => {
@@ -155,8 +155,8 @@ function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView): v
 }
 
 /**
- * Until the user has moved the view, the map is in it: whole, or in a readable size with its root. The header's button
- * shows it whole in any case.
+ * Fits the map into the view until the user moves it: completely, or at a readable size around the root. The button in the
+ * header always shows it completely.
  */
 function useFitting(
   canvas: RefObject<HTMLElement | null>,
@@ -198,7 +198,7 @@ function useFitting(
   }, [canvas, view, fit])
 }
 
-/** The view moves no further than it has to. */
+/** Moves the view as little as necessary to show the root. */
 function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
   const { x, y, zoom } = viewport
   const room = size.width / 8
@@ -212,7 +212,7 @@ function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): Mind
   }
 }
 
-/** Views of earlier versions don't say where they were left: those are taken for a desk's. */
+/** Whether a view was saved on a screen of another size. Views without a width are treated as those of a desktop. */
 function isFromOtherScreen(view: CanvasView): boolean {
   const here = view.size().width
   const { width } = view.get()
@@ -227,17 +227,17 @@ function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
   return left >= 0 && top >= 0 && left + root.width * zoom <= width && top + root.height * zoom <= height
 }
 
-/** Follows whoever steps through the matches, and nobody who edits meanwhile. */
+/** Moves the view to a match when the user steps through the results, but not after edits. */
 function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: EditorState['search']): void {
   const steps = search?.steps
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only stepping moves the view
   useEffect(() => {
     const node = layout.byId.get(search?.results[search.at] ?? '')
     if (node) view.centerOn(node.x + node.width / 2, node.y + node.height / 2, { persists: false })
   }, [steps])
 }
 
-/** What others add moves the rest of the map, and never the node that somebody is writing. */
+/** Keeps the edited node in place when changes by others move the layout. */
 function useEditedInPlace(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const last = useRef<MindMapLayoutNode>(null)
   useLayoutEffect(() => {
@@ -250,10 +250,10 @@ function useEditedInPlace(view: CanvasView, layout: MindMapLayoutResult, editing
   }, [view, layout, editingId])
 }
 
-/** A new node may lie beyond the canvas, and a phone's keyboard takes a part of that. */
+/** Brings the edited node into view, also when the on-screen keyboard reduces the canvas. */
 function useEditedInSight(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const height = useCanvasView(view, ({ size }) => size().height)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a key typed moves nothing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: typing doesn't move the view
   useLayoutEffect(() => {
     const node = editingId !== null && layout.byId.get(editingId)
     if (node && height > 0) view.bringInSight(node)
@@ -319,7 +319,7 @@ function useNodeActions(
   }, [editor, view, setDropTarget, t])
 }
 
-/** Follows the pointer wherever it goes; the whole way is one step. */
+/** Resizes a node while the pointer is pressed. The whole drag is one undo step. */
 function startResize(editor: MindMapEditor, view: CanvasView, id: string, width: number, event: PointerEvent): void {
   event.preventDefault()
   event.stopPropagation()
@@ -339,7 +339,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
     if (now.pointerId !== pointerId) return
     listening.abort()
     if (last === clampMindMapNodeWidth(width)) return
-    // Others may have written since the pull began.
+    // Others may have changed the map since the drag started.
     const { document } = editor.getState()
     const root = updateNodeById(document.root, id, (node) => ({ ...node, width: firstWidth }))
     editor.record({ ...document, root })

@@ -16,7 +16,7 @@ interface Point {
 
 const gap = 3
 
-/** Below the boxes: the branches, lines between any two nodes, and frames around several. */
+/** Branches, relations between nodes, and frames around several nodes, drawn below the nodes. */
 export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
   return (
     <svg
@@ -48,7 +48,7 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
         if (!from || !to) return null
         const [start, end] = [centerOf(from), centerOf(to)]
         const bend = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 - 40 }
-        // To the border only, or the box would hide the arrow.
+        // Lines end at the border, because the node would hide the arrow.
         const [a, b] = [borderPoint(from, bend), borderPoint(to, bend)]
         return (
           <g key={id}>
@@ -100,7 +100,7 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
 
 const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
 
-/** Where the line from the box's centre to the other point leaves the box. */
+/** The point at which a line from the center of the box to another point crosses its border. */
 function borderPoint(box: MindMapLayoutNode, towards: Point): Point {
   const center = centerOf(box)
   const [dx, dy] = [towards.x - center.x, towards.y - center.y]

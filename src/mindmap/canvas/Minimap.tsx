@@ -4,7 +4,7 @@ import type { MindMapLayoutResult } from '../layout/layout'
 import { type CanvasView, useCanvasView } from './view'
 import '../texts'
 
-/** Seen however large the map is. */
+/** Lines that stay visible at any scale. */
 const thin = { strokeWidth: 1, vectorEffect: 'non-scaling-stroke' } as const
 
 export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: CanvasView }) {
@@ -26,7 +26,7 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
     view.centerOn(point.x, point.y)
   }
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: a short cut for the pointer; the map itself is reached by keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only an additional way for the pointer
     <svg
       ref={picture}
       role="img"

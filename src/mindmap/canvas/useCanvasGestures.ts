@@ -15,14 +15,14 @@ interface CanvasGestures {
   canvas: RefObject<HTMLElement | null>
   view: CanvasView
   isSpaceHeld: RefObject<boolean>
-  /** A frame was drawn over the empty canvas, in units of the map; null: a mere click. */
+  /** Called after drawing a selection frame on the empty canvas, in map units, or with `null` after a click. */
   onFrame(frame: Box | null): void
 }
 
 /** Frames smaller than this are clicks. */
 const minFrame = 3
 
-/** Panning, zooming and drawing a frame; what happens on nodes and toolbar never gets here. */
+/** Panning, zooming and drawing a selection frame. Events on nodes and the toolbar aren't handled here. */
 export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: CanvasGestures) {
   const gesture = useRef<Gesture>(null)
   const frame = useRef(0)
@@ -55,7 +55,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
     handlers: {
       onPointerDown: (event: PointerEvent) => {
         if (event.pointerType === 'touch' || event.button > 1 || !isOnEmptyCanvas(event.target)) return
-        // What was being written is kept by leaving its field.
+        // Leaving the field saves its text.
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
         event.preventDefault()
         const mode = event.button === 1 || isSpaceHeld.current ? 'pan' : 'select'
@@ -110,7 +110,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
   }
 }
 
-/** React's own handlers can't keep the page from scrolling. */
+/** Uses native listeners, because React's can't prevent the page from scrolling. */
 function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasView): void {
   useEffect(() => {
     const element = canvas.current
@@ -144,12 +144,12 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       const ratio = start.distance > 0 && now.distance > 0 ? now.distance / start.distance : 1
       const zoomed = clamp(start.zoom * ratio, minZoom, maxZoom)
       const scale = zoomed / start.zoom
-      // What lay between the fingers stays there.
+      // Keeps the point between the fingers in place.
       view.set({
         x: now.middle.x - (start.middle.x - start.x) * scale,
         y: now.middle.y - (start.middle.y - start.y) * scale,
         zoom: zoomed,
-        // Only for this visit. A map fitted again with each new node would carry it away from whoever writes in it.
+        // Only while the map is open. Otherwise, it would be fitted again after each new node.
         userSet: true,
       })
     }

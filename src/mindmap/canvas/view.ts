@@ -9,7 +9,7 @@ export type CanvasView = ReturnType<typeof createCanvasView>
 export const [minZoom, maxZoom] = [0.05, 2.5]
 const edge = 12
 
-/** Where the map lies on the canvas. Moving it changes one transform; only what needs the numbers is drawn again. */
+/** Position and zoom of the map. Changes only update one transform and the components that subscribe to it. */
 export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   let view: MindMapViewport = { x: 0, y: 0, zoom: 1, userSet: false }
   let size: Size = { width: 0, height: 0 }
@@ -25,7 +25,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     if (persists) onUserMove({ ...view, width: size.width })
   }
 
-  /** The point under the pointer stays there. */
+  /** Zooms while keeping the point `at` in place. */
   function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persists = true } = {}): void {
     const next = clamp(zoom, minZoom, maxZoom)
     const ratio = next / view.zoom
@@ -39,7 +39,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     subscribe: listeners.add,
     set,
     zoomTo,
-    /** Below half size, a step is a part of what is seen. */
+    /** Below half size, steps are relative to the current zoom. */
     zoomBy(step: number, at?: { x: number; y: number }) {
       zoomTo(view.zoom + step * Math.min(1, view.zoom * 2), at)
     },
@@ -60,7 +60,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
         options,
       )
     },
-    /** For this visit only. A box that is in sight stays where it is. */
+    /** Moves the view only if the box isn't visible. The new position isn't saved. */
     bringInSight(box: Box) {
       const { x, y, zoom } = view
       const dx = shiftInto(size.width, x + box.x * zoom, box.width * zoom)
@@ -70,7 +70,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   }
 }
 
-/** What lies outside comes well inside, so that its neighbours need no further move. */
+/** Moves a hidden box well into the view, so that its neighbors are visible as well. */
 function shiftInto(room: number, start: number, length: number): number {
   if (start < edge) return room / 4 - start
   if (start + length <= room - edge) return 0

@@ -24,11 +24,11 @@ type Save = (document: MindMapDocument, title?: string) => void
 export const mayWriteIn = ({ permission }: Pick<MindMap, 'permission'>) =>
   permission === undefined || !['read', 'comment'].includes(permission)
 
-/** One open map: runs operations on its state, and hands what they change to be saved. */
+/** The editor of an open map. It applies operations to its state and passes changes to `save`. */
 export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
   const state = createObservableValue(createEditorState(stored ?? documentNamed(map.title)))
-  /** Nothing may replace data that can't be read, unless the user says so. */
+  /** Unreadable data is only replaced after the user has confirmed it. */
   let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
   const canWrite = mayWriteIn(map)
@@ -59,7 +59,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     apply(change)
   }
 
-  /** The map is named as its root. */
+  /** Saves the document, and the title if the root was renamed. */
   function saveAfter(before: MindMapDocument): void {
     const { root } = state.get().document
     save(state.get().document, root.text === before.root.text ? undefined : root.text)
@@ -73,16 +73,16 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     saveAfter(before)
   }
 
-  /** The node being written keeps its text, whatever comes next. */
+  /** Applies the text of the node being edited. */
   function commit(): void {
     if (!typed) return
     const { id, isSaved } = typed
     const before = state.get().document
-    // Others may have renamed it under a field in which nobody has typed.
+    // Others may have renamed the node while its field was open but unchanged.
     const text = isSaved ? typed.text : (findNodeById(before.root, id)?.text ?? typed.text)
     typed = null
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
-    // Typed, and taken back.
+    // The text was changed and changed back, but the intermediate text was already sent.
     if (isSaved && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)
   }
 
@@ -93,23 +93,23 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     run,
     undo: () => travel('past'),
     redo: () => travel('future'),
-    /** Not part of the state, so that a key redraws its own field alone. */
+    /** Typed text isn't part of the state, so that typing only renders its field. */
     type(id: string, text: string) {
       const isOpening = typed?.id !== id
       typed = { id, text, isSaved: !isOpening }
       if (isOpening || !canWrite || isUnreadable || !text.trim()) return
-      // On its way already: a browser may die in the middle of a word.
+      // Saves while typing, because the browser may be closed at any time.
       const { document } = state.get()
       const root = updateNodeById(document.root, id, (node) => ({ ...node, text: text.trim() }))
       save({ ...document, root }, id === root.id ? root.text : undefined)
     },
     commit,
-    /** Folding is for everybody; who may only read keeps it to the screen. */
+    /** Applies operations of the view, such as folding. Without the right to write, they aren't saved. */
     look(operation: Operation) {
       const change = operation(state.get())
       if (change) apply(canWrite ? change : { ...change, kind: 'shown' })
     },
-    /** After a long pull: one step from what was before it. */
+    /** Records all changes since `before` as one undo step, for example after dragging. */
     record(before: MindMapDocument) {
       if (before === state.get().document) return
       const { document } = state.get()
@@ -121,7 +121,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       state.set({ ...applyChange({ ...state.get(), document: before }, { document }) })
       saveAfter(before)
     },
-    /** Others have written, too. What can be undone leaves their work alone. */
+    /** Merges changes by others. Undo steps are updated, so that undoing keeps those changes. */
     join(document: MindMapDocument) {
       const now = state.get().document
       const joined = { ...document, root: withLocalCollapsedState(document.root, now.root) }
@@ -140,7 +140,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   }
 }
 
-/** What of the state a component draws; it is drawn again only when that changes. */
+/** Selects a part of the editor state. The component renders only when that part changes. */
 export function useEditor<T>(editor: MindMapEditor, read: (state: EditorState) => T): T {
   return useSyncExternalStore(editor.subscribe, () => read(editor.getState()))
 }

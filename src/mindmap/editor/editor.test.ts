@@ -22,12 +22,12 @@ const ids = ({ document: { root } }: EditorState) =>
     .map(({ id }) => id)
     .join(' ')
 
-it('deletes all that is selected, and never the root, wherever it came from', () => {
+it('deletes all selected nodes, but never the root', () => {
   expect(ids(run(act.select('root', 'a', 'b'), act.deleteSelectedNodes))).toBe('root c')
   expect(ids(run(act.selectAnywhere('a1'), act.deleteSelectedNodes))).toBe('root a b c')
 })
 
-it('moves a cut node as it is now, and never into itself', () => {
+it('moves a cut node with its current content, and never into itself', () => {
   const written = act.commitNodeEdit('a1', 'written since', 'New')
   const moved = run(act.cutNode('a1'), written, act.select('c'), act.pasteNode)
   expect(ids(moved)).toBe('root a b c a1 a2')
@@ -49,7 +49,7 @@ it.each([
   expect(planNodeMove(document.root, dragged, target, selection)).toEqual(plan)
 })
 
-it('undoes steps, but neither the view nor what was only looked at', () => {
+it('undoes edits, but not changes of the view', () => {
   const state = run(act.select('a'), act.deleteSelectedNodes, ({ document: now }) => ({
     document: { ...now, layout: 'left-right', viewport: { x: 1, y: 2, zoom: 1, userSet: true } },
     kind: 'quiet',
@@ -62,7 +62,7 @@ it('undoes steps, but neither the view nor what was only looked at', () => {
   expect(run(...many).past).toHaveLength(49)
 })
 
-it('leaves the keyboard a node, whatever goes', () => {
+it('always keeps a node selected after deletions', () => {
   const selected = (...operations: Operation[]) => run(...operations).selection
   expect(selected(act.select('b'), act.deleteSelectedNodes)).toEqual(['c'])
   expect(selected(act.select('b', 'c'), act.deleteSelectedNodes)).toEqual(['a'])
@@ -70,13 +70,13 @@ it('leaves the keyboard a node, whatever goes', () => {
   expect(stepThroughHistory(run(act.addChildNode('b', 'new')), 'past').selection).toEqual(['b'])
 })
 
-it('forgets what is no longer drawn', () => {
+it('removes hidden nodes from the selection', () => {
   const state = run(act.focusNode('a1'), act.startEditing('a2'), act.toggleNodeCollapse('a1'))
   expect(state).toMatchObject({ selection: ['a1'], editingId: null, focusId: 'a1' })
   expect(run(act.focusNode('a'), act.select('a'), act.deleteSelectedNodes)).toMatchObject({ focusId: null })
 })
 
-it('opens the way to a match, and keeps to it while others edit around it', () => {
+it('expands the path to a match, and stays there while others edit the map', () => {
   const folded = run(act.toggleNodeCollapse('a'), act.searchNodes('A'), act.stepToMatch(1))
   expect(folded).toMatchObject({ selection: ['a1'], search: { results: ['a', 'a1', 'a2'], at: 1 } })
   expect(folded.past).toHaveLength(1)
@@ -84,7 +84,7 @@ it('opens the way to a match, and keeps to it while others edit around it', () =
   expect(edited.search).toMatchObject({ results: ['a1', 'a2'], at: 0 })
 })
 
-it('sets, toggles and clears what a node carries', () => {
+it('sets, toggles and clears markers, links, notes and styles', () => {
   const twice = run(
     act.toggleNodeMarker('b', 'done'),
     act.toggleNodeMarker('b', 'done'),
@@ -93,13 +93,13 @@ it('sets, toggles and clears what a node carries', () => {
   expect(nodesOf(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
 })
 
-it('a note that waited half written takes no words from those who wrote in it meanwhile', () => {
+it('merges an unfinished note with changes made by others in the meantime', () => {
   const written = run(act.changeNodeNote('b', '', 'Ask Ann.'), act.changeNodeNote('b', 'Ask Ann.', 'Ask Ann. Ask Bo.'))
   const late = act.changeNodeNote('b', 'Ask Ann.', 'Please ask Ann.')(written)
   expect(nodesOf(late!.document!.root).find(({ id }) => id === 'b')?.note).toBe('Please ask Ann. Ask Bo.')
 })
 
-it('reads a map without ids the same way each time, so that a mere look at it is no change', () => {
+it('generates the same ids each time for a map without ids', () => {
   const data = JSON.stringify({ root: { text: 'a', children: [{ id: 'x' }, { id: 'x', children: [{}] }, {}] } })
   const document = parseMindMapData(data)
   expect(parseMindMapData(data)).toEqual(document)
@@ -117,7 +117,7 @@ it.each([
   expect(nodesOf(root).find(({ id }) => id === 'b')?.link).toBe(link)
 })
 
-it('a node in which nobody has typed keeps the name that others give it meanwhile', () => {
+it('keeps the new name by others when an open node was not changed', () => {
   const save = vi.fn()
   const editor = createMindMapEditor({ title: 'root', data: JSON.stringify(document) } as MindMap, save)
   editor.run(act.startEditing('b'))

@@ -16,11 +16,11 @@ import {
 } from './tree'
 
 /*
- * What can be done with an open map: the state in, the wanted change out. To add one, write it here and name it in the
- * toolbar's list (`nodes/nodeMenu.tsx`) or in `keys.ts`.
+ * Operations on an open map: functions from the state to a change. To add one, write it here and add it to the toolbar
+ * (`nodes/nodeMenu.tsx`) or to `keys.ts`.
  */
 
-// ---- making, writing, removing ----
+// ---- adding, editing and deleting ----
 
 export function addChildNode(id: string, text: string): Operation {
   return (state) => {
@@ -35,7 +35,7 @@ export function addChildNode(id: string, text: string): Operation {
 
 const withRoot = (state: EditorState, root: MindMapNode) => ({ document: { ...state.document, root } })
 
-/** The top of what is on the canvas has none. */
+/** Adds a sibling, except for the topmost visible node. */
 export function addSiblingNode(id: string, text: string): Operation {
   return (state) => {
     const { root } = state.document
@@ -60,7 +60,7 @@ export function startEditing(id: string): Operation {
   return () => ({ selection: [id], editingId: id })
 }
 
-/** An empty text becomes that of a new node. */
+/** Applies the typed text. An empty text is replaced by the default one. */
 export function commitNodeEdit(id: string, typed: string, textOfNew: string): Operation {
   return (state) => {
     const text = typed.trim() || textOfNew
@@ -80,7 +80,7 @@ export function toggleNodeCollapse(id: string): Operation {
   return (state) => changeNode(state, id, (node) => ({ ...node, collapsed: !node.collapsed }))
 }
 
-// ---- how a node looks ----
+// ---- appearance ----
 
 export function toggleNodeMarker(id: string, key: string): Operation {
   return setField(id, 'markers', ({ markers = [] }) =>
@@ -88,7 +88,7 @@ export function toggleNodeMarker(id: string, key: string): Operation {
   )
 }
 
-/** A field without a value leaves the node. */
+/** Sets a field, or removes it if the new value is empty. */
 function setField<T extends 'markers' | 'link' | 'note' | 'style'>(
   id: string,
   name: T,
@@ -107,18 +107,18 @@ export function setNodeLink(id: string, link: string): Operation {
   return setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
 }
 
-/** Others may have written in it since it was `base`. */
+/** Changes a note, merging changes that others have made since `base`. */
 export const changeNodeNote = (id: string, base: string, text: string) =>
   setField(id, 'note', ({ note = '' }) => mergeTexts(base, text, note))
 
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 
-/** `shown` while it is being pulled: the whole way is one step. */
+/** Resizes a node while dragging. The whole drag is recorded as one step afterwards. */
 export function resizeNode(id: string, width: number): Operation {
   return (state) => ({ ...changeNode(state, id, (node) => ({ ...node, width })), kind: 'shown' })
 }
 
-/** Colours that were chosen before give way. */
+/** Applies a theme, which replaces individual colors. */
 export function applyMindMapTheme(index: number): Operation {
   return (state) => {
     const theme = mindMapThemes[index]
@@ -131,13 +131,13 @@ export function applyMindMapTheme(index: number): Operation {
   }
 }
 
-// ---- lines and frames ----
+// ---- relations and frames ----
 
 export function startRelation(fromId: string | null): Operation {
   return () => ({ relation: { fromId }, notice: { kind: 'success', key: 'relationStart' } })
 }
 
-/** A click on a node while a line is drawn. */
+/** Handles a click on a node while a relation is being drawn. */
 export function handleRelationClick(id: string): Operation {
   return (state) => {
     if (!state.relation) return null
@@ -186,7 +186,7 @@ export function copyNode(id: string): Operation {
   }
 }
 
-/** It stays where it is until it is pasted. */
+/** Marks a node as cut. It is moved when it is pasted. */
 export function cutNode(id: string): Operation {
   return ({ document }) => {
     const node = id === document.root.id ? null : findNodeById(document.root, id)
@@ -204,7 +204,7 @@ export const pasteNode: Operation = (state) => {
     const copy = mapNodes(node, (one) => ({ ...one, id: newMindMapNodeId() }))
     return { ...withRoot(state, appendChildrenTo(root, targetId, [copy])), selection: [copy.id], notice }
   }
-  // As it is now: it may have been written in since.
+  // Uses the current node, which may have changed since it was cut.
   const plan = planNodeMove(root, node.id, targetId, [])
   if (plan.reason) return { notice: { kind: 'error', key: 'notUnderItself' } }
   if (topmostNodes(root, new Set([node.id])).length === 0) return { clipboard: null }
@@ -216,7 +216,7 @@ export const pasteNode: Operation = (state) => {
   }
 }
 
-// ---- where one looks ----
+// ---- selection and view ----
 
 export function select(...ids: string[]): Operation {
   return () => ({ selection: ids })
@@ -228,7 +228,7 @@ export function toggleSelected(id: string): Operation {
   })
 }
 
-/** Chosen in the outline, which shows the whole map. */
+/** Selects a node in the outline, which may be outside of the focused branch. */
 export function selectAnywhere(id: string): Operation {
   return ({ document, focusId }) => {
     const focused = focusId && findNodeById(document.root, focusId)

@@ -3,11 +3,11 @@ import { isDescendantNode, topmostNodes } from './tree'
 
 interface NodeMovePlan {
   nodeIds: string[]
-  /** Why nothing moves. */
+  /** The reason if nothing can be moved. */
   reason?: 'self' | 'target-selected' | 'descendant'
 }
 
-/** What moves when a node is dropped on another: the whole selection, if the node belongs to it. */
+/** Determines which nodes move when a node is dropped: the whole selection if the node belongs to it. */
 export function planNodeMove(
   root: MindMapNode,
   draggedId: string,

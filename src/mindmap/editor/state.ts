@@ -2,16 +2,16 @@ import type { TextIn } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from '../document'
 import { findNodeById, pathTo } from './tree'
 
-/** All that the editor of one open map knows. Never changed in place. */
+/** The state of the editor. It is immutable. */
 export interface EditorState {
   document: MindMapDocument
-  /** In the order of choosing: the last one is the primary node, which keys and toolbar act on. */
+  /** Selected nodes in the order of selection. Shortcuts and the toolbar apply to the last one. */
   selection: readonly string[]
   editingId: string | null
   clipboard: { node: MindMapNode; isCut: boolean } | null
-  /** A line is being drawn; null: none, or its start isn't chosen yet. */
+  /** The relation being drawn, or `null`. `fromId` is `null` until its start is chosen. */
   relation: { fromId: string | null } | null
-  /** Only this branch is on the canvas. */
+  /** Only this branch is shown on the canvas. */
   focusId: string | null
   search: NodeSearch | null
   past: readonly MindMapDocument[]
@@ -21,20 +21,20 @@ export interface EditorState {
 interface NodeSearch {
   query: string
   results: readonly string[]
-  /** The current match; -1 without any. */
+  /** Index of the current match, or -1. */
   at: number
-  /** Raised whenever somebody steps on: the canvas follows then, and not when the map changes. */
+  /** Increases when the user steps to another match, so that the canvas follows only then. */
   steps: number
 }
 
-/** What an operation wants. Everything that is left out stays. */
+/** The changes of an operation. Omitted fields keep their values. */
 export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
-  /** `step` can be undone and is saved; `quiet` is saved only; `shown` waits for the next save. */
+  /** `step`: saved and undoable. `quiet`: only saved. `shown`: saved with the next change. */
   kind?: 'step' | 'quiet' | 'shown'
   notice?: { kind: 'success' | 'error'; key: TextIn<'mindMap'> }
 }
 
-/** null: there is nothing to do. */
+/** Returns `null` if there is nothing to do. */
 export type Operation = (state: EditorState) => Change | null
 
 const maxUndone = 50
@@ -65,7 +65,7 @@ export function applyChange(state: EditorState, { kind = 'step', notice: _, ...c
 
 export const primaryOf = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
 
-/** One step back or forth. View, layout and look are no steps: they stay as they are on the screen. */
+/** Undoes or redoes one step. View, layout and style aren't part of the steps and stay unchanged. */
 export function stepThroughHistory(state: EditorState, way: 'past' | 'future'): EditorState {
   const [from, to] = way === 'past' ? (['past', 'future'] as const) : (['future', 'past'] as const)
   const target = state[from].at(-1)
@@ -82,8 +82,8 @@ function defined<T extends object>(fields: T): Partial<T> {
 }
 
 /**
- * Selection, focus and editing never name what is gone or not drawn. Where nothing selected is left, a neighbour is, or
- * the keyboard would go dead.
+ * Removes deleted and hidden nodes from selection, focus and editing. If nothing remains selected, a neighbor is selected,
+ * so that shortcuts keep working.
  */
 function withoutLostNodes(state: EditorState, before: EditorState): EditorState {
   const { root } = state.document
@@ -102,7 +102,7 @@ function withoutLostNodes(state: EditorState, before: EditorState): EditorState 
   }
 }
 
-/** The next of its siblings, the one before it, or its parent: the first that is still drawn. */
+/** The nearest visible node: the next sibling, the previous one, or the parent. */
 function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>): string | undefined {
   const path = pathTo(root, id)
   for (let depth = path.length - 1; depth > 0; depth -= 1) {
@@ -125,7 +125,7 @@ function drawnIds(start: MindMapNode): ReadonlySet<string> {
   return ids
 }
 
-/** The current match stays the current one while it still matches. */
+/** Searches again and keeps the current match if it still matches. */
 export function searchResults(
   root: MindMapNode,
   { query, results: before, at }: Pick<NodeSearch, 'query' | 'results' | 'at'>,
@@ -143,7 +143,7 @@ export function searchResults(
   return { results, at: same === -1 ? Math.min(Math.max(at, 0), results.length - 1) : same }
 }
 
-/** The same tree, with the way to the node open. */
+/** Returns the tree with all ancestors of the node expanded. */
 export function withPathOpen(root: MindMapNode, id: string): MindMapNode {
   const closed = new Set(
     pathTo(root, id)

@@ -1,7 +1,7 @@
 import type { MindMapNode } from '../document'
 
 /*
- * Trees are never changed in place: each of these gives a new one, in which untouched branches are the same objects.
+ * Functions on immutable trees. They return a new tree in which unchanged branches keep their identity.
  */
 
 export function findNodeById(node: MindMapNode, id: string): MindMapNode | null {
@@ -32,7 +32,7 @@ export function updateNodeById(node: MindMapNode, id: string, update: (node: Min
   return isChanged ? { ...node, children } : node
 }
 
-/** With all that is below them; the top node stays. */
+/** Removes nodes with their descendants, except the given top node. */
 export function removeNodesByIds(node: MindMapNode, ids: ReadonlySet<string>): MindMapNode {
   let isChanged = false
   const children = node.children.flatMap((child) => {
@@ -52,13 +52,13 @@ export function isDescendantNode(root: MindMapNode, ancestorId: string, id: stri
   return ancestor !== null && findNodeById(ancestor, id) !== null
 }
 
-/** All of a set, in the order of the tree, but for those that travel inside another one. */
+/** The nodes of a set without those inside of other nodes of the set, in tree order. */
 export function topmostNodes(root: MindMapNode, ids: ReadonlySet<string>): MindMapNode[] {
   if (ids.has(root.id)) return [root]
   return root.children.flatMap((child) => topmostNodes(child, ids))
 }
 
-/** The target takes them as its last children, and is expanded. */
+/** Appends nodes to the children of the target and expands it. */
 export function appendChildrenTo(root: MindMapNode, targetId: string, nodes: readonly MindMapNode[]): MindMapNode {
   return updateNodeById(root, targetId, (target) => ({
     ...target,
@@ -67,7 +67,7 @@ export function appendChildrenTo(root: MindMapNode, targetId: string, nodes: rea
   }))
 }
 
-/** Their ids stay, so that lines and frames still find them. */
+/** Moves nodes without changing their ids, so that relations and frames remain valid. */
 export function moveNodesUnder(root: MindMapNode, targetId: string, ids: readonly string[]): MindMapNode {
   const nodes = topmostNodes(root, new Set(ids))
   if (nodes.length === 0 || !findNodeById(root, targetId)) return root
@@ -84,7 +84,7 @@ export function mapNodes(
 
 export const nodesOf = (node: MindMapNode): MindMapNode[] => [node, ...node.children.flatMap(nodesOf)]
 
-/** From the root down to the node, both included; empty where there is none. */
+/** The path from the root to the node, including both, or an empty list. */
 export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
   if (node.id === id) return [node]
   for (const child of node.children) {
@@ -94,7 +94,7 @@ export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
   return []
 }
 
-/** A tree that others have changed, folded as on this screen. What they left alone stays the same objects. */
+/** Applies the collapsed state of this screen to a tree changed by others. Unchanged nodes keep their identity. */
 export function withLocalCollapsedState(root: MindMapNode, shown: MindMapNode): MindMapNode {
   const known = new Map(nodesOf(shown).map((node) => [node.id, node]))
   function settled(node: MindMapNode): MindMapNode {

@@ -18,7 +18,7 @@ const writers: Record<MindMapFormat, (document: MindMapDocument, title: string) 
   md: async (document) => new Blob([mindMapToMarkdown(document)], { type: 'text/markdown;charset=utf-8' }),
 }
 
-/** `read` gives the map as it is on the screen, or as the server has it. */
+/** Exports a map. `read` returns the open document or the one on the server. */
 export async function downloadMindMap(
   format: MindMapFormat,
   title: string,

@@ -2,7 +2,7 @@ import type { MindMapDocument, MindMapNode } from '../document'
 
 const maxHeading = 5
 
-/** The whole tree: headings first, list items where headings end. */
+/** Writes the tree as headings, and as list items below the deepest heading level. */
 export function mindMapToMarkdown({ root }: MindMapDocument): string {
   const lines: string[] = []
   function write(node: MindMapNode, depth: number): void {

@@ -2,7 +2,7 @@ import type { MindMapPicture } from './svg'
 
 const scales = [2, 1.5, 1, 0.75, 0.5, 0.35, 0.25]
 
-/** At double size, or smaller where the browser has no canvas that large. null: no size came out. */
+/** Renders at double size, or smaller if the browser's canvas is limited. Returns `null` if no size works. */
 export async function renderPng({ svgContent, width, height }: MindMapPicture): Promise<Blob | null> {
   const address = URL.createObjectURL(new Blob([svgContent], { type: 'image/svg+xml;charset=utf-8' }))
   try {
@@ -27,13 +27,13 @@ async function draw(picture: HTMLImageElement, width: number, height: number): P
   if (!context) return null
   context.drawImage(picture, 0, 0, width, height)
   try {
-    // Too large a canvas draws nothing, and says nothing either: the page in the corner is white otherwise.
+    // A canvas that is too large stays empty without an error. Otherwise, its corner is white.
     if (context.getImageData(0, 0, 1, 1).data[3] === 0) return null
     return await new Promise((resolve) => canvas.toBlob(resolve, 'image/png'))
   } catch {
     return null // as above, in other browsers
   } finally {
-    // Such a surface is large: it goes at once.
+    // Frees the memory of the canvas immediately.
     canvas.width = 0
   }
 }

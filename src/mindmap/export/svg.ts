@@ -12,8 +12,8 @@ export interface MindMapPicture {
 const padding = 40
 const besideText = 12
 /**
- * How wide characters are, in parts of the font's size. Pictures are also opened where other fonts are installed, so
- * nothing is measured here: these are of the widest usual font.
+ * Character widths relative to the font size, from the widest common font. Text isn't measured, because images are also
+ * opened on devices with other fonts.
  */
 const characterWidths: readonly [RegExp, number][] = [
   [/[\p{M}\p{Cf}]/u, 0],
@@ -24,11 +24,11 @@ const characterWidths: readonly [RegExp, number][] = [
   [/[\p{Lu}+=<>~&]/u, 0.8],
 ]
 const otherWidth = 0.65
-/** The root's letters are bold. */
+/** Additional width of bold text, used by the root. */
 const boldness = 1.1
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
-/** A picture on white, growing to the right, in the colours of each depth. */
+/** Draws the map on a white background, with the "right" layout and the colors of each depth. */
 export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
   const isMinimal = nodeStyleOf(document) === 'minimal'
   const { nodes, edges } = computeMindMapLayout(document, null, 'right', sizeInPicture)
@@ -69,7 +69,7 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
 
 const fontSizeOf = (depth: number) => (depth === 0 ? 14 : 13)
 
-/** On the screen long texts end in "…", while a picture has nothing else to read them by. */
+/** The size of a node in an image, where long text is shown completely. */
 function sizeInPicture({ text, width: ownWidth }: MindMapNode, depth: number): Size {
   const { width, height } = mindMapNodeSize({ text, width: ownWidth })
   let ems = 0
@@ -80,9 +80,9 @@ function sizeInPicture({ text, width: ownWidth }: MindMapNode, depth: number): S
   return { width: Math.max(width, Math.ceil(textWidth) + 2 * besideText), height }
 }
 
-/** Control characters would make the whole picture unreadable. */
+/** Escapes text and removes control characters, which would make the file invalid. */
 function escapeXml(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
   const readable = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
   return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
 }

@@ -1,7 +1,7 @@
 import { crc32 } from '@/lib/crc32'
 import type { MindMapDocument, MindMapNode } from '../document'
 
-/** The whole tree, as an archive of three stored entries without dates. */
+/** Creates an XMind file: a ZIP archive with three uncompressed entries. */
 export function buildXmind({ root }: MindMapDocument, title: string): Uint8Array<ArrayBuffer> {
   return storedZip({
     'content.json': [{ id: 'sheet-1', title, rootTopic: topicOf(root) }],

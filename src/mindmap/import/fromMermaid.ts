@@ -6,7 +6,7 @@ import { parseMermaidMindmap } from './mermaid'
 import { sanitizeMindMapTree } from './sanitize'
 import '../texts'
 
-/** Stores a diagram as a mind map of its own. */
+/** Creates a mind map from a diagram. */
 export async function makeMapOfMermaid(mermaid: string): Promise<string> {
   let document: MindMapDocument
   try {

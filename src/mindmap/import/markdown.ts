@@ -5,18 +5,18 @@ import '../texts'
 
 interface ImportedOutline {
   document: MindMapDocument
-  /** Lines for which the map had no room. */
+  /** Number of lines omitted because of the size limit. */
   leftOut: number
 }
 
-/** Of an outline that people bring. */
+/** Maximum number of imported nodes. */
 const maxNodes = 5000
-/** List items lie below all headings. */
+/** List items are below all heading levels. */
 const firstListLevel = 9
 
 /**
- * An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. A
- * line above a list is what the list is about.
+ * Imports headings and list items. Other lines belong to the node above them, and quotes below a node are its note. A
+ * line directly above a list is its parent.
  */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
   const nodes = nodeCounter(maxNodes)

@@ -4,10 +4,10 @@ import { type ImportedNode, nodeCounter } from './sanitize'
 import '../texts'
 
 const shaped = /^[\w-]*(?:\(\((.*)\)\)|\)\)(.*)\(\(|\)(.*)\(|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
-/** Icons, classes and comments: no text of the map. */
+/** Icons, classes and comments, which are ignored. */
 const unshown = /^(?:::|%%)/
 
-/** A "mindmap" diagram: the indentation says what lies below what. All that it shows is taken over. */
+/** Parses a "mindmap" diagram, in which indentation determines the hierarchy. */
 export function parseMermaidMindmap(text: string): MindMapDocument {
   const lines = stripMermaidFence(text)
     .split('\n')
@@ -31,7 +31,7 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
   return { root }
 }
 
-/** What a node says: an id and the shape around it aren't part of it. Quotation marks hold any sign. */
+/** The text of a node without its id, shape and quotation marks. */
 function nameOf(line: string): string {
   const [, ...names] = shaped.exec(line) ?? []
   const name = names.find((one) => one !== undefined) ?? line

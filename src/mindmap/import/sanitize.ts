@@ -6,7 +6,7 @@ export interface ImportedNode extends MindMapNode {
   children: ImportedNode[]
 }
 
-/** Ids count up from 1; the root is made first. */
+/** Creates nodes with increasing ids, starting with the root. */
 export function nodeCounter(most = Number.POSITIVE_INFINITY) {
   let made = 0
   return {
@@ -15,7 +15,7 @@ export function nodeCounter(most = Number.POSITIVE_INFINITY) {
   }
 }
 
-/** Nodes without text go with all that is below them. */
+/** Removes nodes without text, including their descendants. */
 export function sanitizeMindMapTree({ root }: { root: MindMapNode }): { root: MindMapNode } {
   const kept = keep(root)
   if (!kept) throw new Error(t('mindMap.invalidTree'))

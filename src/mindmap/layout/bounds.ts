@@ -51,7 +51,7 @@ export function getLayoutBounds(boxes: readonly Box[], padding = 0): Bounds {
   return { minX, minY, maxX, maxY, width: Math.max(1, maxX - minX), height: Math.max(1, maxY - minY) }
 }
 
-/** Centres the bounds. A large map may reach beyond the canvas, so that it stays readable. */
+/** Centers the bounds. Large maps may exceed the canvas to stay readable. */
 export function fitViewportToBounds(
   { minX, minY, width, height }: Bounds,
   canvas: Size,

@@ -11,15 +11,15 @@ export interface MindMapLayoutNode {
   y: number
   width: number
   height: number
-  /** 0 for the node that the layout starts from. */
+  /** 0 for the topmost node of the layout. */
   depth: number
   collapsed: boolean
-  /** Only those that are drawn. */
+  /** Only visible children. */
   children: MindMapLayoutNode[]
   parent: MindMapLayoutNode | null
   /** The stored node. */
   data: MindMapNode
-  /** Measured once; the recursion asks for it again at each level. */
+  /** Cached, because the recursion needs it at each level. */
   subtreeHeight: number
 }
 
@@ -41,11 +41,11 @@ type SizeOf = (node: MindMapNode, depth: number) => Size
 const nodeHeight = 36
 const [narrowest, widest, widestByText] = [80, 520, 260]
 const [perCharacter, aroundText] = [14, 32]
-/** With the gap beside it. */
+/** Width of an icon including its gap. */
 const perMark = 16
 const levelGap = 50
 const siblingGap = 12
-/** The toolbar stands below the node that it belongs to. */
+/** Space for the toolbar below a node. */
 const toolbarRoom = 36
 
 export const clampMindMapNodeWidth = (width: number) => clamp(Math.round(width), narrowest, widest)
@@ -60,7 +60,7 @@ export function mindMapEdgeGeometry(
   return { x1, y1: from.y + from.height / 2, x2, y2: to.y + to.height / 2, controlX: (x1 + x2) / 2 }
 }
 
-/** From the root, or from the node in focus. */
+/** Calculates the layout of the map or of the focused branch. */
 export function computeMindMapLayout(
   document: MindMapDocument,
   focusId: string | null,
@@ -123,7 +123,7 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
-/** `marks`: what stands beside the text. */
+/** The size of a node. `marks` are the icons beside the text. */
 export function mindMapNodeSize({ text, width, ...marks }: SizedNode): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
@@ -138,7 +138,7 @@ function countMarks({ markers = [], link, note }: Omit<SizedNode, 'text' | 'widt
   return known.length + (link ? 1 : 0) + (note ? 1 : 0)
 }
 
-/** On two sides, the odd children stand to the right and the even ones to the left. */
+/** Places the tree. With two sides, the children alternate between right and left. */
 function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   const { children } = start
   const centerY = start.subtreeHeight / 2
@@ -166,14 +166,14 @@ function stack(
   }
 }
 
-/** The mirror: `rightX` is the node's right edge. */
+/** The mirrored version, in which `rightX` is the right edge of the node. */
 function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centerY: number): void {
   node.x = rightX - node.width
   node.y = centerY - node.height / 2
   stack(node.children, centerY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
 }
 
-/** `x` is the node's left edge; its children stand to the right, centred on it. */
+/** `x` is the left edge of the node. Its children are to the right, vertically centered. */
 function layoutRightBranch(node: MindMapLayoutNode, x: number, centerY: number): void {
   node.x = x
   node.y = centerY - node.height / 2

@@ -67,7 +67,7 @@ export function MindMapListItem({
         style={{ paddingLeft: indent + 12 }}
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
-          // The title has the buttons' room until they are there.
+          // The title uses the space of the buttons until they are shown.
           mayWrite && 'with-tools:pr-16 pointer-coarse:pr-22',
           starred && 'pr-9',
         )}

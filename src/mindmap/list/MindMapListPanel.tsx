@@ -30,7 +30,7 @@ interface MindMapListPanelProps {
 
 const uncategorized = '__uncategorized__'
 
-/** Folders with their maps, then the maps without a folder. */
+/** The list of maps: folders first, then maps without a folder. */
 export function MindMapListPanel({
   list,
   query,
@@ -61,7 +61,7 @@ export function MindMapListPanel({
   const foldersIn = (parentId: string | null) =>
     folders.filter((folder) => (folder.parentId && isKnown.has(folder.parentId) ? folder.parentId : null) === parentId)
 
-  /** A folder shows when a map in it matches, whatever its own name. */
+  /** A folder is shown if its name or anything in it matches. */
   const isShown = ({ id, name }: MindMapFolder): boolean =>
     !sought || name.toLowerCase().includes(sought) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
 
@@ -247,15 +247,15 @@ export function MindMapListPanel({
 interface FolderNameFieldProps {
   name: string
   indent: number
-  /** A new folder waits for Enter. */
+  /** Keeps the field open when it loses the focus, for new folders. */
   staysOnBlur?: boolean
-  /** An empty text: given up, or nothing typed. */
+  /** Called with an empty text when editing was cancelled or nothing was typed. */
   onEnd(name: string): void
 }
 
 function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldProps) {
   const { t } = useTranslation()
-  /** null: others may still rename it. */
+  /** `null` until the user types, so that changes by others are shown. */
   const [typed, setTyped] = useState<string | null>(null)
   const text = typed ?? name
   const end = () => onEnd(typed?.trim() ?? '')

@@ -15,17 +15,17 @@ import '../texts'
 
 export type MindMapList = ReturnType<typeof useMindMapList>
 
-/** The maps and folders of the current space. What fails is told, and the list stays as it was. */
+/** The maps and folders of the current space. Errors are shown, and the list stays unchanged. */
 export function useMindMapList() {
   const [maps, setMaps] = useState<readonly ListedMap[]>()
   const [folders, setFolders] = useState<readonly MindMapFolder[]>([])
   const [hasFailed, setFailed] = useState(false)
   const [ask] = useState(latest)
   const mayWrite = useMayWriteInSpace()
-  /** The space whose maps are shown. */
+  /** The space of the shown maps. */
   const space = useRef<string>(null)
 
-  /** Answers whether nothing is left to read. */
+  /** Loads the lists. Returns whether it succeeded. */
   const load = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
     const workspaceId = getCurrentWorkspace()
@@ -89,7 +89,7 @@ export function useMindMapList() {
     maps,
     folders,
     hasFailed,
-    /** Whoever may only read is offered no new maps and folders. */
+    /** Whether the user can create maps and folders. */
     mayWrite,
     load,
     change,
@@ -99,7 +99,7 @@ export function useMindMapList() {
     remove: (id: string) =>
       attempt(async () => {
         await api.deleteMindMap(id)
-        // Or what waits for it would come back as a map of its own.
+        // Otherwise, its unsent changes would be saved as a new map.
         mindMapSaving.forget(id)
         setMaps((before) => before?.filter((map) => map.id !== id))
       }, 'deleteFailed'),

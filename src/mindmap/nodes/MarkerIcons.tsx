@@ -39,7 +39,7 @@ const icons: Record<string, ReactNode> = {
   ),
 }
 
-/** In the order in which they were added; unknown ones are passed over. */
+/** Shows markers in the order in which they were added. Unknown ones are ignored. */
 export function MindMapMarkerIcons({ markers }: { markers: readonly string[] | undefined }) {
   const known = markers?.filter((marker) => Object.hasOwn(icons, marker)) ?? []
   if (known.length === 0) return null

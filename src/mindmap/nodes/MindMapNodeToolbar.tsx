@@ -40,7 +40,7 @@ interface MindMapNodeToolbarProps {
 
 const foldWidth = 18
 
-/** The last two groups of the menu. A further command is one more entry here. */
+/** The last two groups of the menu. Add further commands here. */
 const nodeCommands: readonly (readonly NodeCommand[])[] = [
   [
     { labelKey: 'focusNode', icon: <Focus />, operation: act.focusNode },
@@ -54,7 +54,7 @@ const nodeCommands: readonly (readonly NodeCommand[])[] = [
   ],
 ]
 
-/** Below the selected node, or near it: over no other one, and wholly inside the canvas. */
+/** The toolbar of the selected node. It is placed near the node without covering others or leaving the canvas. */
 export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   const isTop = node.depth === 0
@@ -78,7 +78,7 @@ export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeTo
   )
 }
 
-/** Several nodes have one action in common. */
+/** The toolbar for several selected nodes. */
 export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   return (
@@ -93,7 +93,7 @@ export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolb
   )
 }
 
-/** For fingers: there is no key. */
+/** For touch devices, which have no delete key. */
 function DeleteButton({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
   return (
@@ -122,7 +122,7 @@ function Floating({ view, node, layout, children }: FloatingProps) {
   const place = useCanvasView(view, (now) => {
     const { x: left, y: top, zoom } = now.get()
     const drawn = ({ x, y, width, height, data }: MindMapLayoutNode): Box => {
-      // The button that folds stands out of the box.
+      // The folding button is outside of the box.
       const out = data.children.length > 0 ? foldWidth : 0
       return { x: left + (x - out) * zoom, y: top + y * zoom, width: (width + 2 * out) * zoom, height: height * zoom }
     }
@@ -131,7 +131,7 @@ function Floating({ view, node, layout, children }: FloatingProps) {
     if (free) return `${free.x}px, ${free.y}px`
     return own.y > size.height + 8 ? 'top' : 'bottom'
   })
-  // In a canvas full of nodes, it is a bar at an edge: the canvas is smaller then, and nothing lies behind a button.
+  // If there is no free place, the toolbar becomes a bar at the edge, which reduces the canvas.
   const isEdge = place === 'top' || place === 'bottom'
   return (
     <div
@@ -188,7 +188,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
   const askForLink = async () => {
     const defaultValue = node.link ?? 'https://'
     const text = await showPromptDialog({ title: t('mindMap.enterLink'), defaultValue, allowEmpty: true })
-    // Left as it was: others may have changed it meanwhile.
+    // An unchanged link isn't saved, because others may have changed it in the meantime.
     if (text !== null && text !== defaultValue) editor.run(act.setNodeLink(id, text))
   }
   return (

@@ -32,7 +32,7 @@ it.each([
   expect(actions.type).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')
 })
 
-it('marks have room of their own, however short the text beside them is', () => {
+it('reserves space for markers beside short text', () => {
   const widthOf = (marks: object) => mindMapNodeSize({ text: 'Doing', ...marks }).width
   expect(widthOf({ markers: ['done', 'pin', 'of another program'], note: 'Soon' }) - widthOf({})).toBe(48)
 })

@@ -9,16 +9,16 @@ import { MindMapMarkerIcons } from './MarkerIcons'
 import { NodeField } from './NodeField'
 import '../texts'
 
-/** Always the same functions. */
+/** Functions with a stable identity. */
 export interface NodeActions {
   click(id: string, event: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>): void
   edit(id: string): void
   fold(id: string): void
   type(id: string, text: string): void
   commit(): void
-  /** Keeps what is being written, and goes on in a new node below it. */
+  /** Saves the text being edited and continues in a new child node. */
   writeChild(id: string): void
-  /** What is being written has become wider. */
+  /** Called when the edited text becomes wider. */
   grow(box: Box): void
   startResize(id: string, width: number, event: PointerEvent): void
   dragStart(id: string, event: DragEvent): void
@@ -36,11 +36,11 @@ interface MindMapNodeViewProps {
   canWrite: boolean
   isOnTheLeft: boolean
   actions: NodeActions
-  /** Thousands that follow the language each by itself would take longer to open. */
+  /** Passed down, because calling `useTranslation` in thousands of nodes is slow. */
   t: TFunction
 }
 
-/** A layout is made afresh with every change, but most of its boxes stay where they are. */
+/** Compares positions, because each change creates a new layout in which most nodes are unchanged. */
 export const MindMapNodeView = memo(NodeView, ({ node: one, ...flags }, { node: other, ...others }) => {
   const isSameBox = one.x === other.x && one.y === other.y && one.width === other.width && one.depth === other.depth
   return (
@@ -64,13 +64,13 @@ function NodeView({
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
   const [typedWidth, setTypedWidth] = useState(0)
-  // The others stay where they are until the text is done.
+  // Other nodes don't move until editing is finished.
   const shownWidth = isEditing ? Math.max(width, typedWidth) : width
   const leftOf = (shown: number) => (isOnTheLeft ? x + width - shown : x)
   const link = openableLink(data.link)
-  // What leads nowhere is shown as text.
+  // Links that can't be opened are shown as text.
   const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
-  // Most nodes are a box with a text in it, and nothing else.
+  // Most nodes contain only text and need fewer elements.
   const isRich = isEditing || !!(markers || data.link || note)
   const hasFold = !isEditing && (node.children.length > 0 || collapsed)
 
@@ -150,7 +150,7 @@ function NodeView({
           data.text
         )}
         {selected && !isEditing && canWrite && (
-          // biome-ignore lint/a11y/useKeyWithClickEvents: pulled with the pointer; without it, the width follows the text
+          // biome-ignore lint/a11y/useKeyWithClickEvents: dragged with the pointer; otherwise, the width follows the text
           <span
             role="img"
             aria-label={t('mindMap.resizeNode')}

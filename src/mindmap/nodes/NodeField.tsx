@@ -8,12 +8,12 @@ interface NodeFieldProps {
   text: string
   onType(text: string): void
   onEnd(): void
-  /** For Tab. Without it, the key leaves the field. */
+  /** Called for Tab. Without it, Tab leaves the field. */
   onChild?(): void
   className: string
 }
 
-/** The text of a node while it is edited. Enter, Escape, Tab and leaving the field all keep what was typed. */
+/** The text field of a node. Enter, Escape, Tab and leaving the field all save the text. */
 export function NodeField({ text, onType, onEnd, onChild, className }: NodeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)

@@ -22,7 +22,7 @@ it.each<[string, Box, Box[]]>([
   expect(covered).toEqual([])
 })
 
-it('says when there is no room', () => {
+it('returns null without enough space', () => {
   const full = [0, 200, 400, 600, 800].flatMap(column)
   expect(placeToolbar(box(400, 192), full, bar, canvas)).toBeNull()
 })

@@ -6,8 +6,8 @@ const gap = 4
 const rowStep = 8
 
 /**
- * Where the node's toolbar stands, in pixels of the canvas: wholly inside, over no node, and as near as that allows to
- * the place below its own. null: the canvas is full of nodes.
+ * Finds a place for the toolbar of a node, in pixels of the canvas: completely inside, not over any node, and as near as
+ * possible to its place below the node. Returns `null` if there is none.
  */
 export function placeToolbar(
   node: Box,
@@ -23,7 +23,7 @@ export function placeToolbar(
   const visible = nodes.filter(
     ({ x, y, width, height }) => x + width > 0 && y + height > 0 && x < canvas.width && y < canvas.height,
   )
-  // Right beside the node, it is seen whose it is.
+  // Directly beside the node, it is clear which node it belongs to.
   const middle = within(node.y + (node.height - bar.height) / 2, canvas.height - bar.height)
   const beside = [
     wanted,
@@ -57,7 +57,7 @@ export function placeToolbar(
   }
 
   tryRow(wanted.y)
-  // Above the node, then further and further away.
+  // Above the node, then at increasing distances.
   tryRow(Math.round(node.y - gap - bar.height))
   for (let away = rowStep; away < canvas.height && 1.5 * away < best.distance; away += rowStep) {
     tryRow(wanted.y + away)

@@ -25,7 +25,7 @@ import { findMood } from '../moods'
 import '@/diary/texts'
 
 interface MomentsCalendarProps {
-  /** Where somebody was last. */
+  /** The day selected last. */
   day: string
   onDayChange(day: string): void
   onClose(): void
@@ -36,7 +36,7 @@ interface MomentsCalendarProps {
 const pageSize = 200
 export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const
 
-/** The moments of a month, and those of a chosen day beside it. */
+/** Calendar of a month with the moments of the selected day beside it. */
 export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLocateItem }: MomentsCalendarProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
@@ -213,7 +213,7 @@ function MediaMarks({ post }: { post: DiaryPost }) {
 }
 
 interface CalendarDayPanelProps {
-  /** "" for none. */
+  /** `''` for none. */
   dateKey: string
   items: readonly DiaryPost[]
   workspaceId: string

@@ -46,10 +46,10 @@ export const MomentCard = memo(function MomentCard({
 }: MomentCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(() => mayEdit && isBeingChanged(item.id))
-  /** The keyboard goes on where it was before: on the button. */
+  /** After editing, the edit button gets the focus back. */
   const [wasEdited, setWasEdited] = useState(false)
   const [isArmed, setArmed] = useState(false)
-  // Whoever may write again goes on, unless the words have found another place meanwhile.
+  // Continues editing after the right to write returns, unless the text was moved elsewhere in the meantime.
   useEffect(() => setEditing(mayEdit && isBeingChanged(item.id)), [mayEdit, item.id])
   useEffect(() => {
     if (!isArmed) return
@@ -73,7 +73,7 @@ export const MomentCard = memo(function MomentCard({
         item={item}
         workspaceId={workspaceId}
         onCancel={endEditing}
-        // One key throws nothing away: what was written is there when one goes on.
+        // Escape never discards text: unsaved changes are restored when editing continues.
         onEscape={() => (hasUnsavedMomentChange(item.id) ? leaveEditing() : endEditing())}
         onSaved={(post) => {
           endEditing()

@@ -40,7 +40,7 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
   )
 }
 
-/** As high as it was the last time, or as most photos are, until it is there: the moments below stay where they are read. */
+/** Reserves the last known or a typical height until the image is loaded, so that the moments below don't move. */
 function SinglePicture({ id }: { id: string }) {
   const [isThere, setThere] = useState(false)
   const expected = knownPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
@@ -92,7 +92,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             if (event.key === 'ArrowRight') move(1)
           }}
           onTouchStart={(event) => {
-            // Two fingers enlarge the page.
+            // Two fingers zoom the page.
             swipe.current = event.touches.length === 1 ? touchedAt(event) : null
           }}
           onTouchEnd={(event) => {

@@ -10,14 +10,14 @@ import { MediaTiles, MomentControls } from './MomentControls'
 import '@/diary/texts'
 
 interface DiaryComposerProps {
-  /** The space that it was opened for, wherever other windows go. */
+  /** The space for which the composer was opened. */
   workspaceId: string
   autoFocus: boolean
 }
 
 const maxShortText = 500
 
-/** Where a moment begins. It only shows what is unsent: leaving it loses nothing. */
+/** Composer for new moments. The draft is stored outside of it, so closing it loses nothing. */
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const { t } = useTranslation()
   const unsent = openNewMoment(workspaceId)

@@ -21,7 +21,7 @@ interface MomentControlsProps {
   place: 'composer' | 'editor'
 }
 
-/** Mood, time and media, for new moments and for old ones. They stand in a row of its own width (`@container`). */
+/** Controls for mood, time and media. Their layout depends on the width of their own row (`@container`). */
 export function MomentControls({ unsent, state, place }: MomentControlsProps) {
   const { t } = useTranslation()
   const { mood, time, items } = state
@@ -245,7 +245,7 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
             <IconButton
               label={t('diary.media.remove')}
               onClick={() => onRemove(item)}
-              // Its reach for fingers would lie over the middle, where one tries again.
+              // Without an enlarged touch area, which would cover the retry button in the middle.
               className={clsx(
                 'absolute! top-1 right-1 size-6! rounded-full bg-elevated-solid shadow-floating',
                 !isLeft(item) && 'ui-reach',
@@ -265,6 +265,6 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
   )
 }
 
-/** On a picture, the same in every theme. */
+/** Shown on images, so it is the same in every theme. */
 const veil = 'absolute inset-0 bg-black/50 text-white'
 const isLeft = ({ status }: ComposerMediaItem) => status === 'waiting' || status === 'error'

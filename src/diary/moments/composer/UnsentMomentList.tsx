@@ -12,12 +12,12 @@ import '@/diary/texts'
 
 interface KeptEntriesProps {
   unsent: NewMoment
-  /** Moments on the page say themselves that they are being changed. */
+  /** Listed moments show their unsent changes themselves. */
   isListed(id: string): boolean
   onShow(moment: { id: string; createdAt: string }): void
 }
 
-/** Below the composer: what was begun in a window that is gone or for another day, and what waits for the server. */
+/** Unsent moments below the composer: drafts of closed windows or other days, and those waiting for the server. */
 export function UnsentMomentList({ unsent, isListed, onShow }: KeptEntriesProps) {
   const { t } = useTranslation()
   useSyncExternalStore(unsent.subscribe, unsent.currentId)
@@ -26,7 +26,7 @@ export function UnsentMomentList({ unsent, isListed, onShow }: KeptEntriesProps)
   const others = unsent.listOthers().filter(({ id }) => !isOnTheWay(id))
   const changes = listChanges(unsent.workspaceId).filter(({ id }) => !isListed(id))
   const goOnWith = async ({ id, words: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
-    // Without an answer, the timeline says what is the matter.
+    // Without an answer, the timeline shows the error.
     const isGone = await isMomentDeleted({ id, createdAt }, unsent.workspaceId).catch(() => false)
     if (!isGone) {
       onShow({ id, createdAt })

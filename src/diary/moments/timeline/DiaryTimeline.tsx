@@ -33,9 +33,9 @@ export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
 
 interface DiaryTimelineProps {
   onOpenCalendar(): void
-  /** The list begins with its day, and it is scrolled to. */
+  /** A moment to scroll to. The list starts with its day. */
   located: LocatedMoment | null
-  /** The composer has the keyboard. */
+  /** The composer gets the focus. */
   isWriting: boolean
 }
 
@@ -50,7 +50,7 @@ const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] =
 
 const searchDelay = 300
 
-/** Moments by day, and the place where new ones begin. */
+/** Moments by day, with the composer for new ones. */
 export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimelineProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
@@ -60,7 +60,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   const [mood, setMood] = useState('')
   const [typed, setTyped] = useState('')
   const [query, setQuery] = useState('')
-  /** On phones, where they would stand between the composer and the moments. */
+  /** On phones, filters are hidden by default, because they would separate the composer from the moments. */
   const [areFiltersOpen, setFiltersOpen] = useState(false)
   const [isFeedOpen, setFeedOpen] = useState(false)
   useEffect(() => {
@@ -117,7 +117,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
     shownArrival.current = arrived
     const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
     if (momentDay(arrived.createdAt) === today) setUpTo(null)
-    // Whoever writes for an earlier day sees it there.
+    // Shows a moment written for an earlier day at its place.
     else if (!isListed && !isFiltered) reveal(arrived)
   }, [arrived, items, upTo, isFiltered, reveal, today])
 
@@ -280,10 +280,10 @@ function firstDay(preset: DatePreset, today: string): string | undefined {
   return days === null ? undefined : addDaysToDateKey(today, days)
 }
 
-/** Days of the device; the server reads them by its clock. */
+/** The local days of a filter. The server receives the time zone. */
 function presetRange(preset: DatePreset, custom: DayRange, first?: string): DayRange {
   if (preset === 'custom') {
-    // The last day counts whole: the server's own end is the beginning of the day after.
+    // `to` is exclusive on the server, so it is the following day.
     return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
   }
   return first ? { from: first } : {}

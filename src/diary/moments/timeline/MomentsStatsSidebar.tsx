@@ -6,7 +6,7 @@ import '@/diary/texts'
 
 interface MomentsStatsSidebarProps {
   stats: DiaryStats | null
-  /** "" for all. */
+  /** `''` for all. */
   moodFilter: string
   onMoodFilterChange(mood: string): void
   onOpenCalendar(): void

@@ -19,9 +19,9 @@ interface Page {
   items: DiaryPost[]
   hasMore: boolean
   nextCursor: string | null
-  /** The day that it begins with; null: the newest. */
+  /** The first day shown; `null` for the newest. */
   upTo?: string | null
-  /** What it was asked for with. */
+  /** The filters with which the page was loaded. */
   listed?: DiaryFilters
 }
 
@@ -29,8 +29,8 @@ const pageSize = 20
 const maxPageSize = 200
 
 /**
- * The moments of one space under the filters in force, from the newest one on, or from those of the day `upTo`. What
- * stands there stays until the answer is there.
+ * Loads the moments of a space with the given filters, starting with the newest ones or those of the day `upTo`. The
+ * previous list stays until the answer arrives.
  */
 export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: string | null) {
   const [page, setPage] = useState<Page>({ items: [], hasMore: false, nextCursor: null })
@@ -41,10 +41,10 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   const [askStats] = useState(latest)
   const [askAgain] = useState(latest)
   const shown = useLatest(page)
-  /** Counts what was changed here: an answer from before knows nothing of it. */
+  /** Number of local changes. Answers requested before a change are outdated. */
   const changed = useRef(0)
 
-  /** The server's own end is the beginning of the day after. */
+  /** `to` is exclusive on the server, so it is the following day. */
   const listed = useMemo(() => (upTo ? { ...filters, to: addDaysToDateKey(upTo, 1) } : filters), [filters, upTo])
 
   const reloadStats = useCallback(async () => {
@@ -77,7 +77,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     return () => void ask()
   }, [reload, ask])
 
-  /** What others have done. The list stays as long as somebody has made it. */
+  /** Loads changes by others, and keeps the number of loaded moments. */
   const readAgain = useCallback(async (): Promise<boolean> => {
     if (shown.current.listed !== listed) return reload()
     const isLatest = askAgain()
@@ -101,7 +101,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     }
   }, [readAgain, askAgain])
 
-  // Which of them are today's has changed.
+  // The statistics of "today" change with the date.
   const today = useToday()
   const countedDay = useRef(today)
   useEffect(() => {
@@ -163,7 +163,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
 }
 
-/** What stands further down stays. A moment that nobody has changed stays the same object, and isn't drawn again. */
+/** Replaces the beginning of a list and keeps the rest. Unchanged moments keep their identity and aren't rendered again. */
 function renewed(page: Page, { items, ...loaded }: Page): Page {
   const known = new Map(page.items.map((item) => [item.id, item]))
   const first = items.map((item) => {
