@@ -43,10 +43,10 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
             <th className="w-12">{hidden(t('files.type'))}</th>
             <th>{t('files.name')}</th>
             <th className="w-32 @max-5xl:hidden">{t('files.type')}</th>
-            <th className="w-20 text-right">{t('files.size')}</th>
+            <th className="w-20 text-right @max-xl:w-16">{t('files.size')}</th>
             <th className="w-60 pl-6! @max-3xl:hidden">{t('files.source')}</th>
             <th className="w-34 text-right @max-xl:hidden">{t('files.uploadedAt')}</th>
-            <th className="w-25 pointer-coarse:w-31">{hidden(t('files.view'))}</th>
+            <th className="w-25 @max-xl:w-23 pointer-coarse:w-31">{hidden(t('files.view'))}</th>
           </tr>
         </thead>
         <tbody>
@@ -148,7 +148,7 @@ const FileRow = memo(function FileRow({
         )}
       </td>
       <td className="whitespace-nowrap text-right tabular-nums @max-xl:hidden">{formatServerDateTime(createdAt)}</td>
-      <td>
+      <td className="@max-xl:pl-0!">
         <Own>
           {isDownloadAllowed(item.url) && (
             <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => void onFile.download(item)}>
