@@ -8,43 +8,43 @@ import { dataUrlToBlob } from './commands/downloads'
 import { ownAddress, storedPicture } from './copiedPictures'
 
 /*
- * What is copied names the files of its note. Whoever pastes it may have another account, which may not read them there: then
- * the file itself is stored anew, as far as it came along.
+ * Copied content refers to attachments of its note. A user who pastes it may have no access to them: such a file is
+ * uploaded again if the clipboard contains a copy of it.
  */
 
 interface CopiedFile {
-  /** Of a picture that lies in the text itself: its address. */
+  /** The attachment's id; for an embedded image, its `data:` address. */
   id: string
   name: string
-  /** The picture itself, or an address that opens the file for anybody; empty when it didn't come along. */
+  /** The image data, or a public address of the file; empty if the clipboard has neither. */
   copy: string
-  /** It was shown at another address: of this server, or of another one, where it stays. */
+  /** The file was shown at another address of this server, or on another server, where it stays. */
   isElsewhere: boolean
-  /** As wide as it was seen. */
+  /** Displayed width in pixels. */
   width: number | null
 }
 
-/** A file that has another address by now. */
+/** A copied file with its new address. */
 export interface MovedFile {
   url: string
-  /** What was stored anew; null: the writer may read the file where it lies. */
+  /** The new attachment; null if the user can read the original. */
   stored: Attachment | null
-  /** It was copied as it was seen: nothing is left to turn. */
+  /** The copy already includes rotation and mirroring. */
   isDrawn: boolean
   width: number | null
 }
 
 interface Taken {
   moved: Map<string, MovedFile>
-  /** How many the writer can't open, and nobody has copied. */
+  /** Number of files that the user can't open and that have no copy. */
   missing: number
 }
 
-/** Characters; smaller ones are signs and dots. */
+/** In characters. Shorter embedded images are icons and tracking pixels, which stay embedded. */
 const maxWithin = 2000
 const withFile = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
 
-/** The files of this server that are named in copied HTML. */
+/** Finds the attachments and large embedded images in copied HTML. */
 export function findCopiedFiles(html: string): CopiedFile[] {
   if (!/\/api\/attachments\/|data-sorna-attachment-id|["']data:image\//.test(html)) return []
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -80,23 +80,23 @@ export function findCopiedFiles(html: string): CopiedFile[] {
   return [...files.values()]
 }
 
-/** Mail programs put whole photos into the text: there, a note would soon be too long to be written in. */
+/** Mail programs embed whole photos. Left embedded, they would soon exceed the size limit for editable notes. */
 const isWithin = (address: string) => address.startsWith('data:image/') && address.length > maxWithin
 
-/** Pictures read offline are shown from a copy, which bears the id of its file. */
+/** Offline, images are shown from a local copy, whose element has the id of the attachment. */
 const shownFile = ({ dataset }: HTMLElement, source: string) =>
   source.startsWith('blob:') && dataset.sornaAttachmentId ? `/api/attachments/${dataset.sornaAttachmentId}` : source
 
 const isOfThisServer = (address: string) =>
   parseAddress(address, ownAddress())?.origin === parseAddress(ownAddress())?.origin
 
-/** A share link often has a public address, while one works at an inner one. The server knows its signature at both. */
+/** Rewrites a public share address to the address of the server in use; the signature is valid for both. */
 function atOwnAddress(address: string): string {
   const { pathname = '', search = '' } = parseAddress(address) ?? {}
   return ownAddress().replace(/\/$/, '') + pathname.slice(pathname.indexOf('/api/') + '/api'.length) + search
 }
 
-/** Stores what the writer may not read. `onStoring` is called before the first of them. */
+/** Uploads copies of the files that the user can't read. `onStoring` is called before the first upload. */
 export async function takeCopiedFiles(
   files: readonly CopiedFile[],
   upload: (file: File) => Promise<Attachment>,

@@ -9,8 +9,8 @@ import { embedPictures } from './copiedPictures'
 import { numberPassage } from './renumberFootnotes'
 
 /*
- * A reference is copied with its sentence, but its footnote stands at the end of the note. So the reference takes along what
- * that says: in another note the same number may mean another footnote, or none.
+ * Copied footnote references include the text of their footnote, which is at the end of the note and so isn't part of the
+ * selection. In another note, the same identifier may belong to another footnote, or to none.
  */
 
 const written = 'data-footnote-content'
@@ -43,9 +43,9 @@ class CopySerializer extends DOMSerializer {
   }
 }
 
-/** A passage as it fits into a text, and the footnotes that this needs for it. */
+/** Adapts a pasted slice to the document, and returns the footnotes that have to be added to it. */
 export function takeFootnotes(passage: Slice, html: string, document: Node): { passage: Slice; footnotes: Node[] } {
-  // Long passages are read twice only where it matters.
+  // The HTML is parsed a second time only if it contains footnotes.
   if (!html.includes(written)) return { passage, footnotes: [] }
   const { schema } = document.type
   const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${written}]`)
@@ -68,7 +68,7 @@ export function takeFootnotes(passage: Slice, html: string, document: Node): { p
   return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), names)), footnotes }
 }
 
-/** What is dragged here from elsewhere. false: the framework may drop it as it is. */
+/** Drops content from another note with its footnotes. Returns false if the default drop is sufficient. */
 export function dropWithFootnotes(view: EditorView, event: DragEvent, dragged: Slice): boolean {
   const { doc, tr } = view.state
   const pointed = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos

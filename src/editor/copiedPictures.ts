@@ -8,23 +8,23 @@ import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image
 import { treatAsNear } from './nodes/images/whenNear'
 
 /*
- * A mail or a text document can't ask our server for a picture. So each one is copied as it is seen, and takes along what it
- * is here: pasted into a note of the same server, it is the stored file again.
+ * Other programs can't load images from our server, so images are copied with their data, as displayed. Each also has its
+ * original HTML in an attribute: pasted into a note of the same server, it refers to the stored file again.
  */
 
 const stored = 'data-stored-picture'
 const storedAt = 'data-stored-at'
-/** As long as a page of a document is wide, in print. */
+/** Longest side in pixels: enough to print at the width of a page. */
 const maxSide = 1600
-/** Nobody waits longer for a copy. What is left then keeps its address. */
+/** Time limit for a copy in ms. Images not processed by then keep their address. */
 const maxWork = 3000
 
-/** More than these load as they are scrolled to, even if all of a long note is selected. */
+/** Limit of selected images loaded in advance; others load when they are scrolled into view. */
 const maxLoadedAhead = 30
 
 export const ownAddress = () => parseAddress(getBaseUrl())?.href ?? ''
 
-/** A copy can't wait: what is selected loads already, also out of view. */
+/** Loads selected images, also out of view: copying is synchronous and can't wait for them. */
 export const copiedPictures = Extension.create({
   name: 'copiedPictures',
   addProseMirrorPlugins: () => [new Plugin({ view: () => ({ update: loadSelected }) })],
@@ -46,7 +46,7 @@ function loadSelected(view: EditorView, before: EditorState): void {
   })
 }
 
-/** Puts the pictures themselves into copied HTML. */
+/** Embeds the image data in copied HTML. */
 export function embedPictures(copy: DocumentFragment | HTMLElement, view: EditorView): void {
   const pictures = [...copy.querySelectorAll('img')].filter((picture) =>
     attachmentIdFromUrl(picture.getAttribute('src') ?? ''),
@@ -70,7 +70,7 @@ export function embedPictures(copy: DocumentFragment | HTMLElement, view: Editor
   }
 }
 
-/** Pictures of this server are its stored files again; those of another one come as they are. */
+/** Restores references to stored files for images copied from this server; others are left embedded. */
 export function restorePictures(html: string): string {
   if (!html.includes(stored)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -82,7 +82,7 @@ export function restorePictures(html: string): string {
   return body.innerHTML
 }
 
-/** What a copied picture is in the note that it comes from; null when that lies on another server. */
+/** The original element of a copied image; null if it comes from another server. */
 export function storedPicture(picture: Element): HTMLImageElement | null {
   const written = picture.getAttribute(storedAt) === ownAddress() && picture.getAttribute(stored)
   const own = written ? new DOMParser().parseFromString(written, 'text/html').querySelector('img') : null
@@ -129,11 +129,11 @@ function draw({ image, node: { attrs } }: Shown): string | null {
     context.drawImage(image, -width / 2, -height / 2, width, height)
     return canvas.toDataURL(hasClearParts(context) ? 'image/png' : 'image/jpeg', 0.9)
   } catch {
-    return null // from elsewhere, and not to be read
+    return null // an image of another origin, whose pixels can't be read
   }
 }
 
-/** Photos have none, and are ten times as small as JPEG. */
+/** true if the image has transparent pixels. Others are saved as JPEG, which is about ten times smaller. */
 function hasClearParts(context: CanvasRenderingContext2D): boolean {
   const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height)
   for (let at = 3; at < data.length; at += 4) if (data[at] !== 255) return true

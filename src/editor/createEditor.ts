@@ -32,33 +32,33 @@ interface EditorSettings {
   onDocumentChange(): void
 }
 
-/** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
+/** Creates an editor with its extensions and event handlers. All rich-text editors are created here. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new NoteEditor({
     extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId, copiedFootnotes, copiedPictures],
     editable,
-    // Parsed with the editor's own schema, which exists by then.
+    // The content is parsed here because the editor's schema exists only now.
     onBeforeCreate({ editor }) {
       const document = withBlockIds(parseRichTextContent(content, editor.schema), session.getNote().id)
       editor.options.content = document as unknown as Content
     },
     onUpdate: onDocumentChange,
     editorProps: editorProps(session),
-    // Reports what was deleted, for nobody here, at the price of a walk per change.
+    // Its delete events aren't used, and cost a document traversal for each change.
     enableCoreExtensions: { delete: false },
-    // A locked text takes the focus, too: else no key would scroll it.
+    // A read-only text must be focusable, too, or it couldn't be scrolled by keyboard.
     coreExtensionOptions: { tabindex: { value: '0' } },
   })
 }
 
 class NoteEditor extends Editor {
-  /** The page that takes the editor in has all of the text drawn again for the sake of components: not without any. */
+  /** Mounting the editor redraws all node views for React components; skipped if there are none. */
   override createNodeViews() {
     if (awaitsComponents(this)) super.createNodeViews()
   }
 }
 
-/** Keeps what the session knows of the document in step with it. */
+/** Updates the session's anchors and observable values after each transaction. */
 function sessionFollower(session: EditorSession) {
   return Extension.create({
     name: 'sornaChanges',
@@ -82,13 +82,13 @@ function editorProps(session: EditorSession): EditorProps {
       'aria-label': t('editor.noteText'),
       ...taskCaptureAttributes(session.getNote()),
     }),
-    // What is dropped here from a page goes no other way.
+    // Dropped HTML passes only through this function.
     transformPastedHTML: (html) => restoreMathInHtml(restorePictures(html)),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: forgetCut,
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(session, event)),
-      // The text has no use for it, but would keep it from whatever it ends outside.
+      // ProseMirror would consume Escape, which closes popups and dialogs outside the editor.
       keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),
       dblclick: (view, event) => view.editable && handleImageClick(session, event),
     },
@@ -97,7 +97,7 @@ function editorProps(session: EditorSession): EditorProps {
       if (handleDrop(session, view, event, moved)) return true
       if (moved) return false
       const html = event.dataTransfer?.getData('text/html') ?? ''
-      // Once it stands in the text.
+      // Runs after the dropped content was inserted.
       queueMicrotask(() => void keepPastedFiles(session, html))
       return dropWithFootnotes(view, event, slice)
     },

@@ -7,18 +7,18 @@ import { mergeBlock } from '@/content/mergeBlock'
 import { generateBlockId } from '@/content/schema/blockId'
 
 /*
- * The lines that this page has cut last. Somebody else may be writing in one: then it is back in its old place before it is
- * pasted, and goes to the new one with all that stands in it by now. Others know it by its id, which goes along.
+ * Remembers the lines that were cut last. If another user edits one of them meanwhile, merging restores it at its old
+ * position; pasting then moves it, with the other user's changes, to the new one. The line keeps its block id.
  */
 
 interface CutLine {
   id: string
   line: Node
-  /** As others had it by then. */
+  /** The line in the last version shared with other users. */
   shared: Node | null
 }
 
-/** The empty line that a cut has left. */
+/** The empty line that remains after a cut. */
 interface LeftLine {
   id: string
   position: number
@@ -27,12 +27,12 @@ interface LeftLine {
 
 let cut: { noteId: string; lines: readonly CutLine[]; left: LeftLine | null; isPasted: boolean } | null = null
 
-/** The clipboard holds something else now. */
+/** Call when something else was copied to the clipboard. */
 export function forgetCut(): void {
   cut = null
 }
 
-/** Answers where the cut has left an empty line: it is another one than the line that was cut. */
+/** Returns the empty line that remains after the cut, if any. It needs a new id. */
 export function rememberCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): LeftLine | null {
   const lines: CutLine[] = []
   let left: LeftLine | null = null
@@ -54,13 +54,13 @@ export function rememberCut(noteId: string, { before, doc, mapping }: Transactio
   return left
 }
 
-/** Of what was just pasted over a selection, the lines that were cut before are those lines again. */
+/** Gives pasted lines that were cut before their former ids. */
 export function pasteCut(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
   const { mapping } = transaction
   putBack(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
 
-/** So are those that their writer brings back by undoing, or moves back. */
+/** Does the same for lines that are restored or moved back by undo. */
 export function undoCut(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
   if (cut?.noteId !== noteId || !isHistoryTransaction(undone)) return null
   const { tr } = state
@@ -71,13 +71,13 @@ export function undoCut(noteId: string, undone: Transaction, state: EditorState)
   return tr.docChanged ? tr.setMeta('appendedTransaction', undone) : null
 }
 
-/** By undoing, the first line that was cut comes back into the empty one: the id that it had. */
+/** Undoing a cut restores the first line into the remaining empty one. Returns the id that the line had. */
 export function findFormerId(line: Node): string | null {
   const left = cut?.left
   return left && line.attrs.blockId === left.id && isSameText(left.cut.line, line) ? left.cut.id : null
 }
 
-/** Pasted in front of other words, it is that line again once Enter parts it from them. */
+/** A line pasted in front of other text gets its former id when Enter separates the two. */
 export function takeCutId(line: Node, document: Node): string | null {
   const known = cut?.lines.find((each) => each.line.type.schema === line.type.schema && isSameText(each.line, line))
   if (!cut || !known || findPlace(document, known.id) !== null) return null
@@ -85,12 +85,12 @@ export function takeCutId(line: Node, document: Node): string | null {
   return known.id
 }
 
-/** Their writer has brought them back while they were there: what is pasted now is a copy. */
+/** The cut lines were restored in their old place: a later paste creates a copy with new ids. */
 export function keepCut(ids: readonly unknown[]): void {
   if (cut?.lines.some(({ id }) => ids.includes(id))) cut.isPasted = true
 }
 
-/** History knows the line as it was when it was moved: what others have written in it since goes back with it. */
+/** Undo restores the line as it was when it was moved; this adds what other users have written in it since. */
 function takeAlong(id: string, { before, mapping }: Transaction, transaction: Transaction): boolean {
   const start = transaction.steps.length
   const [from, to] = [findPlace(before, id), findPlace(transaction.doc, id)]
@@ -119,7 +119,7 @@ function putBack(noteId: string, transaction: Transaction, { from, to }: { from:
     else if (node.attrs.blockId) places.set(node.attrs.blockId, position)
     return !node.isTextblock
   })
-  // Where a block is still in its place, what was pasted is another one.
+  // If the original block still exists, the pasted one is a copy and gets a new id.
   for (const [position, node] of pasted) {
     if (places.has(node.attrs.blockId)) transaction.setNodeAttribute(position, 'blockId', null)
   }
@@ -144,7 +144,7 @@ function isSameText(one: Node, other: Node): boolean {
   return other.isTextblock && one.content.size === other.content.size && one.textContent === other.textContent
 }
 
-/** Where its writer and others have changed the same of it, both texts stay. */
+/** Merges both versions of the line. If the same text was changed in both, both texts are kept. */
 function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from: number, to: number): void {
   const { doc } = transaction
   const [pasted, present] = [doc.nodeAt(to), doc.nodeAt(from)] as [Node, Node]
@@ -159,7 +159,7 @@ function moveLine(transaction: Transaction, { id, line, shared }: CutLine, from:
 
 const recordOf = (node: Node) => node.toJSON() as RichTextNode
 
-/** With all that held nothing else. */
+/** Also removes parents that contain nothing else. */
 function removeBlock(transaction: Transaction, position: number): void {
   const $place = transaction.doc.resolve(position)
   let { depth } = $place

@@ -17,7 +17,7 @@ const ids = (editor: ReturnType<typeof openEditor>['editor']) => {
 }
 
 describe('block ids', () => {
-  it('are there before the first letter, stay with their block, and are renewed on the later of two', () => {
+  it('exist before typing, stay with their block, and are replaced on the second of two duplicates', () => {
     const { editor } = openEditor(
       doc(p('one', { blockId: 'blk_same01' }), p('two', { blockId: 'blk_same01' }), p('three')),
     )
@@ -38,7 +38,7 @@ describe('block ids', () => {
     expect(ids(editor)).toEqual([first, second, third])
   })
 
-  it('go on with the text when a line is put in above it, and come back when that is undone', () => {
+  it('stay with the text when a line is inserted above it, also after an undo', () => {
     const { editor } = openEditor(doc(p('one', { blockId: 'blk_first1' })))
     editor.commands.setTextSelection(1)
     press(editor, 'Enter')
@@ -54,7 +54,7 @@ describe('block ids', () => {
     expect(editor.getJSON().content[1]).toMatchObject({ attrs: { blockId: 'blk_first1' }, content: [{ text: 'one' }] })
   })
 
-  it('are the same in every window, and where the stored text is read', () => {
+  it('are the same in every window and in the stored text', () => {
     const quote = { type: 'blockquote', content: [p('one')] }
     const content = doc(p('one'), p('one'), quote, p(''), p('two', { blockId: 'blk_second' }))
     const { editor, session } = openEditor(content)
@@ -65,14 +65,14 @@ describe('block ids', () => {
     expect(found.sort()).toEqual(ids(editor).sort())
   })
 
-  it('leave the paragraph that is typed in as it stands, or an input method would lose its place', () => {
+  it('do not redraw the paragraph with the caret, which would interrupt an input method', () => {
     const { editor } = openEditor('')
     const paragraph = editor.view.dom.firstElementChild
     type(editor, 'n')
     expect(editor.view.dom.firstElementChild).toBe(paragraph)
   })
 
-  it('of an empty note changes alone when the note comes back with another', () => {
+  it('of an empty note is updated in place when the server sends another one', () => {
     const { editor } = openEditor('')
     const { state, schema, view } = editor
     const paragraph = schema.node('paragraph', { blockId: 'blk_server1' })
@@ -86,7 +86,7 @@ describe('block ids', () => {
     expect(editor.can().undo()).toBe(false)
   })
 
-  it('reach into lists and cells', () => {
+  it('are also given in lists and table cells', () => {
     const cell = block('tableCell', p('c'))
     const { editor } = openEditor(
       doc(block('bulletList', block('listItem', p('a'))), block('table', block('tableRow', cell))),
@@ -131,7 +131,7 @@ describe('the analysis', () => {
     },
   )
 
-  it('finds headings where the editor has them', () => {
+  it('returns the same heading positions as the editor', () => {
     const { editor } = openEditor(content)
     const analysis = analyzeTiptapDoc(content as Parameters<typeof analyzeTiptapDoc>[0])
     const places: [pos: number, level: number][] = []
@@ -142,7 +142,7 @@ describe('the analysis', () => {
     expect(analysis.plainText).toBe('标题\n\nx\ncell\na\nb')
   })
 
-  it('finds the words of formulas and footnotes, before and after its pause', () => {
+  it('includes the text of formulas and footnotes', () => {
     const note = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'said once' } }
     const content = doc(block('paragraph', { type: 'mathInline', attrs: { latex: 'x^2' } }), note)
     const { editor } = openEditor(content)
@@ -175,7 +175,7 @@ describe('plain text', () => {
 describe('a late insertion', () => {
   const image = (src: string) => ({ type: 'image', attrs: { src } })
 
-  it('lands where it was asked for, in order, and leaves the caret to a writer who moved on', () => {
+  it('is inserted at its anchor, in order, without moving a caret that is elsewhere by now', () => {
     const { editor, session } = openEditor(doc(p('ab'), p('c')))
     select(editor, 'a')
     const anchor = session.anchors.take()
@@ -190,7 +190,7 @@ describe('a late insertion', () => {
     expect(first?.attrs.src).toBe('1')
   })
 
-  it('stays before what is typed there meanwhile, and keeps its order with others', () => {
+  it('stays before text typed at the anchor meanwhile, and in order with other insertions', () => {
     const { editor, session } = openEditor(doc(p('Photos:')))
     editor.commands.focus('end')
     const [first, second, third] = [session.anchors.take(), session.anchors.take(), session.anchors.take()]
@@ -203,7 +203,7 @@ describe('a late insertion', () => {
     expect(editor.state.doc.firstChild?.children.map(({ attrs }) => attrs.src)).toEqual([undefined, '1', '2', '3'])
   })
 
-  it('takes the caret along when the writer waited, and is refused once released', () => {
+  it('moves the caret if the user has waited, and is refused after release', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     select(editor, 'a')
     const anchor = session.anchors.take()
@@ -213,7 +213,7 @@ describe('a late insertion', () => {
     expect(session.anchors.insert(anchor, editor.schema.text('z'))).toBe(false)
   })
 
-  it('puts several blocks one behind the other, and the next letter behind them, not in their place', () => {
+  it('inserts several blocks in order, and typed text after them', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     editor.commands.focus('end')
     const anchor = session.anchors.take()
@@ -238,7 +238,7 @@ describe('typed Markdown', () => {
     expect(outline(editor)).toBe(expected)
   })
 
-  it('a task made of stored text can be taken back', () => {
+  it('converting existing text to a task can be undone', () => {
     const { editor } = openEditor(doc(p('[ ] a')))
     select(editor, 'a')
     type(editor, 'b')
@@ -247,7 +247,7 @@ describe('typed Markdown', () => {
     expect(outline(editor)).toBe('paragraph("[ ] a")')
   })
 
-  it('a task box in a bullet list makes tasks of the whole list, but not of a numbered one', () => {
+  it('a task box converts a whole bullet list to tasks, but not a numbered list', () => {
     for (const [list, expected] of [
       ['bulletList', [false, true, false]],
       ['orderedList', [undefined, undefined, undefined]],

@@ -5,10 +5,10 @@ import { storedForm } from './linkTitles/storedForm'
 const records = new WeakMap<Node, RichTextNode>()
 const texts = new WeakMap<Node, string>()
 
-/** A document as it is stored. Blocks never change, so each is written out once, whoever asks. */
+/** The document as stored JSON. The JSON of each block is cached: ProseMirror nodes are immutable. */
 export const toStoredJson = (document: Node): RichTextDocument => toDisplayedJson(storedForm(document))
 
-/** The same with all words as they are shown, and so with the editor's own positions. */
+/** The same with link titles as displayed, so that positions match the editor. */
 export function toDisplayedJson(document: Node): RichTextDocument {
   if (document.childCount === 0) return document.toJSON() as RichTextDocument
   return { type: 'doc', content: document.children.map(blockRecord) }
@@ -23,7 +23,7 @@ function blockRecord(block: Node): RichTextNode {
   return record
 }
 
-/** Of a long note, only the blocks that have changed are written out anew. */
+/** Serializes the document. Only blocks that have changed since the last call are serialized again. */
 export function documentText(document: Node): string {
   if (document.childCount === 0) return JSON.stringify(toStoredJson(document))
   return `{"type":"${document.type.name}","content":[${storedForm(document).children.map(blockText).join()}]}`

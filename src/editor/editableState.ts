@@ -3,7 +3,7 @@ import { createObservableValue, type ObservableValue } from '@/lib/observableVal
 
 const states = new WeakMap<Editor, ObservableValue<boolean>>()
 
-/** For node views: the editor itself doesn't redraw them when it becomes writable or read-only. */
+/** Whether the editor is editable, for node views: Tiptap doesn't redraw them when this changes. */
 export function editableState(editor: Editor): ObservableValue<boolean> {
   const state = states.get(editor) ?? createObservableValue(editor.options.editable)
   states.set(editor, state)

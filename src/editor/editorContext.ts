@@ -13,7 +13,7 @@ interface RichTextEditorContext extends PhoneLayout {
   session: EditorSession
   note: Note
   editable: boolean
-  /** Somebody who got the note by a link. */
+  /** The user opened the note by a share link, without an account. */
   isGuest: boolean
   onTagsChange?(tags: readonly NoteTag[]): void
 }

@@ -6,20 +6,20 @@ import type { EditorHandle, NoteEditorInputs } from './saveContract'
 export interface RichTextEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
   onOpenNote?(noteId: string): void
-  /** From the editor that showed this text until now, and to the next one. */
+  /** Transfers caret and undo history from the previous editor of this text, and to the next one. */
   handover?: EditorStateTransfer
-  /** What the note list was searched for: marked in the note. */
+  /** The search query of the note list; matches are highlighted in the note. */
   searchQuery?: string
-  /** Somebody who got the note by a link: no tags, no tools that need an account. */
+  /** The user opened the note by a share link: no tags, and no tools that need an account. */
   isGuest?: boolean
   /** The text alone, without toolbars and title. */
   presentationMode?: boolean
-  /** A later section of a long note: its tags stand above the first. */
+  /** A later section of a long note: the tags are shown only above the first. */
   windowedSection?: boolean
-  /** The text grows with its content, in an area that scrolls several of them. */
+  /** The editor has no scroll container of its own; the parent scrolls several editors. */
   useParentScrollContainer?: boolean
-  /** Where the toolbars stand when several editors share one place. null: another editor has it. */
+  /** Container of the toolbars if several editors share one. null: another editor uses it. */
   toolbarPlace?: Element | null
-  /** What the text is counted to, where it is only a part of the note. */
+  /** Counts of the whole note, if this editor shows only a part of it. */
   noteStats?: TextCounts
 }

@@ -27,15 +27,15 @@ interface BlockNavigationTarget {
   timestamp: number
 }
 
-/** A picture of the note in the picture editor. */
+/** The image that is open in the image editor. */
 export interface PictureEdit {
-  /** As it stands in the note. */
+  /** The address as stored in the note. */
   src: string
   filename: string
   anchor: InsertAnchor
   rotation: ImageRotation
   flipX: boolean
-  /** Of the picture as it is seen, if its writer gave it one. */
+  /** Displayed width, if the user has set one. */
   width: number | null
 }
 
@@ -44,29 +44,29 @@ export interface PictureEdit {
  * as their first argument; components get it from `useRichTextEditor`.
  */
 export interface EditorSession {
-  /** null before the editor exists and after it has gone: late work checks it first. */
+  /** null before the editor is created and after it is destroyed: check it after every `await`. */
   readonly editor: Editor | null
-  /** The note on screen by now, not the one that a late task began with. */
+  /** The note shown now, which may differ from the one shown when an asynchronous task began. */
   getNote(): Note
-  /** Somebody who got the note by a link, and may upload nothing. */
+  /** The user opened the note by a share link, and can't upload files. */
   isGuest(): boolean
   /** Emits the whole note at once, and says whether it was saved. */
   saveNow(): void
-  /** Opens another note, where the host can. */
+  /** Opens another note, if the host component supports it. */
   openNote(noteId: string): void
-  /** Uploads a file into the note on screen; fails with the upload's error. */
+  /** Uploads a file as an attachment of the current note; rejects with the upload's error. */
   uploadFile(file: File): Promise<Attachment>
   readonly anchors: InsertAnchors
   readonly notices: EditorNotices
   /** The innermost list around the caret. */
   readonly listKind: ObservableValue<ListKind | null>
   readonly noteLinkPicker: ObservableValue<NoteLinkPickerState>
-  /** A block to bring into view as soon as it is there. */
+  /** A block to scroll to as soon as it is rendered. */
   readonly blockTarget: ObservableValue<BlockNavigationTarget | null>
-  /** The picture shown over the whole window. */
+  /** The image shown full-screen. */
   readonly shownPicture: ObservableValue<Picture | null>
   readonly pictureEdit: ObservableValue<PictureEdit | null>
-  /** A phone's way to bring pictures and videos in is open. */
+  /** The sheet for adding images and videos on phones; null if closed. */
   readonly mediaSheet: ObservableValue<MediaSheetRequest | null>
   /** The writing assistant is open. */
   readonly aiAssistance: ObservableValue<AiAssistance | null>
@@ -74,13 +74,13 @@ export interface EditorSession {
   readonly isSearching: ObservableValue<boolean>
   readonly formatPainter: FormatPainter
   readonly stats: ObservableValue<TextCounts>
-  /** The text is scrolled, and what stands above it casts a shadow. */
+  /** The text is scrolled, so the toolbar above it shows a shadow. */
   readonly isScrolled: ObservableValue<boolean>
-  /** A bar laid over the sheet's upper edge, which headings must clear. Whoever draws one sets it. */
+  /** A bar that covers the top of the text; headings are scrolled to below it. Set by the component that renders it. */
   readonly topOverlay: ObservableValue<Element | null>
 }
 
-/** What the component lends to the session: always its latest inputs. */
+/** Getters for the component's latest props. */
 interface EditorSessionHost {
   getEditor(): Editor | null
   getNote(): Note
@@ -89,12 +89,12 @@ interface EditorSessionHost {
   openNote(noteId: string): void
 }
 
-/** What the assistant was opened with. */
+/** The selection and position for which the assistant was opened. */
 export interface AiAssistance {
   asked: PromptRange
-  /** Follows the selected words through every change of the note. */
+  /** Tracks the selected text through changes of the note. */
   anchor: InsertAnchor
-  /** Code is text: its indentation counts, and marks in it mean nothing. */
+  /** The selection is code: indentation is kept, and Markdown isn't parsed. */
   isCode: boolean
   position: { top: number; left: number }
 }

@@ -3,8 +3,8 @@ import { expect, it } from 'vitest'
 import { createEditorStateTransfer } from './editorStateTransfer'
 import { doc, openEditor, outline, p, select, type } from './testEditor'
 
-it('the next editor of a note goes on where the one for a part of it was left', () => {
-  // Nothing is drawn here.
+it('the next editor of a note keeps caret and undo history of the editor for a part of it', () => {
+  // jsdom has no layout.
   Object.assign(Range.prototype, { getClientRects: () => [], getBoundingClientRect: () => new DOMRect() })
   const [above, below] = [p('above', { blockId: 'a' }), p('below', { blockId: 'c' })]
   const part = openEditor(doc(p('text', { blockId: 'b' }))).editor
@@ -15,7 +15,7 @@ it('the next editor of a note goes on where the one for a part of it was left', 
   handover.enter(part)
   for (const word of [' one', ' two']) {
     type(part, word)
-    // A pause, which begins the next step.
+    // A pause starts a new undo step.
     part.view.dispatch(closeHistory(part.state.tr))
   }
   handover.leave()

@@ -4,7 +4,7 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 import { EditorState, TextSelection } from '@tiptap/pm/state'
 import { createDiffTransaction } from './changeDocument'
 
-/** A place in the text that outlives its editor. */
+/** A text position that is valid in another editor of the same note. */
 interface Spot {
   blockId: string
   offset: number
@@ -14,7 +14,7 @@ interface Left {
   anchor: Spot | null
   head: Spot | null
   hasFocus: boolean
-  /** The text that was written in, and what it was before each change that could be undone, the last one first. */
+  /** The last document, and the documents before each undoable change, newest first. */
   text: Node
   earlier: Node[]
 }
@@ -23,19 +23,19 @@ export type EditorStateTransfer = ReturnType<typeof createEditorStateTransfer>
 
 const maxSteps = 50
 
-/** Carries caret, focus and what can be undone from the editors of a note to the one that takes their place. */
+/** Transfers caret, focus and undo history from the editors of a note to the one that replaces them. */
 export function createEditorStateTransfer() {
   const editors = new Set<Editor>()
   let left: Left | null = null
   return {
-    /** For every editor, once it is on the page. The function returned takes it off again. */
+    /** Call when an editor is mounted. Returns a function that unregisters it. */
     enter(editor: Editor): () => void {
       editors.add(editor)
       if (left) take(editor, left)
       left = null
       return () => editors.delete(editor)
     },
-    /** Before the editors go. A selection may reach from one of them into another. */
+    /** Call before the editors are unmounted. A selection may span several of them. */
     leave(): void {
       const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = document.getSelection() ?? {}
       const owner = (node: globalThis.Node | null) => [...editors].find(({ view }) => view.dom.contains(node))
@@ -89,7 +89,7 @@ function findSpot(document: Node, { blockId, offset }: Spot): number | null {
   return found
 }
 
-/** The steps are taken once more. They may have been those of a part of the note: the rest stood there all along. */
+/** Replays the changes to rebuild the undo history. If they belong to a part of the note, the rest is unchanged. */
 function withHistory(now: EditorState, { text, earlier }: Pick<Left, 'text' | 'earlier'>): EditorState {
   const { doc, schema, plugins } = now
   const known = new Map<Node, Node>()

@@ -5,8 +5,8 @@ import type { EditorView } from '@tiptap/pm/view'
 import { isBlockId } from '@/content/richTextPatch'
 
 /**
- * An empty note that comes with another id for its one paragraph is the same note: the paragraph under the caret stays,
- * and takes the id.
+ * If the server sends an empty note with another id for its only paragraph, just the id is updated: replacing the
+ * paragraph would move the caret.
  */
 export const emptyBlockId = Extension.create({
   name: 'sornaEmptyBlockId',

@@ -3,7 +3,7 @@ import { getHeadlessSchema } from '@/content/headlessExtensions'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { openEditor } from './testEditor'
 
-it('everything that a note can hold is known to search, outline, saving and conversions', () => {
+it('search, outline, saving and conversions support every node and mark', () => {
   for (const [name, { isLeaf, isTextblock, isInline, spec }] of Object.entries(openEditor('').editor.schema.nodes)) {
     if (name === 'doc' || name === 'text') continue
     const kind = nodeKindOf(name)

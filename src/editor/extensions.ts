@@ -47,9 +47,9 @@ const starterKit = StarterKit.extend({
 })
 
 /**
- * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
- * framework asks the one with the higher `priority` first, then the one further down. Nodes and marks carry the names of
- * the headless set in `content/`.
+ * All extensions of the visible editor. The order matters: if two handle the same key or input rule, Tiptap calls the one
+ * with the higher `priority` first, then the later one in this list. Nodes and marks have the same names as in the
+ * headless schema in `content/`.
  */
 export function editorExtensions(session: EditorSession): Extensions {
   return [

@@ -4,23 +4,23 @@ import { createListeners } from '@/lib/listeners'
 import type { TitleHandle } from '@/ui/TitleField'
 
 /*
- * The editors on the page, and what others may know of them. Of several, the one focused last answers commands that name
- * none, such as "sorna:format".
+ * Registry of the mounted editors. Commands without a target, such as "sorna:format", go to the editor that was focused
+ * last.
  */
 
 export type MountedEditor = {
-  /** The element that holds the text. */
+  /** The element that contains the text. */
   readonly root: HTMLElement
-  /** The field above it. */
+  /** The title field. */
   readonly title?: TitleHandle
-  /** The note on screen by now. */
+  /** The note shown now. */
   readonly noteId: string
 } & (
   | { readonly kind: 'tiptap'; readonly view: RichTextView; putCaret(position: number): void }
   | {
       readonly kind: 'markdown'
       readonly view: SourceView
-      /** What the text looks like, where that is shown beside the source or in its place. */
+      /** The rendered preview, if it is shown beside the source or instead of it. */
       readonly preview?: HTMLElement | null
     }
 )
@@ -29,7 +29,7 @@ let last: object | null = null
 const mounted = new Map<object, MountedEditor>()
 const listeners = createListeners()
 
-/** Call it when the editor is there; the function returned takes it away again. */
+/** Call when the editor is mounted. Returns a function that unregisters it. */
 export function registerEditor(editor: object, known: MountedEditor): () => void {
   mounted.set(editor, known)
   notifyEditorChanged()
@@ -44,25 +44,25 @@ export function markEditorFocused(editor: object): void {
   last = editor
 }
 
-/** Before anybody has focused an editor, a single one still knows that it is meant. */
+/** true for the editor focused last. If none was focused yet, a single mounted editor is the target. */
 export function isEditCommandTarget(editor: object): boolean {
   return last ? last === editor : mounted.size === 1 && mounted.has(editor)
 }
 
-/** For what changes no text: before anybody has focused one, the first editor answers. */
+/** The same for commands that don't change the text: if none was focused yet, the first editor is the target. */
 export const isSearchCommandTarget = (editor: object) => (last ?? mounted.keys().next().value) === editor
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
 
-/** The one focused last, if it is still there. */
+/** The editor focused last, if it is still mounted. */
 export const lastFocusedEditor = () => (last ? mounted.get(last) : undefined)
 
 export const mountedEditors = () => [...mounted.values()]
 
-/** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
+/** Called when editors mount or unmount and after each change of a text. Listeners run on every key: keep them fast. */
 export const subscribeEditors = listeners.add
 
-/** Each editor calls it when its text is another one. */
+/** Editors call this after each change of their text. */
 export function notifyEditorChanged(): void {
   listeners.tell()
 }

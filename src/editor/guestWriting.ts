@@ -4,7 +4,7 @@ import { toast } from '@/shell/feedback'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import './texts'
 
-/** What the toolbars and menus of both editors leave out for guests: it needs an account. */
+/** Commands that need an account. Toolbars and menus of both editors hide them from guests. */
 const names = new Set<string>([
   'insertImage',
   'insertVideo',
@@ -22,15 +22,15 @@ const names = new Set<string>([
 export const needsAccount = (name: string) => names.has(name)
 
 /**
- * For the command menus. In what somebody else shares, one's own journals would be dead links to all others: the time alone
- * goes there.
+ * Whether a command menu shows the command. Notes of other users offer no links to the user's own journals, which others
+ * can't open; inserting the time is still possible.
  */
 export function isCommandOffered(id: string, isGuest: boolean | undefined, isElsewhere: boolean): boolean {
   if (isGuest) return !needsAccount(id)
   return !isElsewhere || !JOURNAL_SLASH_ITEMS.some((item) => item.id === id && item.kind !== 'timestamp')
 }
 
-/** For a button of either editor: guests have no account, and whoever only reads in this space puts no task there. */
+/** Whether a toolbar shows the button. Quick capture needs write access to the open space. */
 export function useIsOffered(name: string, isGuest: boolean | undefined): boolean {
   const mayWriteInSpace = useMayWriteInSpace()
   return isGuest ? !needsAccount(name) : mayWriteInSpace || name !== 'quickCapture'

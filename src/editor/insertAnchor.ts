@@ -5,15 +5,15 @@ import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { numberPassage } from './renumberFootnotes'
 
 /**
- * Where something will go that isn't there yet: an upload, the answer to a question. The place follows every change of
- * the document, belongs to one note, and is gone when the editor shows another.
+ * The position of a later insertion, such as an upload or an answer of the assistant. It is mapped through every change of
+ * the document, and becomes invalid when the editor shows another note.
  */
 export interface InsertAnchor {
   readonly noteId: string
   from: number
   to: number
   active: boolean
-  /** The selected words that it may take the place of: if others have changed them, it goes behind. */
+  /** The selected text to replace. If it was changed since, the content is inserted after it. */
   readonly selected?: string
 }
 
@@ -21,18 +21,18 @@ export interface InsertAnchors {
   /** The selection, one position of the document, or a range of it; null without a live editor. */
   take(position?: number, end?: number): InsertAnchor | null
   /**
-   * Puts content in the anchor's place; further content follows behind it. The caret goes along only if the writer
-   * hasn't moved on. false: the place is lost and nothing was inserted.
+   * Inserts content at the anchor; later content is inserted after it. Moves the caret only if the user hasn't moved it
+   * since. Returns false if the anchor is invalid and nothing was inserted.
    */
   insert(anchor: InsertAnchor | null, content: Node | Slice): boolean
-  /** On every way out: inserted, cancelled, failed. */
+  /** Always call this when done: after inserting, cancelling and errors. */
   release(anchor: InsertAnchor | null): void
   releaseAll(): void
-  /** For the editor's dispatch. */
+  /** Called by the editor after each dispatch. */
   map(transactions: readonly Transaction[]): void
 }
 
-/** The nearest position that the document has. Late insertions may remember one from a longer document. */
+/** Clamps a position to the document, which may have become shorter since the position was stored. */
 export function clampPosition(document: Node, position: number): number {
   const { size } = document.content
   if (position >= 0 && position <= size) return position
@@ -108,12 +108,12 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
             continue
           }
           if (anchor.from === anchor.to) {
-            // What is typed meanwhile goes behind the place, and what belongs to the same one keeps its order.
+            // Text typed at the anchor stays after it; insertions at the same position keep their order.
             anchor.from = transaction.mapping.map(anchor.from, isLater ? 1 : -1)
             anchor.to = anchor.from
             continue
           }
-          // What was typed at either edge isn't part of the range, and outlives its replacement.
+          // Text typed at either edge isn't part of the range and isn't replaced.
           anchor.from = transaction.mapping.map(anchor.from, 1)
           anchor.to = Math.max(anchor.from, transaction.mapping.map(anchor.to, -1))
         }
@@ -129,13 +129,13 @@ function isStillAt(selection: Selection, from: number, to: number): boolean {
   return selection.from === from && selection.to === to
 }
 
-/** After a dialog, the browser would focus the text with the caret that it had before the insertion. */
+/** Focuses the text with the new caret: after a dialog, the browser would restore the caret from before the insertion. */
 function showCaret(view: EditorView): void {
   if (document.activeElement === document.body) view.focus()
   else if (!view.hasFocus()) view.dom.addEventListener('focus', () => view.focus(), { once: true })
 }
 
-/** Where the content of the last step ends. A second range of that step only moves text that stood behind the insertion. */
+/** End of the content inserted by the last step. Only the first range of its map is the insertion. */
 export function insertionEnd(transaction: Transaction, to: number): number {
   let end: number | undefined
   transaction.mapping.maps.at(-1)?.forEach((_from, _to, _newFrom, newTo) => {

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 
-/** Ask before changing a document from anything but the editor's own keys. */
+/** Check this before changing the document from outside the editor's own key handling. */
 export function isEditorWritable(editor: Editor | null | undefined): editor is Editor {
   return !!(editor && !editor.isDestroyed && editor.isEditable)
 }

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { canJoin } from '@tiptap/pm/transform'
 
-/** Lists that a command left side by side become one. */
+/** Joins adjacent lists of the same kind after a command. */
 export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
   if (!editor || editor.isDestroyed) return false
   const { doc, tr } = editor.state
@@ -13,7 +13,7 @@ export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
   return true
 }
 
-/** Where two lists of the same kind and look follow each other, at any depth, in document order. */
+/** Positions between adjacent lists of the same type and attributes, at any depth, in document order. */
 function findJoinableListBoundaries(document: Node): number[] {
   const boundaries: number[] = []
   function visit(parent: Node, start: number): void {

@@ -6,14 +6,14 @@ export interface DocumentRange {
 }
 
 interface Written extends DocumentRange {
-  /** Which of the history's changes has brought it. */
+  /** Index of the step map that inserted it. */
   index: number
 }
 
-/** The history takes back one step after the other, through the same changes and those that it makes meanwhile. */
+/** Cached by step maps: undo inverts many steps through the same list, to which it only appends. */
 const written = new WeakMap<readonly StepMap[], { stretches: readonly Written[]; until: number }>()
 
-/** For a step of the history on its way to the text as it is now: what others have written since, and where it stands. */
+/** For an undo step that is mapped to the current document: the current ranges of text inserted by others since. */
 export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[] {
   if (!(mapping instanceof Mapping)) return []
   const { maps, from } = mapping
@@ -27,7 +27,7 @@ export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[]
 function findWritten(mapping: Mapping): Written[] {
   return mapping.maps.flatMap((map, index) => {
     const found: Written[] = []
-    // What was taken back since, and what took it back, were the writer's own.
+    // Undone steps and their inversions are the user's own changes.
     if (mapping.getMirror(index) !== undefined) return found
     map.forEach((_from, _to, from, to) => void found.push(...follow({ from, to, index }, mapping.slice(index + 1))))
     return found

@@ -15,7 +15,7 @@ const contactLabels = {
   sms: 'editor.linkTargets.number',
 } as const
 
-/** A click on a link in the text. Web links stay closed: the link bubble opens them. */
+/** Handles a click on a link in the text. Web links aren't opened here but from the link bubble. */
 export function handleLinkClick(session: EditorSession, event: MouseEvent): boolean {
   const link = event.target instanceof Element ? event.target.closest('a') : null
   const href = link?.getAttribute('href') ?? ''
@@ -39,12 +39,12 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
   return false
 }
 
-/** Looks into a file, where that is possible, or opens it in a window of its own. */
+/** Opens an attachment in the file preview if its type is supported, otherwise in a new window. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
   const [, id] = attachment.exec(href) ?? []
   async function replaceWordFile(file: File): Promise<void> {
     const command = await loadCode(() => import('./commands/replaceWordFile'))
-    // The file stays on screen, for another try.
+    // The error keeps the dialog open, so that the user can try again.
     if (!command) throw new Error('replaceWordFile not loaded')
     await command.replaceWordFile(session, id as string, file)
   }
@@ -53,7 +53,7 @@ export function openAttachmentLink(session: EditorSession, href: string): void {
   window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
 }
 
-/** Opens the note that a `note:` address names, and brings the named block into view. */
+/** Opens the note of a `note:` address, and scrolls to the block given in it. */
 export function openNoteAddress(session: EditorSession, href: string): void {
   const [noteId, fragment] = href.slice('note:'.length).split('#')
   if (!noteId) return
@@ -62,7 +62,7 @@ export function openNoteAddress(session: EditorSession, href: string): void {
   if (blockId && noteId === session.getNote().id) {
     session.blockTarget.set({ targetNoteId: noteId, blockId, timestamp: now })
   } else {
-    // Another note gets an editor of its own, which asks for its block as it opens.
+    // The editor of the other note reads the block id when it opens.
     keepBlockNavigation(blockId ? { noteId, blockId, createdAt: now } : null)
   }
   session.openNote(noteId)
@@ -74,12 +74,12 @@ async function copyContact(label: string, value: string): Promise<void> {
     await navigator.clipboard.writeText(value)
     toast.success(t('app.labelled', { label: t('editor.linkTargetCopied', { label }), value }))
   } catch {
-    // Nothing was copied; the message shows what the reader would have got.
+    // Copying failed; the message shows the value instead.
     toast.info(t('app.labelled', { label, value }))
   }
 }
 
-/** The file behind an attachment link: its `download` name, else the name between the clip sign and the size. */
+/** File name of an attachment link: the `download` attribute, or the link text without paperclip and size. */
 export function attachmentLinkName(link: Element): string {
   const text = link.textContent ?? ''
   return (

@@ -23,14 +23,14 @@ export function FormatPainterButton() {
   )
 }
 
-/** Stands once beside the text: lets the painter follow the writer while it is armed. */
+/** Connects the format painter to the editor while it is armed. Render once per editor. */
 export function FormatPainterMode() {
   const { editor, session, note, editable, isGuest } = useRichTextEditor()
   const { formatPainter } = session
   const isArmed = useObservableValue(formatPainter.isArmed)
   useLayer(isArmed, formatPainter.cancel)
   useEffect(() => (isArmed ? formatPainter.follow(editor) : undefined), [editor, formatPainter, isArmed])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note, or other rights, end what was begun
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cancels when the note or the access rights change
   useEffect(() => () => formatPainter.cancel('silent'), [formatPainter, note.id, editable, isGuest])
   return null
 }

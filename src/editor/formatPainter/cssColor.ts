@@ -4,7 +4,7 @@ const hsl = new RegExp(
   String.raw`^hsla?\(\s*-?\d{1,3}(?:\.\d+)?\s*,\s*(\d{1,3}(?:\.\d+)?)%\s*,\s*(\d{1,3}(?:\.\d+)?)%${alpha}\s*\)$`,
 )
 
-/** The colour in lower case; null for what is none, and for names other than "transparent". */
+/** Returns the colour in lower case; null if it is invalid or a colour name other than "transparent". */
 export function normalizeCssColor(value: unknown): string | null {
   const color = typeof value === 'string' ? value.trim().toLowerCase() : ''
   if (!color || color.length > 64) return null

@@ -16,7 +16,7 @@ function paint(source: string, target: string, ...content: JSONContent[]) {
   return { editor, result }
 }
 
-it('takes away what the source lacks, and brings what it has', () => {
+it('removes formats that the source lacks, and applies those that it has', () => {
   const loud = styled('loud', { type: 'bold' }, { type: 'textStyle', attrs: { color: 'rgb(255, 0, 0)' } })
   const plain = paint('calm', 'loud', p('calm'), block('paragraph', loud))
   expect(outline(plain.editor)).toBe('paragraph("calm"), paragraph("loud")')
@@ -25,7 +25,7 @@ it('takes away what the source lacks, and brings what it has', () => {
   expect(red.result).toEqual({ ok: true, degraded: false })
 })
 
-it('a heading makes one paragraph a heading, and leaves those that must stay', () => {
+it('turns a single paragraph into a heading, except where headings are not allowed', () => {
   const heading = { type: 'heading', attrs: { level: 2, textAlign: 'center' }, content: [styled('head')] }
   const { editor, result } = paint('head', 'text', heading, p('text'))
   expect(editor.state.doc.child(1).attrs).toMatchObject({ level: 2, textAlign: 'center' })
@@ -36,7 +36,7 @@ it('a heading makes one paragraph a heading, and leaves those that must stay', (
   expect(listed.result).toEqual({ ok: true, degraded: true })
 })
 
-it('paints the next selection once, and gives up when the writer types on', () => {
+it('formats the next selection once, and is cancelled by typing', () => {
   vi.useFakeTimers()
   const { editor, session } = openEditor(doc(block('paragraph', styled('bold', { type: 'bold' })), p('one'), p('two')))
   const { formatPainter } = session

@@ -5,13 +5,13 @@ import { toast } from '@/shell/feedback'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 import '../texts'
 
-/** Takes the format of one text along to the next that is selected, once. */
+/** Copies the format of the selected text to the next selection, once. */
 export interface FormatPainter {
   readonly isArmed: ObservableValue<boolean>
-  /** Takes the selection's format, or gives up the one taken. */
+  /** Copies the selection's format, or cancels if a format was copied already. */
   toggle(): void
   cancel(notice?: 'silent'): void
-  /** Paints what is selected next, and gives up when the writer does something else; until the function returned is called. */
+  /** Formats the next selection; any other edit cancels. Returns a function that stops it. */
   follow(editor: Editor): () => void
 }
 
@@ -88,7 +88,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
         })
       }
 
-      /** A selection that is still being drawn isn't the one meant. */
+      /** Waits until the mouse button is released: the selection isn't final before. */
       function pressed(): void {
         isPressed = true
         clearTimeout(timer)

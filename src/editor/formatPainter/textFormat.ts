@@ -7,7 +7,7 @@ import { isEditorWritable } from '../isEditorWritable'
 import { isValidLineHeight } from '../keyboard/lineHeight'
 import { normalizeCssColor } from './cssColor'
 
-/* Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
+/* Copies the format of a text to another text. Formats that the source doesn't have are removed from the target. */
 
 interface BlockFormat {
   nodeType: 'heading' | 'paragraph'
@@ -18,7 +18,7 @@ interface BlockFormat {
 
 type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
 
-/** `degraded`: the blocks' own format couldn't come along, or not whole. */
+/** `degraded`: the block format (such as heading level) couldn't be copied completely. */
 type FormatPainterResult<T = unknown> = { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & T)
 
 const toggledMarks = ['bold', 'italic', 'underline', 'strike'] as const
@@ -130,7 +130,7 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
   for (const name of toggledMarks) replace(name, marks[name] ? {} : null)
   replace('highlight', marks.highlight ? { color: marks.highlight } : null)
 
-  // Whatever else the target's style holds isn't the painter's.
+  // Other attributes of the target's text style are kept.
   const style: Mark | undefined = node.marks.find(({ type }) => type.name === 'textStyle')
   const { fontSize, color } = marks
   const wanted = Object.entries({ ...style?.attrs, fontSize, color }).filter(

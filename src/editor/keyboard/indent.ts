@@ -8,7 +8,7 @@ import { isEditorWritable } from '../isEditorWritable'
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     indent: {
-      /** Moves the selected blocks by so many levels; a code block also into the list above it and out again. */
+      /** Indents the selected blocks by `delta` levels; a code block also moves into the list above it and out again. */
       changeIndent(delta: number): ReturnType
     }
   }
@@ -96,7 +96,7 @@ function findTargets({ selection, doc }: EditorState): number[] {
   return targets
 }
 
-/** The one code block that holds the whole selection. */
+/** Position of the code block that contains the whole selection; null if there is none. */
 function findCodeBlock(selection: Selection): number | null {
   if (selection instanceof NodeSelection && selection.node.type.name === 'codeBlock') return selection.from
   const { $from, $to, empty, from, to } = selection
@@ -123,7 +123,7 @@ function moveIntoListAbove(tr: Transaction, position: number, block: Node): bool
   const listStart = position - list.nodeSize
   const { selection } = tr
   tr.replaceWith(listStart, position + block.nodeSize + (merged?.nodeSize ?? 0), list.copy(content))
-  // The block now stands before the two closing tokens that used to stand before it.
+  // The block has moved before the two closing tokens of list and item, so its position is 2 less.
   restoreSelection(tr, selection, position, position - 2, block)
   return true
 }

@@ -9,7 +9,7 @@ const code = (text: string) => block('codeBlock', { type: 'text', text })
 const click = ({ view }: Editor) => view.dom.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 
 describe('Tab', () => {
-  it('leaves a text in which nobody is at work', () => {
+  it('moves the focus out of a text that the user has not clicked or edited', () => {
     const { editor } = openEditor(doc(block('taskList', block('taskItem', p('a')), block('taskItem', p('b')))))
     document.body.append(editor.view.dom)
     editor.commands.focus('end')
@@ -18,7 +18,7 @@ describe('Tab', () => {
     expect(press(editor, 'Tab')).toBe(true)
     press(editor, 'Escape')
     expect(press(editor, 'Tab')).toBe(false)
-    // Not at the next task's tick.
+    // The focus must not move to the checkbox of the next task.
     expect(document.activeElement?.previousElementSibling).toBe(editor.view.dom)
     click(editor)
     expect(press(editor, 'Tab')).toBe(true)
@@ -40,7 +40,7 @@ describe('Tab', () => {
     expect(editor.state.doc.firstChild?.attrs.indent).toBe(level)
   })
 
-  it('moves the selected lines of code, and keeps them', () => {
+  it('indents the selected lines of code, and keeps them selected', () => {
     const { editor } = openEditor(doc(code('a\nb\n\n   c\nd')))
     editor.commands.setTextSelection({ from: 4, to: 10 })
     click(editor)
@@ -59,7 +59,7 @@ describe('Tab', () => {
   })
 })
 
-it('the keys of the shortcut help do nothing else, wherever "/" stands', () => {
+it('the shortcut for the help does nothing else on any keyboard layout', () => {
   const { editor } = openEditor(doc(p('a')))
   const pressSeven = (key: string) => press(editor, key, { keyCode: 55, ctrlKey: true, shiftKey: true })
   pressSeven('/')
@@ -68,7 +68,7 @@ it('the keys of the shortcut help do nothing else, wherever "/" stands', () => {
   expect(outline(editor)).toBe('orderedList(listItem(paragraph("a")))')
 })
 
-it('Backspace at a start takes back indentation, then the heading', () => {
+it('Backspace at the start of a block removes its indentation, then the heading', () => {
   const heading = { type: 'heading', attrs: { level: 2, indent: 1 }, content: [{ type: 'text', text: 'a' }] }
   const { editor } = openEditor(doc(heading))
   editor.commands.focus('start')
@@ -78,7 +78,7 @@ it('Backspace at a start takes back indentation, then the heading', () => {
   expect(outline(editor)).toBe('paragraph("a")')
 })
 
-it('Enter splits a list item, and leaves the list from an empty one', () => {
+it('Enter splits a list item, and leaves the list if the item is empty', () => {
   const { editor } = openEditor(doc(block('bulletList', item(p('a')))))
   editor.commands.focus('end')
   press(editor, 'Enter')
@@ -87,14 +87,14 @@ it('Enter splits a list item, and leaves the list from an empty one', () => {
   expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"))), paragraph')
 })
 
-it('Enter in code is a new line, however many there are', () => {
+it('Enter in code always adds a new line', () => {
   const { editor } = openEditor(doc(code('a')))
   editor.commands.focus('end')
   for (let times = 0; times < 4; times += 1) press(editor, 'Enter')
   expect(outline(editor)).toBe('codeBlock("a\\n\\n\\n\\n")')
 })
 
-it('Enter on a selected picture writes on behind it', () => {
+it('Enter on a selected image adds a line after it', () => {
   const { editor } = openEditor(doc(block('paragraph', { type: 'image', attrs: { src: '/a.png' } })))
   editor.commands.setNodeSelection(1)
   press(editor, 'Enter')
@@ -127,7 +127,7 @@ describe('changeIndent', () => {
   })
 })
 
-it('sets the line height of whatever the selection touches', () => {
+it('sets the line height of all blocks in the selection', () => {
   const { editor } = openEditor(doc(p('a'), block('bulletList', item(p('b')))))
   editor.commands.selectAll()
   expect(['4', '150%', '0.9'].map((value) => editor.commands.setLineHeight(value))).toEqual([false, false, false])
@@ -139,7 +139,7 @@ it('sets the line height of whatever the selection touches', () => {
   expect(heights).toEqual(['paragraph 1.6', 'listItem 1.6', 'paragraph 1.6'])
 })
 
-it('a paragraph between two lists that becomes one joins them', () => {
+it('converting a paragraph between two lists to a list joins all three', () => {
   const list = (text: string) => block('bulletList', item(p(text)))
   const { editor } = openEditor(doc(list('a'), p('b'), list('c')))
   select(editor, 'b')
@@ -166,7 +166,7 @@ describe('paragraphs and lists that are selected together', () => {
     expect(outline(editor)).toBe('paragraph("a"), paragraph("b"), paragraph("c"), paragraph("d")')
   })
 
-  it('stay selected, and keep what stands below their words', () => {
+  it('stay selected, and keep their nested blocks', () => {
     const below = block('bulletList', item(p('below')))
     const { editor } = openEditor(
       doc(

@@ -9,11 +9,11 @@ import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
 import { leaveSelectedNode } from './typeAfterSelectedNode'
 
-/** By then, all that a click into the text has set off is done. */
+/** In ms. After this time, ProseMirror has finished handling a click into the text. */
 const focusDelay = 1000
 const codeIndent = '  '
 
-/** The editor's own keys. They come before those of every other extension. */
+/** The editor's own key bindings. They take precedence over those of all other extensions. */
 export function createKeyboardExtension(session: EditorSession) {
   return Extension.create({
     name: 'sornaKeyboard',
@@ -58,8 +58,8 @@ export function createKeyboardExtension(session: EditorSession) {
                 focusedAt = Date.now()
                 return false
               },
-              // Tab is kept from lists and tables, too, which have their own use for it. The application has its keys to
-              // itself: where "/" is Shift+7, those of the help would number the line as well.
+              // Handled before lists and tables, which bind Tab, too. Application shortcuts stop here: on layouts where "/"
+              // is Shift+7, the shortcut for the help would also create a numbered list.
               keydown(view, event) {
                 letCaretGo(view)
                 if (goToNoteEdge(view, event)) return true
@@ -75,15 +75,15 @@ export function createKeyboardExtension(session: EditorSession) {
 }
 
 /**
- * In the first moment after a click, a caret at the very beginning passes for a slip of the browser's, and is put back to
- * where it was. Whoever has pressed a key since wanted to go there.
+ * Right after a click, ProseMirror treats a caret at the start of the document as a browser bug and restores the old
+ * position. After a key press the new position is intended, so this turns the workaround off.
  */
 function letCaretGo(view: EditorView): void {
   const { input } = view as EditorView & { input?: { lastFocus: number } }
   if (input) input.lastFocus = 0
 }
 
-/** Where a note ends with a table, browsers would go into its first cell, and past a formula or a divider they don't go. */
+/** Moves the caret to the start or end of the note. Browsers fail at tables, formulas and dividers there. */
 function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const isMac = detectShortcutPlatform() === 'macos'
@@ -99,8 +99,8 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
 }
 
 /**
- * The editor learns a moment late what the browser has made of a key. What happens in between puts the caret back, and right
- * after a click much does: Home and End are told to it at once then.
+ * Handles Home and End right after a click. ProseMirror reads the browser's new selection with a delay, and an update in
+ * between would restore the old caret.
  */
 function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
@@ -119,7 +119,7 @@ function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   return true
 }
 
-/** Backspace at a block's very start takes back its indentation first, then its being a heading. */
+/** Backspace at the start of a block removes its indentation first, then turns a heading into a paragraph. */
 function leaveIndentOrHeading(editor: Editor): boolean {
   const { empty, $from } = editor.state.selection
   if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0) return false
@@ -147,7 +147,7 @@ function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   return editor.chain().focus().changeIndent(direction).run()
 }
 
-/** Two blanks at the caret. Selected lines keep their text and move as a whole. */
+/** Inserts two spaces at the caret, or indents all selected lines. */
 function indentCode(editor: Editor, direction: 1 | -1): boolean {
   const { tr, selection } = editor.state
   const { $from, $to, empty } = selection
@@ -171,7 +171,7 @@ function indentCode(editor: Editor, direction: 1 | -1): boolean {
   return true
 }
 
-/** Enter beside a selected picture starts a new line behind it, in place of replacing the picture. */
+/** Enter on a selected image starts a new line after it instead of replacing the image. */
 function insertBreakAfterImage(view: EditorView): boolean {
   const { selection, schema, tr } = view.state
   const { hardBreak } = schema.nodes
@@ -181,7 +181,7 @@ function insertBreakAfterImage(view: EditorView): boolean {
   return true
 }
 
-/** A list item would be split in place of the selected formula or footnote. */
+/** Enter on a selected formula or footnote splits the item after it instead of replacing it. */
 function splitBehindInlineNode(editor: Editor): boolean {
   const { selection } = editor.state
   if (!(selection instanceof NodeSelection) || !selection.node.isInline) return false
@@ -197,7 +197,7 @@ function insertCodeBlockNewline(view: EditorView): boolean {
   return true
 }
 
-/** Enter splits the item, or leaves the level when there is nothing in it. */
+/** Enter splits the list item, or moves an empty one out by one level. */
 function splitListItem(editor: Editor): boolean {
   const { empty, $from } = editor.state.selection
   if (!empty) return false

@@ -4,14 +4,14 @@ import type { EditorState, Transaction } from '@tiptap/pm/state'
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     lineHeight: {
-      /** Refuses what isn't a plain number from 1 to 3. */
+      /** Returns false unless the value is a plain number from 1 to 3. */
       setLineHeight(value: string): ReturnType
       unsetLineHeight(): ReturnType
     }
   }
 }
 
-/** Each name is that of a text in `editor.style`. */
+/** `name` is a translation key in `editor.style`. */
 export const lineHeightPresets = [
   { name: 'lineCompact', value: '1' },
   { name: 'lineNormal', value: '1.4' },
@@ -20,7 +20,7 @@ export const lineHeightPresets = [
   { name: 'lineDouble', value: '2' },
 ] as const
 
-/** What can have a line height, the innermost first. */
+/** Node types with a line height, innermost first. */
 export const lineHeightTypes = [
   'paragraph',
   'heading',
@@ -68,7 +68,7 @@ export const lineHeight = Extension.create({
   },
 })
 
-/** Sets it on everything selected and on everything around the selection's ends: lists, quotes and cells too. */
+/** Sets the line height of all selected blocks and their parents, such as lists, quotes and cells. */
 function applyLineHeight({ doc, selection }: EditorState, tr: Transaction, value: string | null): boolean {
   const targets = new Set<number>()
   for (const { $from, $to } of selection.ranges) {

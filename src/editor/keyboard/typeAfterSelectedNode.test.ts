@@ -8,7 +8,7 @@ const footnote = { type: 'footnoteDefinition', attrs: { identifier: '1', content
 const video = { type: 'video', attrs: { src: 'https://a.b/c.mp4', kind: 'file' } }
 const inline = { type: 'mathInline', attrs: { latex: 'y' } }
 
-/** As the page hands it on: typing rules first, then the letter itself. */
+/** Types like the browser: runs the input rules first, then inserts the character. */
 function type(editor: Editor, text: string): void {
   for (const letter of text) {
     const { view } = editor
@@ -52,7 +52,7 @@ it.each([
   expect(outline(editor)).toBe(expected)
 })
 
-it('a table inserted on a selected block goes behind it', () => {
+it('a table inserted while a block is selected is added after it', () => {
   const { editor, session } = openEditor(doc(footnote))
   editor.commands.setNodeSelection(0)
   insertTableOfSize(session, 1, 1)
@@ -78,7 +78,7 @@ it.each<[string, (editor: Editor) => unknown]>([
   expect(outline(editor)).toBe('horizontalRule, mathBlock')
 })
 
-it('only who deletes, moves or changes a selected block gets what they ask for', () => {
+it('a selected block is changed only by deleting, moving or editing it', () => {
   const { editor } = openEditor(doc(formula, p('a')))
   editor.commands.setNodeSelection(0)
   editor.commands.updateAttributes('mathBlock', { latex: 'z' })

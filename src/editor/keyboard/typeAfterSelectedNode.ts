@@ -5,12 +5,12 @@ import { insertPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * One click selects a formula, a footnote, a video or a divider, and whatever comes next would take its place. It goes
- * behind it instead, however it comes: only Backspace, Delete, cutting and what is called "Replace" remove it.
+ * A click selects a formula, a footnote, a video or a divider, and typed or pasted content would replace it. This extension
+ * inserts the content after the node instead. Only Backspace, Delete, cut and "Replace" commands remove it.
  */
 export const typeAfterSelectedNode = Extension.create({
   name: 'sornaWriteBehind',
-  // Before the typing rules: they see a caret, never a selected block.
+  // Runs before the input rules, which expect a caret instead of a selected block.
   priority: 2000,
 
   addProseMirrorPlugins: () => [
@@ -18,12 +18,12 @@ export const typeAfterSelectedNode = Extension.create({
       props: {
         handleTextInput: (view, _from, _to, text) => typeBehind(view, text),
         handleDOMEvents: {
-          // An input method writes into the page by itself, wherever the caret stands when it begins.
+          // An input method writes into the DOM directly, at the caret position when the composition starts.
           compositionstart(view) {
             leaveSelectedNode(view)
             return false
           },
-          // Dictation, emoji panels and phones' clipboards press no key: the browser would write into the page by itself.
+          // Dictation, emoji panels and phone clipboards send no key events: the browser would edit the DOM directly.
           beforeinput(view, event) {
             const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
             if (!text || !typeBehind(view, text)) return false
@@ -42,7 +42,7 @@ export const typeAfterSelectedNode = Extension.create({
   ],
 })
 
-/** Before something is inserted at the selection. */
+/** Moves the caret after the selected node. Call before inserting something at the selection. */
 export function leaveSelectedNode(view: EditorView): void {
   const tr = caretBehindSelectedNode(view)
   if (tr) view.dispatch(tr)
@@ -64,7 +64,7 @@ function caretBehindSelectedNode({ editable, state }: EditorView): Transaction |
   const { paragraph } = schema.nodes
   const isFree = $to.nodeAfter?.type === paragraph && $to.nodeAfter?.content.size === 0
   if (!paragraph || (!isFree && !$to.parent.canReplaceWith($to.index(), $to.index(), paragraph))) {
-    // Nothing but its own kind may follow an item or a row: what is written goes to its end.
+    // Only another item or row may follow a list item or a table row, so the text is added at its end.
     const inside = Selection.findFrom(tr.doc.resolve(to), -1, true)
     return inside && inside.from > selection.from ? tr.setSelection(inside) : null
   }
@@ -73,8 +73,8 @@ function caretBehindSelectedNode({ editable, state }: EditorView): Transaction |
 }
 
 /**
- * While a button has the focus, the page's own selection stays around the block, though the caret has moved on with what
- * was pasted. Whoever dictates then would write in the place of the block.
+ * Updates the DOM selection after a paste. While a button has the focus, ProseMirror leaves it around the block, and
+ * dictated text would replace the block.
  */
 function followCaret(view: EditorView, before: EditorState): void {
   const { selection } = view.state
@@ -85,7 +85,7 @@ function followCaret(view: EditorView, before: EditorState): void {
   shown.collapse(node, offset)
 }
 
-/** Commands put their content in place of the selection. The node that was selected comes back before it. */
+/** Restores a selected node that a command has replaced with its content, in front of that content. */
 function putBack(
   transactions: readonly Transaction[],
   { selection }: EditorState,
@@ -109,7 +109,7 @@ function putBack(
 
 const isOthers = (transaction: Transaction) => transaction.getMeta('addToHistory') === false
 
-/** What stands where the selection was. null: it is still there, or only gone. */
+/** The range that replaced the selected node; null if the node still exists or was only deleted. */
 function findReplacement(
   transactions: readonly Transaction[],
   selection: Selection,

@@ -4,13 +4,13 @@ import { isAutoTitleRel, parseNoteLink } from '@/content/noteLink'
 import { nodesNear } from '../nodesNear'
 import { standIn } from './storedForm'
 
-/** A link to a note or one of its blocks that reads as its target's title does. */
+/** A link to a note or block whose text is the current title of its target. */
 export interface AutoTitleLinkRange {
   from: number
   to: number
   href: string
   text: string
-  /** More than one where only half of it is bold. */
+  /** The text nodes of the link: several if, for example, only a part is bold. */
   parts: readonly Node[]
 }
 
@@ -19,7 +19,7 @@ const linkOf = ({ marks }: Node): Mark | undefined =>
     ({ type, attrs }) => type.name === 'link' && isAutoTitleRel(attrs.rel) && parseNoteLink(String(attrs.href)),
   )
 
-/** Those in the blocks of text between two places, or all of them. */
+/** Finds the links in all text blocks that overlap the range; by default in the whole document. */
 export function findAutoTitleLinks(document: Node, from = 0, to = document.content.size): AutoTitleLinkRange[] {
   const links: AutoTitleLinkRange[] = []
   nodesNear(document, from, to, (block, start) => {
@@ -37,7 +37,7 @@ export function findAutoTitleLinks(document: Node, from = 0, to = document.conte
   return links
 }
 
-/** Lets each link say its title, as far as that is known. It stays stored as it was. */
+/** Replaces the text of each link with the known title of its target. The stored text doesn't change. */
 export function showTitles(change: Transform, titles: ReadonlyMap<string, string>): void {
   if (titles.size === 0) return
   const links = findAutoTitleLinks(change.doc).filter(({ href, text }) => (titles.get(href) ?? text) !== text)

@@ -5,25 +5,25 @@ import { parseNoteLink } from '@/content/noteLink'
 import { afterComposition } from '@/lib/afterComposition'
 import { findAutoTitleLinks, showTitles } from './findAutoTitleLinks'
 
-/** Who knows the titles of notes. */
+/** Provides the titles of notes. */
 export interface TitleSource {
-  /** As this device has it. */
+  /** The title cached on this device. */
   find(noteId: string): string | undefined
-  /** Links with the titles of their targets now. Those that can't be read are left out. */
+  /** Current titles from the server, by link. Notes that the user can't read are omitted. */
   read(links: readonly string[]): Promise<ReadonlyMap<string, string>>
 }
 
-/** The server looks at each by itself. For the rest of a long index, what this device knows is good enough. */
+/** Limit of links sent to the server, which checks each one. Further links use the titles cached on this device. */
 const maxAsked = 100
 
 export type TitleFollower = ReturnType<typeof followTitles>
 
-/** Asks once for each link of a note that is opened: at first this device, so that nobody sees an old title go. */
+/** Loads the title of each link once per opened note: first from this device, to avoid flicker, then from the server. */
 export function followTitles(editor: Editor, source: TitleSource | undefined, onShown: (before: Node) => void) {
   let titles = new Map<string, string>()
   let asked = new Set<string>()
 
-  /** As the editor would show a text that is on its way into it. */
+  /** Returns the document with the known link titles, before it is loaded into the editor. */
   function shown(document: Node): Node {
     const change = new Transform(document)
     showTitles(change, titles)
@@ -35,7 +35,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
     const { from, to } = state.selection
     const writtenIn = findAutoTitleLinks(state.doc, from, to).filter((link) => link.from < to && link.to > from)
     for (const [href, title] of found) {
-      // Somebody is at work there: it has its new title when the note is next opened.
+      // A link that is being edited gets its new title when the note is next opened.
       if (!writtenIn.some((link) => link.href === href)) titles.set(href, title)
     }
     const { tr } = state
@@ -49,7 +49,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
   return {
     shown,
 
-    /** For every text that has come into the editor. */
+    /** Call after a document was loaded into the editor. */
     async refresh(): Promise<void> {
       const current = asked
       const all = source ? findAutoTitleLinks(editor.state.doc).map(({ href }) => href) : []
@@ -63,7 +63,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
       showLater(await source.read([...links].slice(0, maxAsked)))
     },
 
-    /** For another note. */
+    /** Call when another note is shown. */
     forget(): void {
       titles = new Map()
       asked = new Set()
@@ -71,7 +71,7 @@ export function followTitles(editor: Editor, source: TitleSource | undefined, on
   }
 }
 
-/** The words of a block are with the server. */
+/** Only titles of notes: the text of a linked block is known only to the server. */
 function findAll(links: Iterable<string>, find: TitleSource['find']): ReadonlyMap<string, string> {
   const found = new Map<string, string>()
   for (const href of links) {

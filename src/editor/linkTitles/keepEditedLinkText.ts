@@ -10,7 +10,7 @@ import { isStandIn } from './storedForm'
 
 const namesLinks = 'sorna:namesLinks'
 
-/** For changes that give links the titles of their targets. */
+/** Marks a transaction that updates link titles, so that it doesn't count as an edit by the user. */
 export const namingLinks = (transaction: Transaction): Transaction => transaction.setMeta(namesLinks, true)
 
 /**
@@ -22,7 +22,7 @@ export const keepEditedLinkText = Extension.create({
 
   addProseMirrorPlugins() {
     const { editor } = this
-    /** What an input method writes within a link waits for its end: a link that is drawn anew would take its place. */
+    /** Changes made during an IME composition, handled when it ends: redrawing the link would interrupt it. */
     let waiting: { before: Node; transactions: Transaction[] } | null = null
     return [
       new Plugin({

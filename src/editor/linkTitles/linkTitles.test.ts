@@ -20,7 +20,7 @@ const link = (text: string, mode: 'auto' | 'alias' = 'auto', ...marks: string[])
 const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...named('', id), content })
 const text = (words: string): JSONContent => ({ type: 'text', text: words })
 
-/** Opened, once the titles have come. */
+/** Opens an editor and waits until the titles are loaded. */
 async function openFollowing(content: JSONContent) {
   const title = 'Plan 2027'
   const { editor } = openEditor(content)
@@ -43,7 +43,7 @@ async function openFollowing(content: JSONContent) {
   return { editor, sync, updates, stored }
 }
 
-/** What links say, with how each is stored now. */
+/** The displayed and the stored text of each link. */
 function links(editor: Editor): string[] {
   const found: string[] = []
   editor.state.doc.descendants(({ text: words, marks }) => {
@@ -53,8 +53,8 @@ function links(editor: Editor): string[] {
   return found
 }
 
-describe('a link that follows its title', () => {
-  it('shows the title of now, and is stored as it was until somebody edits it', async () => {
+describe('a link with an automatic title', () => {
+  it('shows the current title, and keeps its stored text until it is edited', async () => {
     const content = doc(
       line('a', text('See '), link('Plan 2026'), text(' and '), link('our plan', 'alias'), text('.')),
       line('b', link('Plan '), link('2026', 'auto', 'bold'), text(' too')),
@@ -68,7 +68,7 @@ describe('a link that follows its title', () => {
       contentText: 'See Plan 2026 and our plan.\nPlan 2026 too\nend',
     })
 
-    // Writing beside it leaves it alone.
+    // Typing next to the link doesn't change it.
     select(editor, 'too')
     type(editor, '!')
     expect(documentText(editor.state.doc)).toBe(stored.replace(' too', ' too!'))
@@ -76,7 +76,7 @@ describe('a link that follows its title', () => {
     expect(documentText(editor.state.doc)).toBe(stored)
   })
 
-  it('has the title that this device knows until the server has told, or for as long as that is away', () => {
+  it('shows the cached title until the server has answered, and while offline', () => {
     const { editor } = openEditor(doc(line('a', link('Plan 2026')), named('end')))
     const linkTitles = { find: () => 'Plan 2027', read: async () => new Map() }
     new NoteSync({
@@ -91,7 +91,7 @@ describe('a link that follows its title', () => {
     expect(editor.getText()).toContain('Plan 2027')
   })
 
-  it('is no difference between two writers', async () => {
+  it('causes no merge conflict between two users', async () => {
     const { editor, sync, stored } = await openFollowing(
       doc(line('a', text('See '), link('Plan 2026'), text(' today')), named('other'), named('end')),
     )
@@ -116,7 +116,7 @@ const typeFirst = (editor: Editor) => {
   expect(editor.getText()).toContain('A Plan')
 }
 
-describe('a link whose words are edited', () => {
+describe('a link whose text is edited', () => {
   const edits: [string, selected: string, isWhole: boolean, edit: (editor: Editor) => void, string[]][] = [
     ['within', 'Plan', false, (editor) => type(editor, 's'), ['Plans 2027 alias']],
     ['right behind them', '2027', false, (editor) => type(editor, 's'), ['Plan 2027 auto']],

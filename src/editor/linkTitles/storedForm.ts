@@ -1,14 +1,14 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 
 /*
- * A link that follows its target's title shows the title of now, and stays stored with the words that it was made with: to
- * rename a note changes no other. What is shown knows what it stands for, as long as nobody edits it.
+ * A link with an automatic title shows the current title of its target, but is stored with its original text, so that
+ * renaming a note doesn't change other notes. Maps displayed text nodes to the stored ones until the link is edited.
  */
 
 const stored = new WeakMap<Node, readonly Node[]>()
 const storedBlocks = new WeakMap<Node, Node>()
 
-/** `parts`: half of a link may be bold. */
+/** Records that `shown` is displayed instead of the stored nodes `parts` (several if, for example, a part is bold). */
 export function standIn(shown: Node, parts: readonly Node[]): Node {
   stored.set(shown, parts.flatMap(storedParts))
   return shown
@@ -18,13 +18,13 @@ export const isStandIn = (text: Node): boolean => stored.has(text)
 
 const storedParts = (node: Node): readonly Node[] => stored.get(node) ?? [node]
 
-/** What a piece of text is stored as. */
+/** The stored text of a text node. */
 export const storedWords = (text: Node): string =>
   storedParts(text)
     .map((part) => part.text ?? '')
     .join('')
 
-/** A document, or one of its blocks, as it is stored. Without any such link it is the very same. */
+/** Returns the stored form of a document or block; the same object if it contains no such link. */
 export function storedForm(node: Node): Node {
   if (node.isLeaf) return node
   let form = storedBlocks.get(node)
