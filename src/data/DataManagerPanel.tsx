@@ -30,17 +30,17 @@ import { LocalFirstSyncCard } from './LocalFirstSyncCard'
 import { ScopeExport } from './ScopeExport'
 import './texts'
 
-/** Everything that people do with their data, in one place; administrators also find the whole server here. */
+/** The data manager: exports, imports and backups. Administrators can also manage the server's data. */
 export function DataManagerPanel() {
   const { t } = useTranslation()
-  /** undefined: on its way. null: it could not be loaded, and counts as somebody without special rights. */
+  /** undefined: loading. null: failed; the user is then treated as one without special permissions. */
   const [user, setUser] = useState<Partial<User> | null>()
-  /** What is open here: nobody's notes land where they didn't look. */
+  /** The panel starts with the current workspace, so that imports go where the user expects them. */
   const current = useCurrentWorkspace()
   const isInTeam = current !== personalWorkspace
   const [chosenScope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
-  /** With what the user may do there, which others change. */
+  /** With the user's role in each, which may change. */
   const workspaces = useWorkspaces()
   const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
@@ -61,7 +61,7 @@ export function DataManagerPanel() {
     : isInTeam
       ? ['personal', 'workspace']
       : ['personal']
-  // Whoever was put out of the team meanwhile is back in their own space.
+  // Falls back to the personal space if the user was removed from the workspace.
   const scope = scopes.includes(chosenScope) ? chosenScope : 'personal'
   useEffect(() => {
     if (scope === 'workspace') void reloadWorkspaces()

@@ -22,7 +22,7 @@ import { Button } from '@/ui/Button'
 import { Block } from './parts'
 import './texts'
 
-/** In the desktop shell alone. The shell does the work; this card chooses, asks and tells. */
+/** Shows and changes the data folder of the desktop application. Hidden in browsers. */
 export function DesktopDataDirCard() {
   const { t } = useTranslation()
   const [app, setApp] = useState<DesktopAppInfo | null>(null)

@@ -44,9 +44,9 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       )
       if (!done) return
       await serverBack()
-      // The server began anew, and so does this page. What is typed elsewhere belongs to a server that is gone.
+      // The server is empty now, so everything on this device is outdated, also unsaved text.
       localStorage.clear()
-      // What could not be removed belongs to accounts that are no more.
+      // Errors don't matter: the data belongs to deleted accounts.
       await forgetDisk().catch(() => {})
       sessionStorage.clear()
       location.reload()

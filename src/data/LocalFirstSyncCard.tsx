@@ -9,7 +9,7 @@ import { ToolLine } from './parts'
 import { downloadSyncDiagnostics } from './syncDiagnostics'
 import './texts'
 
-/** What still waits on this device, when it last spoke to the server, and to which one. */
+/** Shows the unsent changes on this device, the time of the last sync, and the server. */
 export function LocalFirstSyncCard() {
   const { t } = useTranslation()
   const [summary, setSummary] = useState<SyncSummary>(getSyncSummary)

@@ -14,7 +14,7 @@ import type { ScopeTarget } from './dataScope'
 import { Block, Notice } from './parts'
 import './texts'
 
-/** A whole space: as Markdown for other programs, or as a package for this one. */
+/** Exports a whole space: as Markdown for other programs, or as a package for another server. */
 export function ScopeExport({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [progress, setProgress] = useState<TransferProgress | null>(null)

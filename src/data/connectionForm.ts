@@ -3,17 +3,18 @@ import { mergeChange } from '@/lib/mergeChange'
 
 interface OpenForm<T> {
   form: T
-  /** What it was filled with. */
+  /** The stored settings that the form was opened with. */
   base: T
-  /** Address and account, which go with the password. */
+  /** Fields that belong together with the password: address and account. */
   connection: readonly NoInfer<keyof T>[]
   load(): Promise<NoInfer<T>>
   show(form: NoInfer<T>): void
 }
 
 /**
- * Others have changed the address, account or password of a connection meanwhile, so the server has refused this save, and
- * says so. Its writer sees theirs now, to decide between the two; what else they have typed stays.
+ * Handles conflicts when saving a connection. If another user has changed its address, account or password, the server
+ * rejects the save. Then the form shows their values in these fields, and keeps the user's edits in all others. Rethrows the
+ * error.
  */
 export async function saveConnection<T extends object, Answer>(
   save: Promise<Answer>,
@@ -26,7 +27,7 @@ export async function saveConnection<T extends object, Answer>(
       const typed = Object.entries(mergeChange({ ...form, base })).filter(
         ([name]) => !connection.includes(name as NoInfer<keyof T>),
       )
-      // Until theirs could be read, the server refuses again.
+      // If loading fails, the form keeps its old merge base, so the next save is rejected again.
       await load().then(
         (theirs) => show({ ...theirs, ...Object.fromEntries(typed) }),
         () => {},

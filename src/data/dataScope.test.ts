@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { importExportRestrictions, tabIn, tabsOf } from './dataScope'
 
-it('the switches of an account close its personal space, no workspace, and nothing of administrators', () => {
+it('restricts imports and exports of an account in its personal space only, and never for administrators', () => {
   const off = { personalExportEnabled: false, personalImportEnabled: false }
   const closed = { isExportOff: true, isImportOff: true }
   const open = { isExportOff: false, isImportOff: false }
@@ -12,7 +12,7 @@ it('the switches of an account close its personal space, no workspace, and nothi
   expect(importExportRestrictions('personal', null)).toEqual(open)
 })
 
-it('readers of a workspace are offered no imports', () => {
+it('hides imports from read-only members of a workspace', () => {
   expect(tabIn(tabsOf('workspace', true), 'import')).toBe('import')
   expect(tabIn(tabsOf('workspace', false), 'import')).toBe('export')
 })

@@ -1,18 +1,18 @@
 import type { User } from '@/api/records'
 
-/** Whose data the panel is about, and what can be done there. */
+/** Whose data the panel manages. */
 export type DataScope = 'personal' | 'workspace' | 'system'
 export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'danger'
 
-/** What the tabs of a scope work on. */
+/** The space that the tabs export from and import to. */
 export interface ScopeTarget {
-  /** "personal", or a workspace's id; empty: none is chosen. */
+  /** "personal", or the id of a workspace. '' if none is selected. */
   workspaceId: string
-  /** How the user calls it. */
+  /** As shown to the user. */
   name: string
-  /** Its members and what they may do there are the user's matter. */
+  /** The user may manage members and permissions. */
   mayManage: boolean
-  /** An administrator has taken the way out, or in. */
+  /** Switched off by an administrator. */
   isExportOff: boolean
   isImportOff: boolean
 }
@@ -23,17 +23,17 @@ export const DATA_MANAGER_SCOPE_TABS: Record<DataScope, readonly DataManagerTab[
   system: ['database', 'backup', 'danger'],
 }
 
-/** Readers bring nothing into a workspace. */
+/** Without `mayWrite`, there is no import tab. */
 export function tabsOf(scope: DataScope, mayWrite: boolean): readonly DataManagerTab[] {
   return DATA_MANAGER_SCOPE_TABS[scope].filter((tab) => tab !== 'import' || mayWrite)
 }
 
-/** A tab stays as long as the scope has it. */
+/** Returns the same tab if the scope has it, otherwise its first one. */
 export function tabIn(tabs: readonly DataManagerTab[], tab: DataManagerTab): DataManagerTab {
   return tabs.includes(tab) ? tab : (tabs[0] as DataManagerTab)
 }
 
-/** The switches of an account close its personal space only, and never an administrator's. */
+/** Restrictions of an account only apply to its personal space, and never to administrators. */
 export function importExportRestrictions(
   scope: DataScope,
   user: Partial<User> | null | undefined,

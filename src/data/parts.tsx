@@ -34,12 +34,12 @@ interface BlockProps {
   icon?: ReactNode
   title: string
   text?: ReactNode
-  /** At the right of the title. */
+  /** Shown at the right of the title. */
   action?: ReactNode
   children?: ReactNode
 }
 
-/** Hairlines part the blocks; no card stands inside a card. */
+/** A section of a tab, separated by a line. */
 export function Block({ icon, title, text, action, children }: BlockProps) {
   return (
     <section className="flex flex-col gap-3 border-line border-t py-5 first:border-t-0 first:pt-1">
@@ -58,7 +58,7 @@ export function Block({ icon, title, text, action, children }: BlockProps) {
   )
 }
 
-/** One line of the tools above the tabs. */
+/** A tool above the tabs, on one line. */
 export function ToolLine({ icon, title, text, children }: BlockProps) {
   return (
     <section className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5 [&>svg]:size-[15px] [&>svg]:shrink-0 [&>svg]:text-tertiary">
@@ -70,7 +70,7 @@ export function ToolLine({ icon, title, text, children }: BlockProps) {
   )
 }
 
-/** Figures side by side, parted by lines: they say in one glance how things stand. */
+/** Figures side by side, separated by lines. */
 export function Figures({ items }: { items: readonly { label: string; value: ReactNode; isWarning?: boolean }[] }) {
   return (
     <dl className="grid grid-cols-2 gap-y-4 sm:flex sm:divide-x sm:divide-line">

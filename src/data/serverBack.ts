@@ -4,7 +4,7 @@ import { wait } from '@/lib/wait'
 const delay = 1000
 const maxTries = 60
 
-/** Waits while the server begins again on other data; whatever is asked before that fails. */
+/** Waits until the server has restarted after a restore. Until then, all requests fail. */
 export async function serverBack(): Promise<void> {
   for (let tries = 0; tries < maxTries; tries += 1) {
     const isBack = await api.getVersion().then(

@@ -8,7 +8,7 @@ import { LocalFirstSyncCard } from './LocalFirstSyncCard'
 
 vi.mock('@/files/download', () => ({ saveBlobLocally: vi.fn(async () => {}) }))
 
-it('the diagnostics can be saved while nothing waits, and tell what became of the last texts', async () => {
+it('saves diagnostics with the history of the last texts, even without unsent changes', async () => {
   await startI18n()
   traceStep('n1', 'save.confirmed', { sent: { version: 2, content: 'a text' } })
   render(<LocalFirstSyncCard />)

@@ -3,7 +3,7 @@ import { messageOf } from '@/lib/errors'
 import { exportQueueDiagnostics } from '@/offline'
 import { toast } from '@/shell/feedback'
 
-/** Offers what waits on this device as a file, texts included, with the steps that the notes' last texts have taken. */
+/** Downloads all unsent changes with their texts, and the trace of the notes' last texts. */
 export async function downloadSyncDiagnostics(): Promise<void> {
   try {
     const blob = new Blob([await exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })

@@ -5,8 +5,8 @@ import type { Message } from './parts'
 import './texts'
 
 /**
- * What a panel has the server do, one thing at a time. The panel stays open, so how it ended stands in its `Notice`, well or
- * not. `failed`: the words around a failure's own, or those for one that has none.
+ * Runs one server action of a panel at a time. `message` is the result for its `Notice`. `failed`: the text for errors
+ * without a message, or a function that wraps the error's message.
  */
 export function useServerWork<T extends string>() {
   const { t } = useTranslation()

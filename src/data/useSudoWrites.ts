@@ -5,8 +5,8 @@ import { type PromptOptions, showPromptDialog } from '@/shell/feedback'
 export type SudoWrite = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
 
 /**
- * Writes that the server protects with the password. One screen keeps one token, and asks again only when the server
- * does; one open question serves everything that waits for it.
+ * Runs requests that require the user's password. The token is reused until the server rejects it. Concurrent requests share
+ * one password dialog.
  */
 export function useSudoWrites(question: PromptOptions): SudoWrite {
   const token = useRef<string>(null)

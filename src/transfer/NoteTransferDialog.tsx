@@ -18,11 +18,11 @@ import { findNotes, type ListedNote } from './transferNotes'
 import { type NoteTransfer, type TransferMode, useNoteTransfer } from './useNoteTransfer'
 import './texts'
 
-/** That of `h-11`. */
+/** `h-11` in pixels. */
 const rowHeight = 44
 const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 
-/** Takes notes from one space into another: chosen on the left, sent on the right, and checked before anything happens. */
+/** Copies or moves notes between spaces: notes on the left, target on the right. The server checks the transfer first. */
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const transfer = useNoteTransfer()
@@ -242,7 +242,7 @@ function SpaceField({ label, spaces, value, disabled, onChange }: SpaceFieldProp
   )
 }
 
-/** What the check found, and in the end what was done. */
+/** The result of the check, then that of the transfer. */
 function Outcome({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
   const { preview, result } = transfer
@@ -290,9 +290,9 @@ function Outcome({ transfer }: { transfer: NoteTransfer }) {
 
 function Box({ tone, title, children }: { tone: keyof typeof tones; title: string; children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null)
-  // On phones it stands below what was just pressed.
+  // On phones, it is below the button, and may be out of view.
   useEffect(() => {
-    // Newer browsers answer with a promise, which is no clean-up.
+    // `void`: newer browsers return a promise, which an effect must not return.
     void box.current?.scrollIntoView({ block: 'nearest' })
   }, [])
   return (

@@ -4,7 +4,7 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const NoteTransferDialog = lazyDialog(async () => (await import('./NoteTransferDialog')).NoteTransferDialog)
 
-/** Where notes are taken from one space into another, whoever asks for it. */
+/** Opens the transfer dialog on `sorna:open-note-transfer`. */
 export function NoteTransferHost() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => on('sorna:open-note-transfer', () => setOpen(true)), [])

@@ -5,9 +5,9 @@ import { labelNotebooks } from '@/notes/notebookPaths'
 import { sendWaitingNotes } from '@/offline'
 
 export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocked'> {
-  /** The notebooks above, from the top. */
+  /** Names of its notebooks, from the top. */
   path: string
-  /** Text of it has not reached the server: it would land in the trashed original. */
+  /** The note has unsent changes. After a move, they would be saved to the original in the trash. */
   isWaiting: boolean
 }
 
@@ -16,7 +16,7 @@ export interface ListedNotebook {
   path: string
 }
 
-/** What can be taken out of a space, the latest first. Nothing of a locked folder shows. */
+/** The notes of a space, latest first, without those in locked folders. */
 export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]> {
   const waiting = await sendWaitingNotes()
   const [notes, notebooks] = await Promise.all([api.getNotes({ workspaceId }), api.getNotebooks(workspaceId)])
@@ -34,7 +34,7 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
     }))
 }
 
-/** Where notes can go in a space. */
+/** The notebooks of a space to which notes can be transferred. */
 export async function listTargetNotebooks(workspaceId: string): Promise<ListedNotebook[]> {
   const notebooks = await api.getNotebooks(workspaceId)
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
@@ -45,7 +45,7 @@ export async function listTargetNotebooks(workspaceId: string): Promise<ListedNo
     .sort((a, b) => a.path.localeCompare(b.path))
 }
 
-/** The query may name a note, a notebook, or a note and then its notebook. */
+/** Searches titles and notebook names. */
 export function findNotes(notes: readonly ListedNote[], query: string): readonly ListedNote[] {
   const sought = query.trim().toLowerCase()
   return sought ? notes.filter(({ title, path }) => `${title} ${path}`.toLowerCase().includes(sought)) : notes

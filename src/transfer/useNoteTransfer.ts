@@ -19,7 +19,7 @@ type Work = 'check' | 'run'
 
 export type NoteTransfer = ReturnType<typeof useNoteTransfer>
 
-/** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
+/** State and actions of the transfer dialog. Each transfer must be checked before it runs. */
 export function useNoteTransfer() {
   const teams = useWorkspaces()
   const spaces = [{ id: personalWorkspace, name: t('noteTransfer.personal'), icon: '👤' }, ...teams]
@@ -43,10 +43,10 @@ export function useNoteTransfer() {
   const [askNotes] = useState(latest)
   const [askNotebooks] = useState(latest)
   const [askCheck] = useState(latest)
-  /** What was sent, as long as nobody has heard how it ended: a check would miss notes that have moved. */
+  /** The last request while it is unconfirmed. It is repeated unchanged: a new check would miss notes that were moved. */
   const untold = useRef<NoteTransferRequest | null>(null)
 
-  /** What was checked, or done, is not what is chosen now. */
+  /** Wraps a setter: each change of the selection discards the last check and result. */
   const changing = <T>(set: (value: T) => void) => {
     return (value: T) => {
       set(value)
@@ -110,7 +110,7 @@ export function useNoteTransfer() {
     includeTags,
   })
 
-  /** What was typed last goes along. Words that can't reach the server now would be left behind. */
+  /** Sends unsaved text of the notes first. Throws if that fails, since it would be missing in the transferred notes. */
   const sendFirst = async () => {
     const waiting = await sendWaitingNotes()
     if ([...chosen].some((id) => waiting.has(id))) throw new Error(t('noteTransfer.stillWaiting'))
@@ -182,7 +182,7 @@ export function useNoteTransfer() {
         t(answer.mode === 'move' ? 'noteTransfer.moved' : 'noteTransfer.copied', { count: answer.copiedNoteCount }),
       )
       announce('sorna:note-transfer-complete', answer)
-      // Whoever is done may leave meanwhile.
+      // Not awaited: the user may close the dialog.
       if (answer.mode === 'move') void loadNotes(source)
     } catch (error) {
       if (!['offline', 'unconfirmed'].includes(classifyFailure(error))) untold.current = null

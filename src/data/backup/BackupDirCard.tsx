@@ -18,7 +18,7 @@ interface BackupDirCardProps {
   onSwitched(): void
 }
 
-/** Another folder for all later backups: checked first, then asked about, then in force. */
+/** Changes the folder for future backups. The server checks it before the user confirms. */
 export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps) {
   const { t } = useTranslation()
   const id = useId()

@@ -4,7 +4,7 @@ import { formatDataSize } from '../formatDataSize'
 import { Figures, Notice } from '../parts'
 import '../texts'
 
-/** Warnings first, each with what to do; then the four figures. */
+/** Warnings about the backups, followed by four figures. */
 export function BackupState({ status }: { status: BackupStatus }) {
   const { t } = useTranslation()
   const text = (key: 'notWritable' | 'degraded' | 'sameVolume') =>
@@ -19,7 +19,7 @@ export function BackupState({ status }: { status: BackupStatus }) {
     status.consecutiveFailures > 0
       ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures, count: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`
       : ''
-  // A daily backup has a day, whatever interval was set before.
+  // In daily mode, the stored interval is ignored.
   const interval = status.autoBackupMode === 'daily' ? 24 : status.autoBackupIntervalHours
   const hours = status.hoursSinceLastSuccess
   return (

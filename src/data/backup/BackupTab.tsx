@@ -29,7 +29,7 @@ interface Target {
   backup: BackupEntry
 }
 
-/** The server's own backups: whether they are alive, when they are made, and the way back. */
+/** The server's backups: state, schedule, copies and restoring. */
 export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddress: string }) {
   const { t } = useTranslation()
   const [status, setStatus] = useState<BackupStatus | null>(null)

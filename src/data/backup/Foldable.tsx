@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 interface FoldableProps {
   icon: ReactNode
   title: string
-  /** At the right: how things stand, also while folded. */
+  /** Summary at the right, also visible while collapsed. */
   state?: ReactNode
   open: boolean
   onOpenChange(isOpen: boolean): void

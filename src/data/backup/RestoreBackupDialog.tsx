@@ -22,10 +22,10 @@ interface RestoreBackupDialogProps {
   onSuccess(): void
 }
 
-/** How long "restored" stays before the dialog goes by itself. */
+/** Milliseconds until the dialog closes after a successful restore. */
 const closingDelay = 2500
 
-/** What a backup would replace, then its name typed in full, then the password. */
+/** Shows what the backup replaces. To confirm, the user types its name and the password. */
 export function RestoreBackupDialog({ target, write, onClose, onSuccess }: RestoreBackupDialogProps) {
   const { t } = useTranslation()
   const [phase, setPhase] = useState<Phase>('loading')

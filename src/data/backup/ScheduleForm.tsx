@@ -46,7 +46,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   }, [status, fill])
 
   const wanted = { ...form, emailTo: form.emailTo.trim() }
-  // What could not be read is not replaced by what is usual.
+  // Without the stored schedule, saving would replace it by the defaults.
   const isUnchanged = status === null || JSON.stringify(wanted) === JSON.stringify(filled)
 
   const save = async () => {
@@ -185,7 +185,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   )
 }
 
-/** As the server has it; older ones leave fields out. */
+/** The stored schedule. Older servers omit some fields. */
 function scheduleIn(status: BackupStatus): AutoBackupSettings {
   return {
     enabled: status.autoBackupRunning,
@@ -198,7 +198,7 @@ function scheduleIn(status: BackupStatus): AutoBackupSettings {
   }
 }
 
-/** An emptied field counts as 0, and what is no number changes nothing. */
+/** An empty field counts as 0. Invalid input keeps the previous value. */
 function numberWithin(typed: string, most: number, before: number): number {
   const value = Number(typed)
   return Number.isFinite(value) ? clamp(Math.round(value), 1, most) : before

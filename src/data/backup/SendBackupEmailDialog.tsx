@@ -19,7 +19,7 @@ interface SendBackupEmailDialogProps {
   defaultTo: string
   write: SudoWrite
   onClose(): void
-  /** A new backup was made for it. */
+  /** Called if a new backup may have been created for the email. */
   onSent(): void
 }
 
@@ -58,7 +58,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
         return { kind: 'success', text: t(`dataManager.backup.${text}`, values) }
       },
       (error) => {
-        // A new backup may stand there all the same.
+        // The new backup may exist even though sending it has failed.
         if (format !== 'current') onSent()
         return t('dataManager.backup.sendEmailFailed', { error })
       },

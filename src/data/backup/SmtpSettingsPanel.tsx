@@ -31,14 +31,14 @@ const usual: SmtpSettings = {
   connection: '',
 }
 
-/** The account through which this server sends mail. Its password goes in and never comes out again. */
+/** The server's account for sending mail. The server never returns the stored password. */
 export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(false)
   const [form, setForm] = useState(usual)
-  /** What the form was filled with. */
+  /** The stored settings, as merge base of the form. */
   const [base, setBase] = useState(usual)
   const [password, setPassword] = useState('')
   const { running, message, setMessage, run } = useServerWork<'save'>()
@@ -78,7 +78,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
     return settings
   }
 
-  // The stored password belongs to the server that it was entered for.
+  // For another server, the password must be entered again.
   const isKept = form.hasPassword && form.host.trim() === base.host
 
   const save = () =>
@@ -202,7 +202,7 @@ function settingsIn(form: SmtpSettings): SmtpSettingsChange {
   }
 }
 
-/** Uses what is stored, not what is being typed. */
+/** Sends a test mail with the stored settings, not with those in the form. */
 function TestMail({ write }: { write: SudoWrite }) {
   const { t } = useTranslation()
   const [to, setTo] = useState('')

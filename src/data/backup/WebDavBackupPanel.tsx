@@ -36,17 +36,17 @@ const emptyForm: Form = {
 
 interface WebDavBackupPanelProps {
   backups: readonly BackupEntry[]
-  /** Loads the backups again. */
+  /** Reloads the list of backups. */
   onRefresh(): Promise<void>
 }
 
-/** Copies of the backups on a WebDAV server. */
+/** Uploads backups to a WebDAV server, and downloads them from it. */
 export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(true)
   const [stored, setStored] = useState<WebDavConfig | null>(null)
   const [form, setForm] = useState(emptyForm)
-  /** What the form was filled with. */
+  /** The stored settings, as merge base of the form. */
   const [base, setBase] = useState(emptyForm)
   const [chosen, setChosen] = useState('')
   const { running, message, setMessage, run } = useServerWork<Action | 'refresh'>()
@@ -82,7 +82,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
 
   const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })
 
-  // The stored password belongs to the server that it was entered for.
+  // For another server, the password must be entered again.
   const isKept = !!stored?.passwordSet && serverOf(form.endpoint) === serverOf(base.endpoint)
 
   const fault = () => {
@@ -92,7 +92,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
     return form.username.trim() && !form.password && !isKept ? t('webDavBackup.noPassword') : ''
   }
 
-  /** One at a time, each with its own words for "under way" and "failed". */
+  /** Runs one action at a time, with its own progress and error messages. */
   const act = (action: Action, begin: string, work: () => Promise<Message | null>) =>
     run(
       action,
@@ -127,7 +127,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       return { kind: 'success', text: t('webDavBackup.saved') }
     })
 
-  /** A form with unsaved edits keeps them. */
+  /** Keeps unsaved edits of the form. */
   const refresh = () =>
     run(
       'refresh',
@@ -140,7 +140,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       t('dataFailure.loading'),
     )
 
-  /** What is typed stays typed: only the status is new. */
+  /** Tests the settings in the form without saving them. */
   const test = () =>
     act('test', t('webDavBackup.testing'), async () => {
       const done = await write((token) => api.backup.webDav.test(settingsIn(form), token))

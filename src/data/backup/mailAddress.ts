@@ -1,2 +1,2 @@
-/** One rule for every recipient: something, an at sign, and a name with a point in it. */
+/** Used for all recipients of backups. */
 export const EMAIL_ADDRESS_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/

@@ -19,7 +19,7 @@ const international: readonly Provider[] = [
   { name: 'Yahoo', host: 'smtp.mail.yahoo.com', port: '465', tls: 'tlsOn', password: 'passAppPassword' },
 ]
 
-/** Those first that the reader is likely to use. */
+/** Sorted by language: Chinese providers come first in Chinese. */
 export function providerRows(language: string): readonly Provider[] {
   return language.toLowerCase().startsWith('zh') ? [...chinese, ...international] : [...international, ...chinese]
 }

@@ -25,7 +25,7 @@ export function AttachmentStorageSection() {
   const { t } = useTranslation()
   const [status, setStatus] = useState<AttachmentStorageStatus | null>(null)
   const [config, setConfig] = useState<AttachmentStorageConfig | null>(null)
-  /** What the form was filled with. */
+  /** The stored settings, as merge base of the form. */
   const [base, setBase] = useState<AttachmentStorageConfig | null>(null)
   const [secret, setSecret] = useState('')
   const { running, message, run } = useServerWork<'save' | 'test' | 'reset' | 'check'>()
@@ -47,7 +47,7 @@ export function AttachmentStorageSection() {
     return settings
   }, [])
 
-  /** Without both there is nothing to show. */
+  /** On errors, the section stays hidden. */
   const reload = useCallback(
     () => load().catch((error) => console.warn('[data] the storage of files could not be read:', error)),
     [load],
@@ -58,7 +58,7 @@ export function AttachmentStorageSection() {
 
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
-  // The stored key belongs to the server that it was entered for.
+  // For another server, the key must be entered again.
   const isKept = config.secretAccessKeySet && config.source === 'settings' && config.endpoint === base.endpoint
 
   const save = (isTest: boolean) =>

@@ -19,12 +19,12 @@ import '../texts'
 
 type Work = 'health' | 'scan' | 'clean' | 'vacuum' | 'repair'
 
-/** The whole server's database and files: what they take, a way out and in, and their upkeep. */
+/** The server's database and files: sizes, full export and import, and maintenance. */
 export function DatabaseTab() {
   const { t } = useTranslation()
   const [info, setInfo] = useState<DataFileInfo | null>(null)
   const [isLoading, setLoading] = useState(false)
-  /** The refresh button means all that the tab shows. */
+  /** Incremented by the refresh button, to reload all sections of the tab. */
   const [round, setRound] = useState(0)
   const [error, setError] = useState('')
   const { running, message, run } = useServerWork<Work>()

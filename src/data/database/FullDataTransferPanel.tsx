@@ -14,16 +14,16 @@ import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
 import '../texts'
 
-/** The largest that a browser sends reliably; the backup tab takes any size. */
+/** In bytes: browsers upload larger files unreliably. The backup tab has no limit. */
 const maxFileSize = 500 * 2 ** 20
 
-/** A whole server in one file: out with a fresh full backup, in with a plan, a backup of today, and then the restore. */
+/** Exports the whole server as a new full backup, and restores one from a file. Restoring first creates a backup. */
 export function FullDataTransferPanel() {
   const { t } = useTranslation()
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
-  /** The section that the notice belongs to. */
+  /** The section that shows the message. */
   const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
   const write = useSudoWrites({
     title: t('fullData.sudoTitle'),
@@ -190,7 +190,7 @@ export function FullDataTransferPanel() {
   )
 }
 
-/** Also in capital letters, and truly one inside. */
+/** Checks the extension and the first bytes. */
 async function isZipArchiveFile(file: File): Promise<boolean> {
   if (!/\.zip$/i.test(file.name)) return false
   try {

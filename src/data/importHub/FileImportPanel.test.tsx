@@ -13,7 +13,7 @@ vi.mock('@/import/importService', async (original) => ({
   importNotes: vi.fn(),
 }))
 
-it('after an import that broke off, sends only what is missing', async () => {
+it('only sends missing files after an interrupted import', async () => {
   await changeLanguage('en')
   const target = { workspaceId: 'other', name: 'Team' } as Parameters<typeof FileImportPanel>[0]['target']
   const { container } = render(<FileImportPanel method="generic" target={target} />, { wrapper: AppProvider })
@@ -39,7 +39,7 @@ function SpaceWithFolder() {
   return <FileImportPanel method="generic" target={target} />
 }
 
-it('chooses the folder of an archive made here, and says when one comes from elsewhere', async () => {
+it('selects the original folder of an archive, and shows a hint if it is from another space', async () => {
   await changeLanguage('en')
   const { container } = render(<SpaceWithFolder />, { wrapper: AppProvider })
   const pick = (rootNotebookId: string, rootNotebookName: string) => {

@@ -25,7 +25,7 @@ interface FileImportPanelProps {
 
 const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
-/** Pick or drop files, see what was read, say where it goes, and import it. */
+/** Imports picked or dropped files. */
 export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const { t } = useTranslation()
   const [format, setFormat] = useState(() => loadImportFormatPref(method))
@@ -62,7 +62,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     picked.clear()
   }
 
-  /** Stands above the button that was pressed last: what is below it may lie out of sight. */
+  /** Shown above the button that was pressed, since the space below it may be out of view. */
   const outcome = (
     <>
       <ImportState progress={progress} />

@@ -29,7 +29,7 @@ const titles = {
 
 const groups = { migration: 'Migration', general: 'General', restore: 'Restore' } as const
 
-/** First where the notes come from, then the files. */
+/** Lets the user choose the source of the notes, and shows its import panel. */
 export function ImportHub({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [method, setMethod] = useState(loadImportMethod)
@@ -40,7 +40,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const choose = (next: ImportMethodId) => {
     setMethod(next)
     saveImportMethod(next)
-    // It begins below all that can be chosen.
+    // The panel is below the list of sources.
     requestAnimationFrame(() => panel.current?.scrollIntoView?.({ block: 'nearest' }))
   }
   return (
@@ -96,7 +96,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   )
 }
 
-/** These imports bring notes into the space that is open. */
+/** Explains that these imports always go to the current space, if another one is selected. */
 function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   if (!workspaceId) return null

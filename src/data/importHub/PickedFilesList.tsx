@@ -28,7 +28,7 @@ const sources = {
   txt: 'importSourceTxt',
 } as const
 
-/** What was read, and which of it comes along. */
+/** The picked files, with a checkbox for each. */
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
   const { t } = useTranslation()
   const selected = files.filter(({ selected }) => selected).length
@@ -75,7 +75,7 @@ interface ImportPlaceProps {
   onDuplicates(duplicates: 'merge' | 'unique'): void
 }
 
-/** The folder to which the files go, or how folders are made for them. */
+/** Selects the target folder, or how folders are created. */
 export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: ImportPlaceProps) {
   const { t } = useTranslation()
   const radioName = useId()

@@ -19,7 +19,7 @@ export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'res
   { id: 'restore', methods: ['sorna'] },
 ]
 
-/** A source is offered once its panel stands. Two of them share the panel for files. */
+/** Sources without a panel of their own use `FileImportPanel`. */
 export const importMethods: Record<ImportMethodId, { icon: ReactNode; Panel?: ComponentType }> = {
   siyuan: { icon: <Box /> },
   obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },

@@ -3,7 +3,7 @@ import '../texts'
 
 const maxNamed = 8
 
-/** "Widget Block x3, IFrame Embed x1": the most frequent first. */
+/** "Widget Block x3, IFrame Embed x1", most frequent first. */
 export function summarizeUnsupportedNodes(nodes: Readonly<Record<string, number>> = {}): string {
   const counted = Object.entries(nodes)
     .filter(([, count]) => Number(count) > 0)

@@ -19,15 +19,15 @@ interface FileImportOptions {
   duplicateStrategy: 'merge' | 'unique'
 }
 
-/** Brings the picked files to the server, and knows how far it is and what was left behind. */
+/** Imports the picked files. Returns the progress and a report of missing content. */
 export function useFileImport({ picked, target, isHere, format, duplicateStrategy }: FileImportOptions) {
   const reload = useReloadNotes()
   const tellEnd = useEndNotification()
-  /** What did not come, or only in part. */
+  /** Lines of the import report. */
   const [lost, setLost] = useState<readonly string[]>([])
   const [progress, setProgress] = useImportProgress()
   const [isImporting, setImporting] = useState(false)
-  /** How many notes came with the last import; null until there was one. */
+  /** Number of notes of the last import. null: none yet. */
   const [done, setDone] = useState<number | null>(null)
 
   const show = (next: TransferProgress) => {
@@ -55,7 +55,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     return count
   }
 
-  /** null: not all of them have come. */
+  /** Returns the number of notes. null: some are missing. */
   const importFiles = async (): Promise<number | null> => {
     const into = isHere ? picked.notebookId : ''
     const result = await importNotes(picked.files, into || undefined, show, {
@@ -66,7 +66,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     })
     setLost(result.lost)
     if (result.success) return result.count
-    // What is stored is not sent again by another try.
+    // A retry skips stored files.
     const stored = new Set(result.stored)
     picked.setFiles((before) => before.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
     if (stored.size > 0 && isHere) await reload()

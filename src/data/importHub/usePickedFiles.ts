@@ -17,7 +17,7 @@ import '../texts'
 
 export type PickedFiles = ReturnType<typeof usePickedFiles>
 
-/** The folder that an archive was made of, and whether it is one of this space. */
+/** The exported folder of an archive. `isKnown`: the folder exists in this space. */
 interface ArchiveOrigin {
   isKnown: boolean
   name: string
@@ -25,12 +25,12 @@ interface ArchiveOrigin {
 
 interface PickedFilesOptions {
   method: 'siyuan' | 'generic'
-  /** The import goes to the space that is open, whose folders are known. */
+  /** The target is the current space, whose folders are loaded. */
   isHere: boolean
   onFormat(format: ImportFormat): void
 }
 
-/** What people have picked or dropped, what was read in it, and the folder that suits it. */
+/** Reads the picked files, and suggests a target folder. */
 export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions) {
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   const [files, setFiles] = useState<readonly ImportFileRecord[]>([])
@@ -41,7 +41,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const [error, setError] = useState('')
   const [isReading, setReading] = useState(false)
   const [notebookId, setNotebookId] = useState('')
-  /** An archive has chosen that folder, and nobody else since. */
+  /** The selected folder is the suggestion of an archive, not the user's choice. */
   const [isSuggested, setSuggested] = useState(false)
   const [isPerFile, setPerFile] = useState(false)
   const [ask] = useState(latest)
@@ -59,11 +59,11 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setOrigin(null)
     setReport([])
     setError('')
-    // It suits no other files.
+    // The suggestion only applies to its archive.
     if (isSuggested) chooseNotebook('')
   }
 
-  /** The folder that an archive of our own was made of. */
+  /** Selects the original folder of an archive. */
   const suggestNotebook = ({ rootNotebookId, rootNotebookName }: ExportMetadata) => {
     if (!isHere || !rootNotebookId) return
     const known = notebooks.find(({ id }) => id === rootNotebookId)
@@ -78,7 +78,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     if (records.length === 0) setError(t('fileImport.nothingToImport'))
   }
 
-  /** The server reads it, as a whole. */
+  /** Packages of our own format are read by the server. */
   const takePackage = (zip: File) => {
     onFormat('tiptap-json')
     setPackageFile(zip)
@@ -144,7 +144,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     setPerFile,
     read,
     clear,
-    /** All of them are notes by now. */
+    /** Call after a complete import. */
     finish: () => {
       setFiles([])
       setPackageFile(null)
