@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
-import { createWorld, editor, signIn, type World } from './world'
+import { createWorld, editor, fetchAhead, signIn, type World } from './world'
 
 const lin = { username: 'lin', password: 'secret-password' }
 
@@ -105,6 +105,79 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
     return kept + (await stored())
   }
   await expect.poll(everywhere, patient).toContain('Peas in the north.')
+})
+
+it('moves all that a member wrote offline to their personal space once the workspace is closed to them', async () => {
+  const member = { username: 'mia', password: lin.password }
+  const { token, user } = await world.request<{ token: string; user: { id: string } }>('/auth/register', {
+    method: 'POST',
+    body: member,
+  })
+  const ask = async <T>(path: string, body?: object): Promise<T> => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    const answer = await fetch(`${world.url}/api${path}`, {
+      headers,
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    })
+    return (await answer.json()) as T
+  }
+  const { id: workspaceId } = await world.request<Workspace>('/workspaces', {
+    method: 'POST',
+    body: { name: 'Orchard' },
+  })
+  const invite = { method: 'POST', body: { role: 'editor' } }
+  await ask('/workspaces/join', await world.request<WorkspaceInvite>(`/workspaces/${workspaceId}/invites`, invite))
+  const texts = { title: 'Trees', content: 'Pears', contentText: 'Pears', contentFormat: 'markdown' }
+  await world.request('/notes', { method: 'POST', body: { ...texts, workspaceId } })
+
+  const page = await world.open({ signedIn: false })
+  await signIn(page, member)
+  await switcher(page).click()
+  await page
+    .getByRole('button', { name: /Orchard/ })
+    .first()
+    .click()
+  await page.getByRole('treeitem', { name: 'Trees' }).click()
+  await editor(page).waitFor()
+  await page.getByRole('button', { name: 'More', exact: true }).last().click()
+  await page.getByRole('menuitem', { name: 'Note Comments' }).click()
+  await page.getByRole('textbox', { name: 'Enter a comment…' }).fill('Which pears?')
+  const show = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  await fetchAhead(page)
+  await show('Mind Maps')
+  await page.getByRole('button', { name: 'New Mind Map' }).first().click()
+  await page.getByRole('button', { name: /Project Plan/ }).click()
+  await page.getByText('Saved', { exact: true }).waitFor()
+
+  await page.context().setOffline(true)
+  await page.locator('[data-mindmap-node-id=n1]').click()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Graft the pears')
+  await page.keyboard.press('Enter')
+  await page.getByText('Not saved yet').waitFor()
+  await show('Tasks')
+  await page.getByLabel('Add a new task').fill('Prune the pears')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+Shift+A')
+  await page.getByRole('dialog').getByLabel('Task', { exact: true }).fill('Ask about pears')
+  await page.getByRole('button', { name: 'Add to Inbox' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await show('Daily records')
+  await page.getByPlaceholder("What's on your mind...").fill('Pears in blossom')
+  await show('Post')
+
+  await world.request(`/workspaces/${workspaceId}/members/${user.id}`, { method: 'DELETE' })
+  await page.context().setOffline(false)
+  await page.getByText('Your unsent content was moved to your personal space.').first().waitFor(patient)
+  const everything = async () => {
+    const lists = ['/mindmaps', '/tasks', '/user-preferences/task-inbox', '/diary/timeline', '/notes']
+    const answers = await Promise.all(lists.map((path) => ask(path)))
+    const [map] = answers[0] as { id: string }[]
+    return JSON.stringify([...answers, map && (await ask(`/mindmaps/${map.id}`))])
+  }
+  for (const text of ['Graft the pears', 'Prune the pears', 'Ask about pears', 'Pears in blossom', 'Which pears?']) {
+    await expect.poll(everything, { timeout: 30_000 }).toContain(text)
+  }
 })
 
 it.each([
