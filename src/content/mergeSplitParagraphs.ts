@@ -65,7 +65,7 @@ export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: r
     if (at === undefined) continue
     const host = hosts
       .map((name) => positions.get(representatives.get(name) ?? name))
-      .find((place) => place !== undefined)
+      .find((index) => index !== undefined)
     const [line, end] = [content[host ?? at], content[at]] as [RichTextNode, RichTextNode]
     if (host === undefined) for (const name of hosts) representatives.set(name, id)
     else if (host !== at && isTextLine(line) && isTextLine(end)) {
@@ -77,6 +77,7 @@ export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: r
   return { ...node, content: content.filter((_, index) => !removed.has(index)) }
 }
 
+/** The text of a line, split in two. */
 type Parts = [before: string, rest: string]
 
 /** Undoes Enter: splits a line in all versions where one version has split it. */
@@ -90,12 +91,12 @@ function splitDividedLines(
   for (const line of findMissingLines(writer, base).reverse()) {
     const { id, host, parts } = line
     const [old, theirs] = [base.lines.get(host), opposite.lines.get(host)]
-    const isThere = opposite.lines.has(id)
-    if (!old || !(isThere || (theirs && !isUnchangedSinceSent(host) && !isUnchangedSinceSent(id)))) continue
+    const isSeparateLine = opposite.lines.has(id)
+    if (!old || !(isSeparateLine || (theirs && !isUnchangedSinceSent(host) && !isUnchangedSinceSent(id)))) continue
     // The whole line is still there, so it wasn't split.
     if (textOf(writer.lines.get(host) as RichTextNode).includes(textOf(old))) continue
     const cutTheirs = (like: Parts): Parts[] => {
-      if (theirs && !isThere) return findCuts(textOf(theirs), like)
+      if (theirs && !isSeparateLine) return findCuts(textOf(theirs), like)
       const [before, end] = opposite.partsOf(line, base)
       return [[theirs ? before : like[0], end]]
     }
@@ -105,13 +106,13 @@ function splitDividedLines(
     const candidates = cuts.flatMap((cut) => cutTheirs(cut).map((other): Versions<Parts> => [cut, parts, other]))
     function isPlausible([[, end], [, mine], [, other]]: Versions<Parts>): boolean {
       if (!end.trim() || !other.trim()) return false
-      const [isMine, isOthers] = [mine, other].map((text) => containsMostOf(text, end))
-      return isThere ? !!(isMine || isOthers) : !!(isMine && isOthers) || containsMostOf(mine, other)
+      const [isInOwn, isInOther] = [mine, other].map((text) => containsMostOf(text, end))
+      return isSeparateLine ? !!(isInOwn || isInOther) : !!(isInOwn && isInOther) || containsMostOf(mine, other)
     }
     const best = findBestSplit(candidates.filter(isPlausible))
     if (!best) continue
     base.cut(host, best[0][0].length, { ...old, attrs: { ...old.attrs, blockId: id } })
-    if (theirs && !isThere) {
+    if (theirs && !isSeparateLine) {
       opposite.cut(host, best[2][0].length, { ...theirs, attrs: { ...theirs.attrs, blockId: id } })
     }
     divided.push([host, id])
@@ -139,16 +140,15 @@ function splitJoinedLines(
       return findCuts(text, like)
     }
     const [mine, theirs] = lines.map((line = known, index) => cutsIn(index, line.parts)) as [Parts[], Parts[]]
-    // If both versions have joined the same lines, they are split alike, so that text inserted between them goes to the same
-    // side.
+    // If both versions have joined the same lines, both are split alike: text inserted between them goes to the same side.
     const candidates = [
       ...mine.flatMap((own) => cutsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
       ...theirs.flatMap((other) => cutsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
     ]
 
     const best = findBestSplit(
-      candidates.filter((best) =>
-        lines.some((line, index) => line && containsMostOf((best[index + 1] as Parts)[1], line.parts[1])),
+      candidates.filter((split) =>
+        lines.some((line, index) => line && containsMostOf((split[index + 1] as Parts)[1], line.parts[1])),
       ),
     )
     if (!best) continue
