@@ -5,7 +5,7 @@ import './texts'
 
 const maxLength = 1000
 
-/** For every field in which comments are written: browsers drop what is too much without a word. */
+/** Props of all comment fields. Browsers cut pasted text at `maxLength` silently, so this warns the user. */
 export const commentField = {
   maxLength,
   onPaste({ currentTarget: field, clipboardData }: ClipboardEvent<HTMLTextAreaElement>): void {

@@ -6,9 +6,9 @@ const typed = { mode: 'public', secret: '', expiry: '', most: '5' }
 const theirs = { mode: 'password', secret: '', expiry: 'tomorrow', most: '' }
 const groups = [['mode', 'secret']] as const
 
-it('shows what others have changed, and forgets neither what was typed nor what its writer had seen', () => {
+it('shows changes of others, and keeps the user’s edits with their merge base', () => {
   const loaded = mergePreferringOurs({ form: typed, filled: opened }, theirs, groups)
-  // Sent like this, it is still a change of "link".
+  // The merge base still says "link", so the server sees the conflict.
   expect(loaded).toEqual({
     form: { mode: 'public', secret: '', expiry: 'tomorrow', most: '5' },
     filled: { mode: 'link', secret: '', expiry: 'tomorrow', most: '' },
@@ -17,7 +17,7 @@ it('shows what others have changed, and forgets neither what was typed nor what 
   expect(refused).toEqual({ form: { ...theirs, most: '5' }, filled: theirs })
 })
 
-it('takes what belongs together from one of them', () => {
+it('takes grouped fields from the same side', () => {
   const form = { ...opened, mode: 'password', secret: 'tulip' }
   expect(mergePreferringTheirs({ form, filled: opened }, { ...opened, mode: 'public' }, groups).form).toEqual({
     ...opened,

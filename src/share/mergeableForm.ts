@@ -1,28 +1,28 @@
 import { codeOf } from '@/lib/errors'
 import { mergeChange } from '@/lib/mergeChange'
 
-/* A form about what is stored, which others may change while it stands open. */
+/* Forms for stored settings, which other users may change while the form is open. */
 
 export interface MergeableForm<T> {
   form: T
-  /** What its writer saw when they began to change it. */
+  /** The merge base: the stored values that the user has seen. */
   filled: T
 }
 
-/** Fields that are chosen together. All others stand for themselves. */
+/** Fields that only make sense together, and are merged as one. */
 type Groups<T> = readonly (readonly (keyof T)[])[]
 
-/** Loaded again behind a half-done form: it shows what others have changed, and keeps what was changed in it. */
+/** After a reload: fields that the user has edited stay, all others show the stored values. */
 export function mergePreferringOurs<T extends object>(
   { form, filled }: MergeableForm<T>,
   next: T,
   groups: Groups<T> = [],
 ): MergeableForm<T> {
-  const own = changedNames(filled, form, groups)
-  return { form: { ...next, ...pick(form, own) }, filled: { ...next, ...pick(filled, own) } }
+  const edited = changedNames(filled, form, groups)
+  return { form: { ...next, ...pick(form, edited) }, filled: { ...next, ...pick(filled, edited) } }
 }
 
-/** After a refusal: it shows what others have decided, and keeps the rest of what was typed. */
+/** After a conflict: fields that others have changed show the stored values, all others keep the user's. */
 export function mergePreferringTheirs<T extends object>(
   { form, filled }: MergeableForm<T>,
   next: T,
@@ -31,9 +31,9 @@ export function mergePreferringTheirs<T extends object>(
   return { form: { ...form, ...pick(next, changedNames(filled, next, groups)) }, filled: next }
 }
 
-const overruling: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED', 'SHARE_LINK_EXISTS'])
+const conflictCodes: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED', 'SHARE_LINK_EXISTS'])
 
-/** Others have changed the same, so the server has refused this save, and says so. */
+/** Calls `showTheirs` if the server refuses the save since others have changed the same fields. Rethrows the error. */
 export async function showTheirsOnConflict<Answer>(
   save: Promise<Answer>,
   showTheirs: () => Promise<void>,
@@ -41,8 +41,8 @@ export async function showTheirsOnConflict<Answer>(
   try {
     return await save
   } catch (error) {
-    // Until theirs could be read, the server refuses again.
-    if (overruling.has(codeOf(error) ?? '')) await showTheirs().catch(() => {})
+    // If loading fails, the form keeps its old merge base, so the next save is refused again.
+    if (conflictCodes.has(codeOf(error) ?? '')) await showTheirs().catch(() => {})
     throw error
   }
 }

@@ -1,10 +1,13 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { textAddedSince } from '@/lib/textAddedSince'
 
-/** Words that become a comment. It has its id from the first key on: however often it is sent, and by whom, it is said once. */
+/**
+ * A comment that is being written. It gets its id with the first character, so that sending it again never creates a second
+ * one.
+ */
 export interface UnsentComment {
   text: string
-  /** Empty, as long as there are no words. */
+  /** '' while the text is blank. */
   id: string
 }
 
@@ -16,11 +19,13 @@ export const withCommentText = <T extends UnsentComment>(comment: T, text: strin
   id: text.trim() ? comment.id || randomUuid() : '',
 })
 
-/** The server has it as `said`: what was typed since is another one. */
-export const remainderAfterSend = <T extends UnsentComment>(comment: T, said: string): T =>
-  withCommentText({ ...comment, id: '' }, textAddedSince(said, comment.text))
+/** The server has stored the comment as `said`. Returns the text typed since, as a new comment. */
+export const remainderAfterSend = <T extends UnsentComment>(comment: T, storedText: string): T =>
+  withCommentText({ ...comment, id: '' }, textAddedSince(storedText, comment.text))
 
-/** The same where nobody knows how much had been sent: a browser that died may have kept less than that. */
-export function remainderAfterUnconfirmedSend<T extends UnsentComment>(comment: T, said: string): T {
-  return said.startsWith(comment.text.trim()) ? withCommentText(comment, '') : remainderAfterSend(comment, said)
+/** The same after a crash: the text on this device may be older than the one that was sent, and is then dropped. */
+export function remainderAfterUnconfirmedSend<T extends UnsentComment>(comment: T, storedText: string): T {
+  return storedText.startsWith(comment.text.trim())
+    ? withCommentText(comment, '')
+    : remainderAfterSend(comment, storedText)
 }

@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { useMergeableForm } from './useMergeableForm'
 
-it('keeps what was typed while its list loads again, and follows all else', () => {
+it('keeps edited fields when the stored values load again, and updates all others', () => {
   const { result } = renderHook(() => useMergeableForm({ keepCount: 15, dailyAt: '03:00' }))
   act(() => result.current.write({ keepCount: 80 }))
   act(() => result.current.fill({ keepCount: 15, dailyAt: '04:00' }))

@@ -2,10 +2,10 @@ import { useCallback, useState } from 'react'
 import { type MergeableForm, mergePreferringOurs, mergePreferringTheirs } from './mergeableForm'
 
 /**
- * A form about what is stored. It follows what it shows (`fill`) until somebody changes it, field by field, and knows what
- * its writer had seen (`filled`), which goes along with a save.
+ * The state of a form for stored settings. `fill` updates all fields that the user hasn't edited. `filled` is the merge
+ * base, which is sent with each save.
  *
- * `groups`: fields that are chosen together; the same at each call.
+ * `groups`: fields that are merged as one. Pass the same array at each render.
  */
 export function useMergeableForm<T extends object>(first: T, groups: readonly (readonly (keyof T)[])[] = none) {
   const [{ form, filled }, set] = useState<MergeableForm<T>>({ form: first, filled: first })
@@ -15,12 +15,12 @@ export function useMergeableForm<T extends object>(first: T, groups: readonly (r
     filled,
     fill,
     showTheirs: (next: T) => set((before) => mergePreferringTheirs(before, next, groups)),
-    /** Nobody has seen theirs yet: what was chosen here for something new gives way. */
+    /** Discards the user's edits. */
     replace: (next: T) => set({ form: next, filled: next }),
     write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    /** What was saved waits for nothing any more. `told`: what the answer alone says. */
-    settle: (saved: T, told: Partial<T> = {}) =>
-      set(({ form }) => ({ form: { ...form, ...told }, filled: { ...saved, ...told } })),
+    /** Call after a save. `told`: fields that only the response contains. */
+    settle: (saved: T, reported: Partial<T> = {}) =>
+      set(({ form }) => ({ form: { ...form, ...reported }, filled: { ...saved, ...reported } })),
   }
 }
 

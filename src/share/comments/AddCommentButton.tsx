@@ -10,7 +10,7 @@ import { openInlineComments } from './openComments'
 import { anchorOfSelection, type PendingSelectionComment } from './selection'
 import './texts'
 
-/** The last button of the bars over selected text. */
+/** The comment button of the selection toolbars. */
 export function AddCommentButton({ editor, Button }: SelectionToolProps) {
   const { t } = useTranslation()
   const mayComment = useAppValue((state) => canCommentOnNote(findShownNote(state, editor.noteId)))
@@ -32,7 +32,7 @@ function annotateSelection(editor: MountedEditor): void {
   if (anchor) openInlineComments({ noteId: editor.noteId, anchor })
 }
 
-/** Beside a selection that has no bar, as in a note that its reader may comment on but not change. */
+/** A comment button beside the selection, for notes that the user may comment on but not edit. */
 export function AddCommentShell({ pending }: { pending: PendingSelectionComment }) {
   const { t } = useTranslation()
   const { note, anchor, top, left } = pending
@@ -41,7 +41,7 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
       role="toolbar"
       data-inline-comment-ui
       data-inline-comment-tooltip-fallback
-      // The selection stays.
+      // Keeps the selection.
       onMouseDown={(event) => event.preventDefault()}
       style={{ top, left }}
       className="ui-panel fixed z-popover animate-fade-in p-1"
@@ -59,23 +59,23 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
 }
 
 interface ShowCommentShellProps {
-  /** Where the passage was tapped. */
+  /** Position of the tap in the window, in pixels. */
   top: number
   left: number
   onShow(): void
 }
 
-/** Below the finger, beside the caret that it has set. */
+/** On phones: opens the thread of the tapped passage. */
 export function ShowCommentShell({ top, left, onShow }: ShowCommentShellProps) {
   const { t } = useTranslation()
-  const room = 96
+  const buttonSize = 96
   return createPortal(
     <div
       role="toolbar"
       data-inline-comment-ui
-      // The caret stays.
+      // Keeps the caret.
       onMouseDown={(event) => event.preventDefault()}
-      style={{ top: Math.min(top + 28, innerHeight - room), left: Math.min(left, innerWidth - room) }}
+      style={{ top: Math.min(top + 28, innerHeight - buttonSize), left: Math.min(left, innerWidth - buttonSize) }}
       className="ui-panel fixed z-popover animate-fade-in p-1"
     >
       <IconButton size="lg" label={t('comments.show')} onClick={onShow}>

@@ -18,7 +18,7 @@ interface CommentListProps {
   activeId: string | null
   mayComment: boolean
   mayManage: boolean
-  /** Its preview shows no passages to choose. */
+  /** Changes the hint of the empty list: text can't be selected for a comment in a Markdown preview. */
   isMarkdown: boolean
   actions: ThreadActions
   onRetry(): void
@@ -26,7 +26,7 @@ interface CommentListProps {
 
 const noReplies: readonly NoteComment[] = []
 
-/** The threads of a note, resolved ones on request. */
+/** The threads of a note. A button shows the resolved ones. */
 export function CommentList({ conversation, activeId, isMarkdown, onRetry, ...rights }: CommentListProps) {
   const { t } = useTranslation()
   const [isResolvedShown, setResolvedShown] = useState(false)

@@ -9,7 +9,7 @@ import { parseCommentAnchor, readableQuote, shortenCommentQuote } from './anchor
 import { formatCommentAge } from './commentAge'
 import './texts'
 
-/** What is done with a thread. Always the same functions, so that a card is drawn again only for its own sake. */
+/** Must be stable between renders, since cards are memoized. */
 export interface ThreadActions {
   activate(comment: NoteComment): void
   reply(comment: NoteComment): void
@@ -107,7 +107,7 @@ export const CommentThreadCard = memo(function CommentThreadCard({
   )
 })
 
-/** The passage that the thread is about; pressing it leads there. */
+/** The commented passage. Pressing it scrolls to it. */
 function Quote({ comment, active, onClick }: { comment: NoteComment; active: boolean; onClick(): void }) {
   const anchor = parseCommentAnchor(comment.anchorData)
   if (!anchor) return null
@@ -138,7 +138,7 @@ function Author({ comment }: { comment: NoteComment }) {
   )
 }
 
-/** Beside the active thread, the one under the pointer, and where the keyboard is; fingers find them everywhere. */
+/** Shown on the active, hovered or focused thread, and always on touch screens. */
 function Tools({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   return (
     <span className={clsx('flex flex-none gap-0.5 pointer-coarse:-my-1.5', !isShown && 'ui-tools')}>{children}</span>

@@ -30,7 +30,7 @@ import { useHighlights } from './useHighlights'
 import { useSelectionOffer } from './useSelectionOffer'
 import './texts'
 
-/** The comments of the note on screen: in a column beside it, and as highlights in its text. */
+/** The comments of the open note: a column beside it, and highlights in its text. */
 export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequest | null }) {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
@@ -41,7 +41,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [activeId, setActiveId] = useState<string | null>(null)
   const { conversations, conversation } = useConversation(noteId, isOpen)
   const onClose = useRef<(() => void) | undefined>(undefined)
-  /** What had the keyboard before the panel. */
+  /** The element that had the focus before the panel opened. */
   const origin = useRef<HTMLElement | null>(null)
   const panel = useRef<HTMLElement>(null)
   const composer = useRef<HTMLTextAreaElement>(null)
@@ -49,7 +49,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const isPhone = useIsPhone()
   const isOverNote = useMediaQuery('(max-width: 1023px)')
   const offer = useSelectionOffer()
-  /** There the panel covers the text, so a tap into a passage only offers its thread, and sets the caret. */
+  /** On phones, the panel covers the text, so a tap on a passage shows a button instead of opening the panel. */
   const [tapped, setTapped] = useState<{ id: string; top: number; left: number } | null>(null)
   useHighlights(noteId, conversation.comments, activeId)
   useEffect(() => fillSelectionSlot(AddCommentButton), [])
@@ -70,7 +70,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     } catch (error) {
       if (isLatest()) toast.error(messageOf(error, t('comments.openFailed')))
     }
-    // Behind the menu that opened the panel, which gives the keyboard back to its button.
+    // After the menu that opened the panel has returned the focus to its button.
     setTimeout(() => composer.current?.focus(), 120)
   })
 
@@ -81,7 +81,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const close = () => {
     setOpen(false)
     setActiveId(null)
-    // What was written stays with its note. A passage without a word about it was a change of mind.
+    // Unsent text stays with its note. An anchor without text is dropped.
     if (noteId && !conversation.draft.text.trim()) conversations.write(noteId, emptyDraft)
     const closed = onClose.current
     onClose.current = undefined
@@ -123,7 +123,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   }
 
   useEffect(() => {
-    // When the pointer goes up, what was selected before still is.
+    // At `pointerup`, the browser hasn't updated the selection yet.
     const pressed = (event: PointerEvent) => setTimeout(() => passagePressed(event))
     document.addEventListener('pointerup', pressed)
     return () => document.removeEventListener('pointerup', pressed)
@@ -137,7 +137,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
         const outcome = revealCommentAnchor(noteId, comment)
         if (outcome === 'gone') toast.warning(t('comments.passageGone'))
         else if (outcome === 'hidden') toast.info(t('comments.passageHidden'))
-        // There the panel covers the passage.
+        // On phones, the panel covers the passage.
         else if (isPhone) setOpen(false)
       },
       reply: (comment) => {
@@ -228,7 +228,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
             </footer>
           </>
         ) : (
-          // Somebody may have put it into the trash.
+          // The note may have been moved to the trash while the panel was open.
           <EmptyState icon={<FileX />} title={t('comments.noNote')} description={t('comments.noNoteHint')} />
         )}
       </aside>

@@ -9,7 +9,7 @@ const Panel = lazyComponent(async () => (await import('./InlineCommentPanel')).I
   Waiting: () => null,
 })
 
-/** Always there. The rest comes with the first note, which may have passages to highlight. */
+/** Loads the comment panel with the first open note, which may have passages to highlight. */
 export function InlineComments() {
   const hasNote = useAppValue((state) => state.activeNote !== null)
   const [isLoaded, setLoaded] = useState(false)
@@ -18,7 +18,7 @@ export function InlineComments() {
     if (hasNote) {
       Panel.load().then(
         () => setLoaded(true),
-        () => {}, // asked for again when somebody opens the panel
+        () => {}, // loaded again when the panel opens
       )
     }
   }, [hasNote])

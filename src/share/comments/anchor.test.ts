@@ -25,7 +25,7 @@ it.each([
   else expect(anchor).toBeNull()
 })
 
-it('reads stored anchors within their limits, and takes others for none', () => {
+it('shortens long stored anchors, and returns null for invalid ones', () => {
   const stored = { version: 1, kind: 'text', editor: 'markdown', quote: 'q', start: -4, end: 7.9 }
   const read = { ...stored, prefix: '', suffix: '', start: 0, end: 7, createdAt: 0 }
   expect(parseCommentAnchor(JSON.stringify({ ...stored, more: true }))).toEqual(read)
@@ -35,7 +35,7 @@ it('reads stored anchors within their limits, and takes others for none', () => 
   for (const text of ['', 'null', '{', null, undefined]) expect(parseCommentAnchor(text)).toBeNull()
 })
 
-it('shows quotes in one line, without the marks that the Markdown editor hides', () => {
+it('shows quotes on one line, without hidden block markers', () => {
   const quote = 'One  line ^blk_01234567-89ab-cdef-0123-456789abcdef\nand more'
   const anchor = buildCommentAnchor({ editor: 'markdown', documentText: quote, start: 0, end: quote.length })!
   expect(shortenCommentQuote(anchor)).toBe('One line and more')

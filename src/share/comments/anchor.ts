@@ -2,7 +2,7 @@ import type { Note } from '@/api/records'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
 
-/** Where in a note's text an annotation belongs. Offsets count the editor's flattened text: see `surface.ts`. */
+/** The passage that a comment refers to. Offsets count the editor's flattened text: see `surface.ts`. */
 export interface CommentAnchor {
   version: 1
   kind: 'text'
@@ -11,7 +11,7 @@ export interface CommentAnchor {
   prefix: string
   suffix: string
   start: number
-  /** Of the whole passage: behind the quote, where that was cut. */
+  /** End of the whole passage, also if `quote` is shortened. */
   end: number
   createdAt: number
 }
@@ -46,7 +46,7 @@ export function buildCommentAnchor({ editor, documentText, start, end }: Passage
   }
 }
 
-/** A comment whose anchor can't be read is one on the whole note. */
+/** null for invalid anchors: the comment then refers to the whole note. */
 export function parseCommentAnchor(
   stored: string | object | null | undefined,
   maxLength = maxQuoteLength,
@@ -83,12 +83,12 @@ export function serializeCommentAnchor({
   return JSON.stringify({ version, kind, editor, quote, prefix, suffix, start, end, createdAt })
 }
 
-/** The quote as the reader saw it: without the marks that the Markdown editor hides. */
+/** The quote without the block markers that the Markdown editor hides. */
 export function readableQuote({ editor, quote }: CommentAnchor): string {
   return editor === 'markdown' ? stripBlockMarkerTokens(quote) : quote
 }
 
-/** In one line. */
+/** On one line, with "…" after `limit` characters. */
 export function shortenCommentQuote(anchor: CommentAnchor, limit = 100): string {
   const line = readableQuote(anchor).replace(/\s+/g, ' ').trim()
   return line.length > limit ? `${line.slice(0, limit)}…` : line
@@ -96,12 +96,12 @@ export function shortenCommentQuote(anchor: CommentAnchor, limit = 100): string 
 
 type Shared = Pick<Note, 'permission'> | null | undefined
 
-/** On one's own notes no permission is named. */
+/** The user's own notes have no `permission`. */
 export function canCommentOnNote(note: Shared): boolean {
   return !!note && (!note.permission || ['manage', 'write', 'comment'].includes(note.permission))
 }
 
-/** Resolve threads, and delete what others wrote. */
+/** Whether the user may resolve threads and delete comments of others. */
 export const canManageNoteComments = (note: Shared) => !!note && (!note.permission || note.permission === 'manage')
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
@@ -110,6 +110,6 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    return null // as good as no anchor
+    return null
   }
 }

@@ -12,14 +12,14 @@ import './texts'
 export const isClosed = (noteId: string): Promise<boolean> =>
   api.getNoteSlim(noteId).then((note) => !canCommentOnNote(note), isNoteInaccessible)
 
-/** Each unsent comment on the note becomes a note in the personal space. */
+/** Turns each unsent comment on the note into a note in the personal space. Returns false if there was none. */
 export async function moveToPersonalSpace(noteId: string): Promise<boolean> {
   const drafts = commentDrafts
     .list(noteId)
     .filter(({ page, words }) => words.text.trim() && (page === pageId || !isOtherPageOpen(page)))
   for (const draft of drafts) {
     await makeNote(draft.words)
-    // Somebody may have typed on meanwhile.
+    // The user may have typed on during the request.
     const words = commentDrafts.read(noteId)
     const rest = draft.page === pageId && words ? remainderAfterUnconfirmedSend(words, draft.words.text.trim()) : null
     if (rest?.id) commentDrafts.keep(noteId, rest)
@@ -37,7 +37,7 @@ async function makeNote({ id, text, anchor, noteTitle }: CommentDraft): Promise<
   try {
     await api.createNoteConfirmed({ ...note, workspaceId: null })
   } catch (error) {
-    // An earlier try has made it.
+    // An earlier attempt has created the note.
     if (codeOf(error) !== 'NOTE_ID_CONFLICT') throw error
   }
   announce('sorna:notes-changed')

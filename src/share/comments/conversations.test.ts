@@ -10,7 +10,7 @@ import { startComments } from './start'
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
   ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
 
-/** Answers when told to. */
+/** A promise that the test settles. */
 function later<T>() {
   let settle: { resolve(result: T): void; reject(error: Error): void } | undefined
   const promise = new Promise<T>((resolve, reject) => {
@@ -24,7 +24,7 @@ beforeEach(() => {
   localStorage.clear()
 })
 
-it('leaves every answer with the note that it is about', async () => {
+it('assigns late responses to the note they were requested for', async () => {
   const slow = later<NoteComment[]>()
   vi.spyOn(api, 'getNoteComments').mockImplementation((id) =>
     id === 'a' ? slow.promise : Promise.resolve([comment('of b')]),
@@ -38,7 +38,7 @@ it('leaves every answer with the note that it is about', async () => {
   expect(conversations.get('b').comments.map(({ id }) => id)).toEqual(['of b'])
 })
 
-it('doesn’t say that there are no comments when nobody could ask since', async () => {
+it('reports a failure instead of an empty list when comments can’t be loaded again', async () => {
   const ask = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const conversations = createConversations()
   await conversations.load('a', false)
@@ -48,7 +48,7 @@ it('doesn’t say that there are no comments when nobody could ask since', async
   expect([conversations.get('a').state, isKnown(conversations.get('a'))]).toEqual(['failed', false])
 })
 
-it('sends a comment to the note it was written for, once, and keeps it when that fails', async () => {
+it('sends a comment once, to its own note, and keeps the draft when that fails', async () => {
   const answer = later<NoteComment>()
   vi.spyOn(api, 'getNoteComments').mockResolvedValue([comment('new')])
   const add = vi
@@ -71,7 +71,7 @@ it('sends a comment to the note it was written for, once, and keeps it when that
   expect(createConversations().get('b').draft.text).toBe('For b')
 })
 
-it('shows a new comment although an older list arrives after it', async () => {
+it('keeps a new comment when an older list arrives after it', async () => {
   const old = later<NoteComment[]>()
   vi.spyOn(api, 'getNoteComments')
     .mockReturnValueOnce(old.promise)
@@ -86,7 +86,7 @@ it('shows a new comment although an older list arrives after it', async () => {
   await vi.waitFor(() => expect(conversations.get('a').comments.map(({ id }) => id)).toEqual(['old', 'new']))
 })
 
-it('a comment whose answer got lost is sent again as the same one, and leaves the field once it is seen to be there', async () => {
+it('repeats a comment with the same id after a lost response, and clears the field once the list contains it', async () => {
   const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const add = vi.spyOn(api, 'addNoteComment').mockRejectedValue(new Error('away'))
   const conversations = createConversations()
@@ -100,7 +100,7 @@ it('a comment whose answer got lost is sent again as the same one, and leaves th
   expect(conversations.get('a').draft.text).toBe('and again')
 })
 
-it('a comment is the same one from its first key on, though the browser died with its last words', async () => {
+it('recognizes a comment by its id after a crash that lost its last characters', async () => {
   const add = vi.spyOn(api, 'addNoteComment').mockRejectedValueOnce(new Error('away'))
   const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const conversations = createConversations()
@@ -111,14 +111,14 @@ it('a comment is the same one from its first key on, though the browser died wit
   const id = add.mock.calls[0]?.[1].id ?? ''
   Object.assign(localStorage, kept)
 
-  // It had arrived.
+  // The list contains the comment.
   const next = createConversations()
   expect(next.get('a').draft).toMatchObject({ id, text: 'Once' })
   list.mockResolvedValue([comment(id, { content: 'Once upon' })])
   await next.load('a')
   expect(next.get('a').draft).toMatchObject({ id: '', text: '' })
 
-  // Or the server knows it under its id, and has fewer words.
+  // The server has stored this id with a shorter text.
   const last = createConversations()
   last.write('a', { text: 'Once upon a time' })
   add.mockImplementation(async (_, { id = '', content }) =>
@@ -133,7 +133,7 @@ it.each([
   ['Firsthand', 'Firsthand'],
   ['First of all', 'of all'],
   ['F', 'F'],
-])('keeps a comment whose answer came late when %j is typed over it', async (typed, said) => {
+])('keeps the text when %j is typed before the response arrives', async (typed, said) => {
   const conversations = createConversations()
   const stored: NoteComment[] = []
   const add = vi.spyOn(api, 'addNoteComment').mockImplementation(async (_, { id = '', content }) => {
@@ -154,7 +154,7 @@ it.each([
   expect(conversations.get('a').draft.text).toBe('')
 })
 
-it('an unsent comment becomes a note in the personal space once its author may not comment, and waits while the server is silent', async () => {
+it('turns an unsent comment into a personal note once its author loses access', async () => {
   const closed = Object.assign(new Error('Gone'), { status: 404 })
   vi.spyOn(api, 'getNoteSlim').mockImplementation(async (id) => {
     if (id === 'open') return {} as Note
@@ -182,7 +182,7 @@ it('an unsent comment becomes a note in the personal space once its author may n
   expect(commentDrafts.list().map((draft) => draft.id)).toEqual(['open', 'silent'])
 })
 
-it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
+it('takes over an orphaned draft when the comment panel opens, not when only the note does', async () => {
   signIn('u1')
   const page = await openPage()
   page.openUnsentStore('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
@@ -190,7 +190,7 @@ it('a draft that a closed window has left is taken up where somebody looks at th
   await openPage()
   const { createConversations } = await import('./conversations')
   const conversations = createConversations()
-  const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // nobody answers
+  const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // there is no server
   await look(false)
   expect(conversations.get('a').draft.text).toBe('')
   await look(true)

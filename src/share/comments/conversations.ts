@@ -13,17 +13,17 @@ import {
 } from '../unsentComment'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
-/** What was written for a note and not sent yet. */
+/** An unsent comment. Each note has at most one. */
 export interface CommentDraft extends UnsentComment {
-  /** The passage that it is about; null: the whole note. */
+  /** null: the comment refers to the whole note. */
   anchor: CommentAnchor | null
-  /** The thread that it answers. */
+  /** Id of the thread. null: the comment starts a new one. */
   replyTo: string | null
-  /** What the note was called then, should it be out of reach later. */
+  /** For the note that the comment becomes if its author loses access. */
   noteTitle?: string
 }
 
-/** What is said beside one note. */
+/** The comments of one note, and the unsent one. */
 export interface Conversation {
   comments: NoteComment[]
   state: 'unknown' | 'known' | 'failed'
@@ -44,22 +44,22 @@ export const emptyConversation: Conversation = {
   draft: emptyDraft,
 }
 
-/** Before that, nobody is told "0 discussions". */
+/** false: the number of comments is unknown, so don't show "0 discussions". */
 export const isKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
 
 export const commentDrafts = openUnsentStore<CommentDraft>('comments')
 
-/** Told with the id of a note whose draft lies elsewhere now. */
+/** Called after an unsent comment was moved to the personal space. */
 export const draftMoveListeners = createListeners<[noteId: string]>()
 
 /**
- * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
- * stay with the note that they are meant for. Requests fail with their error.
+ * The comments of all notes that were opened, by note id, so that late responses and unsent comments never appear at another
+ * note. Functions throw the error of their request.
  */
 export function createConversations() {
   const all: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readDrafts())
-  const asks = new Map<string, ReturnType<typeof latest>>()
-  /** The drafts that this page has sent, by their ids. */
+  const requests = new Map<string, ReturnType<typeof latest>>()
+  /** Ids of the drafts that this page has sent. */
   const sent = new Set<string>()
 
   draftMoveListeners.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
@@ -70,30 +70,30 @@ export function createConversations() {
     all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
   }
 
-  /** Somebody begins to look. That there was nothing a while ago says nothing of now: others may have written since. */
+  /** Call when the panel opens. An empty list counts as unknown until it was loaded again. */
   function open(noteId: string): Promise<void> {
     if (get(noteId).comments.length === 0) change(noteId, { state: 'unknown' })
     return load(noteId)
   }
 
-  /** `isSeen`: somebody looks at them, so that what was left here may go on in this window. */
+  /** `isSeen`: the panel is open, so this window may take over an unsent comment of a closed one. */
   async function load(noteId: string, isSeen = true): Promise<void> {
-    const ask = asks.get(noteId) ?? latest()
-    asks.set(noteId, ask)
+    const ask = requests.get(noteId) ?? latest()
+    requests.set(noteId, ask)
     const isLatest = ask()
-    const left = isSeen && !get(noteId).draft.text ? takeOverLeft(noteId) : null
-    change(noteId, { isLoading: true, ...(left && { draft: left }) })
+    const orphaned = isSeen && !get(noteId).draft.text ? takeOverOrphaned(noteId) : null
+    change(noteId, { isLoading: true, ...(orphaned && { draft: orphaned }) })
     try {
       const answer = await api.getNoteComments(noteId)
       if (!isLatest()) return
-      const known = get(noteId).comments
-      const isNew = JSON.stringify(answer) !== JSON.stringify(known)
-      change(noteId, { comments: isNew ? answer : known, state: 'known', isLoading: false })
-      // It had arrived, though its answer got lost, or the page that had sent it.
+      const before = get(noteId).comments
+      const isNew = JSON.stringify(answer) !== JSON.stringify(before)
+      change(noteId, { comments: isNew ? answer : before, state: 'known', isLoading: false })
+      // The draft is stored already: the response to an earlier attempt was lost, or the page was closed before it.
       const { draft, isSending } = get(noteId)
       const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
-      const restOf = sent.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
-      if (arrived) keepRest(noteId, restOf(draft, arrived.content))
+      const remainderOf = sent.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
+      if (arrived) keepRemainder(noteId, remainderOf(draft, arrived.content))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -101,7 +101,7 @@ export function createConversations() {
     }
   }
 
-  /** An answer that is under way doesn't know of the change yet, so the list is asked for anew. */
+  /** Call after each change: a list that is being loaded may not contain it yet. */
   const loadAgain = (noteId: string) => load(noteId).catch(() => {})
 
   function write(noteId: string, fields: Partial<Omit<CommentDraft, 'id'>>): void {
@@ -115,12 +115,12 @@ export function createConversations() {
     else commentDrafts.drop(noteId)
   }
 
-  /** What is left once some of it is on the server. With the last words, what they were about goes, too. */
-  function keepRest(noteId: string, rest: CommentDraft): void {
-    keep(noteId, rest.id ? rest : emptyDraft)
+  /** Keeps the unsent rest of a stored comment. Without a rest, the anchor and the thread are cleared, too. */
+  function keepRemainder(noteId: string, remainder: CommentDraft): void {
+    keep(noteId, remainder.id ? remainder : emptyDraft)
   }
 
-  /** null: there is nothing to send, or it is on its way. */
+  /** null: the draft is empty, or being sent. */
   async function send(noteId: string): Promise<NoteComment | null> {
     const { draft, isSending } = get(noteId)
     const content = draft.text.trim()
@@ -137,12 +137,12 @@ export function createConversations() {
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments.filter(({ id }) => id !== created.id), created] })
-      keepRest(noteId, remainderAfterSend(get(noteId).draft, created.content))
+      keepRemainder(noteId, remainderAfterSend(get(noteId).draft, created.content))
       void loadAgain(noteId)
     } finally {
       change(noteId, { isSending: false })
     }
-    // An earlier attempt had arrived with another text, which stays: this one is a comment of its own.
+    // The server had stored an earlier attempt with another text. It stays, and the rest is sent as a new comment.
     return created.content === content ? created : ((await send(noteId)) ?? created)
   }
 
@@ -154,7 +154,7 @@ export function createConversations() {
     void loadAgain(noteId)
   }
 
-  /** `comment`: as it was shown to whoever means the opposite. */
+  /** `comment`: as the user sees it. Sends the opposite of that, even if others have changed it since. */
   async function toggleResolved(noteId: string, { id, isResolved }: NoteComment): Promise<void> {
     const changed = await api.toggleCommentResolved(noteId, id, !isResolved)
     change(noteId, { comments: get(noteId).comments.map((comment) => (comment.id === id ? changed : comment)) })
@@ -169,8 +169,8 @@ function readDrafts(): ReadonlyMap<string, Conversation> {
   return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
 }
 
-/** What a window has left that is gone is offered where somebody looks at the note again. */
-function takeOverLeft(noteId: string): CommentDraft | null {
-  const left = commentDrafts.listLeft(noteId).at(-1)
-  return left && commentDrafts.takeOver(left) ? left.words : null
+/** Moves the latest orphaned draft of the note to this window. */
+function takeOverOrphaned(noteId: string): CommentDraft | null {
+  const orphaned = commentDrafts.listLeft(noteId).at(-1)
+  return orphaned && commentDrafts.takeOver(orphaned) ? orphaned.words : null
 }

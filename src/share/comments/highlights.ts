@@ -9,7 +9,7 @@ import { rangeInPreview } from './previews'
 import type { AnchorMatch } from './relocate'
 import { type CommentEditorSurface, listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
 
-/* Passages with a remark, drawn by the browser over the text: the editors' documents know nothing of them. */
+/* Highlights of commented passages, by the CSS Custom Highlight API: the editors' documents stay unchanged. */
 
 interface Passage {
   commentId: string
@@ -17,11 +17,11 @@ interface Passage {
   range: Range
 }
 
-let painted: readonly Passage[] = []
-const read = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
+let highlighted: readonly Passage[] = []
+const openThreadsOf = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
 const registered = new Map<string, readonly Range[]>()
 
-/** `comments`: those of the note. Only open threads are shown. */
+/** Highlights the passages of all unresolved threads. `comments`: all comments of the note. */
 export function paintCommentHighlights(
   noteId: string,
   comments: readonly NoteComment[],
@@ -32,21 +32,21 @@ export function paintCommentHighlights(
     return
   }
   const surfaces = listEditorSurfaces(noteId)
-  painted = openThreads(comments).flatMap((comment) =>
+  highlighted = openThreads(comments).flatMap((comment) =>
     surfaces.flatMap((surface) => {
       const match = locatePassage(surface, comment)
       if (!match) return []
       const { root } = surface.editor
       const preview = previewOf(surface)
       const passages = [
-        { root, range: drawnRange(surface, match, currentAnchorOf(comment.id)) },
+        { root, range: rangeInEditor(surface, match, currentAnchorOf(comment.id)) },
         ...(preview ? [{ root: preview, range: rangeInPreview(preview, currentAnchorOf(comment.id)) }] : []),
       ]
       return passages.flatMap(({ root, range }) => (range ? [{ commentId: comment.id, root, range }] : []))
     }),
   )
-  // The browser goes through all that are shown with each letter typed; what comes near is painted as the page scrolls.
-  const near = painted.filter(isNearScreen)
+  // Browsers process all highlights at each keystroke, so only those near the screen are registered. Scrolling paints again.
+  const near = highlighted.filter(isNearScreen)
   function rangesOf(isActive: boolean): Range[] {
     return near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
   }
@@ -54,12 +54,12 @@ export function paintCommentHighlights(
   register('sorna-comment-active', rangesOf(true))
 }
 
-/** Blocks of a source that look as they will be read have no letters of the source. */
-function drawnRange(surface: CommentEditorSurface, match: AnchorMatch, words: CommentAnchor | null): Range | null {
+/** The Markdown editor shows some blocks rendered, without their source: there the passage is located by its letters. */
+function rangeInEditor(surface: CommentEditorSurface, match: AnchorMatch, passage: CommentAnchor | null): Range | null {
   const range = rangeFromTextOffsets(surface, match)
-  if (surface.editor.kind !== 'markdown' || !range || !words) return range
-  const isSource = readLetters(String(range)).letters === readLetters(words.quote).letters
-  return isSource ? range : (rangeInPreview(surface.editor.root, words) ?? range)
+  if (surface.editor.kind !== 'markdown' || !range || !passage) return range
+  const isSource = readLetters(String(range)).letters === readLetters(passage.quote).letters
+  return isSource ? range : (rangeInPreview(surface.editor.root, passage) ?? range)
 }
 
 const previewOf = ({ editor }: CommentEditorSurface) => (editor.kind === 'markdown' ? editor.preview : null)
@@ -72,30 +72,30 @@ function isNearScreen({ range }: Passage): boolean {
 }
 
 export function clearCommentHighlights(): void {
-  painted = []
+  highlighted = []
   register('sorna-comment-anchor', [])
   register('sorna-comment-active', [])
 }
 
-/** The first thread whose passage lies under a point of the window. */
+/** Id of the first thread whose passage is at this point of the window. */
 export function commentAtPoint(x: number, y: number, target: Node): string | null {
   const isUnder = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
-  const hit = painted.find(({ root, range }) => root.contains(target) && [...range.getClientRects()].some(isUnder))
+  const hit = highlighted.find(({ root, range }) => root.contains(target) && [...range.getClientRects()].some(isUnder))
   return hit?.commentId ?? null
 }
 
 /**
- * Selects a comment's passage and brings it to the middle. 'gone': the text no longer has it; 'hidden': nothing shows it, as
- * where a preview leaves a part of the text out.
+ * Selects a comment's passage and scrolls to it. 'gone': the passage was deleted. 'hidden': no editor or preview shows it at
+ * the moment.
  */
 export function revealCommentAnchor(noteId: string, comment: AnchoredComment): 'shown' | 'hidden' | 'gone' {
-  const known = listEditorSurfaces(noteId)
-  const shown = known.filter(({ editor }) => editor.root.getClientRects().length > 0)
+  const surfaces = listEditorSurfaces(noteId)
+  const shown = surfaces.filter(({ editor }) => editor.root.getClientRects().length > 0)
   if (shown.some((surface) => revealIn(surface, comment))) return 'shown'
-  const read = known.filter((surface) => !shown.includes(surface))
-  if (read.some((surface) => revealInPreview(surface, comment))) return 'shown'
-  const isThere = read.some((surface) => locatePassage(surface, comment))
-  return known.length === 0 || isThere ? 'hidden' : 'gone'
+  const hidden = surfaces.filter((surface) => !shown.includes(surface))
+  if (hidden.some((surface) => revealInPreview(surface, comment))) return 'shown'
+  const exists = hidden.some((surface) => locatePassage(surface, comment))
+  return surfaces.length === 0 || exists ? 'hidden' : 'gone'
 }
 
 function revealInPreview(surface: CommentEditorSurface, comment: AnchoredComment): boolean {
@@ -128,16 +128,16 @@ function revealIn(surface: CommentEditorSurface, comment: AnchoredComment): bool
 }
 
 function openThreads(comments: readonly NoteComment[]): readonly NoteComment[] {
-  const known = read.get(comments)
+  const known = openThreadsOf.get(comments)
   if (known) return known
   const threads = comments.filter(
     ({ parentId, isResolved, anchorData }) => !parentId && !isResolved && parseCommentAnchor(anchorData),
   )
-  read.set(comments, threads)
+  openThreadsOf.set(comments, threads)
   return threads
 }
 
-/** Browsers without highlights show none, and nothing in their place. */
+/** Does nothing in browsers without the Highlight API. */
 function register(name: string, ranges: readonly Range[]): void {
   if (typeof Highlight === 'undefined' || !CSS.highlights) return
   const before = registered.get(name) ?? []

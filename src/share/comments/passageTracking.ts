@@ -4,56 +4,61 @@ import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type Text
 import { type AnchorMatch, locateAnchor } from './relocate'
 import type { CommentEditorSurface } from './surface'
 
-/* Where this page has seen the passages of a note go, from one text to the next and from one view to another. */
+/* Tracks the commented passages of the open note while its text changes or is converted, ahead of the server. */
 
-/** A remark on a passage. */
+/** `anchorNow`: the passage as the server tracks it. */
 export type AnchoredComment = Pick<NoteComment, 'id' | 'anchorData' | 'anchorNow'>
 
-interface Followed {
-  /** What the server said of it when it was found. */
-  told: string
+interface TrackedPassage {
+  /** The server's anchor, serialized, when the passage was located. */
+  serverAnchor: string
   kind: CommentAnchor['editor']
   text: string
   passage: Passage
-  /** It was found where the server had it. Else the server may know better. */
-  isSure: boolean
+  /** The text matched the server's anchor exactly. If not, a newer anchor of the server replaces this one. */
+  isExact: boolean
 }
 
-const followed = new Map<string, Followed>()
-let followedNote = ''
-let lastTurn: TextDiff | undefined
+const tracked = new Map<string, TrackedPassage>()
+let trackedNoteId = ''
+let lastDiff: TextDiff | undefined
 
-/** A text is searched once for each passage, however often it is asked: highlights follow every scroll. */
+/** Cached for each text, since highlights are painted at every scroll. null: the passage was deleted. */
 export function locatePassage(surface: CommentEditorSurface, comment: AnchoredComment): AnchorMatch | null {
-  const told = comment.anchorNow ?? comment.anchorData ?? ''
-  const key = `${comment.id} ${told}`
+  const serverAnchor = comment.anchorNow ?? comment.anchorData ?? ''
+  const key = `${comment.id} ${serverAnchor}`
   const known = surface.matches.get(key)
   if (known !== undefined) return known
-  const match = locate(surface, comment.id, told)
+  const match = locate(surface, comment.id, serverAnchor)
   surface.matches.set(key, match)
   return match
 }
 
-/** What the passage says by now, and what stands around it. */
-export const currentAnchorOf = (id: string): CommentAnchor | null => followed.get(id)?.passage.now ?? null
+/** The passage with its current text and context. */
+export const currentAnchorOf = (id: string): CommentAnchor | null => tracked.get(id)?.passage.now ?? null
 
-function locate(surface: CommentEditorSurface, id: string, told: string): AnchorMatch | null {
+function locate(surface: CommentEditorSurface, id: string, serverAnchor: string): AnchorMatch | null {
   const { kind, text, editor } = surface
-  if (editor.noteId !== followedNote) {
-    followed.clear()
-    followedNote = editor.noteId
+  if (editor.noteId !== trackedNoteId) {
+    tracked.clear()
+    trackedNoteId = editor.noteId
   }
-  const anchor = parseCommentAnchor(told, maxPassage)
-  const last = followed.get(id)
-  const isSure = anchor !== null && anchor.editor === kind && standsIn(text, anchor)
-  if (last && (last.told === told || !isSure || (last.isSure && last.passage.now))) return follow(surface, id, last)
+  const anchor = parseCommentAnchor(serverAnchor, maxPassage)
+  const last = tracked.get(id)
+  const isExact = anchor !== null && anchor.editor === kind && matchesExactly(text, anchor)
+  if (last && (last.serverAnchor === serverAnchor || !isExact || (last.isExact && last.passage.now)))
+    return follow(surface, id, last)
   const match = anchor && locateAnchor(surface, anchor)
   const now = match && anchorAt({ ...anchor, editor: kind }, text, match)
-  if (now) followed.set(id, { told, kind, text, passage: { now, past: last?.passage.past ?? [] }, isSure })
+  if (now) tracked.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
   return now && match
 }
 
-function follow({ kind, text, ...surface }: CommentEditorSurface, id: string, last: Followed): AnchorMatch | null {
+function follow(
+  { kind, text, ...surface }: CommentEditorSurface,
+  id: string,
+  last: TrackedPassage,
+): AnchorMatch | null {
   const { now, past } = last.passage
   let passage = last.passage
   if (last.kind !== kind) {
@@ -61,13 +66,13 @@ function follow({ kind, text, ...surface }: CommentEditorSurface, id: string, la
     const match = now && locateAnchor({ kind, text, readLetters: surface.readLetters }, now)
     passage = { now: match && anchorAt({ ...now, editor: kind }, text, match), past }
   } else if (last.text !== text) {
-    if (lastTurn?.before !== last.text || lastTurn.after !== text) lastTurn = diffTexts(last.text, text)
-    passage = followPassage(last.passage, lastTurn)
+    if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text)
+    passage = followPassage(last.passage, lastDiff)
   }
-  followed.set(id, { ...last, kind, text, passage })
+  tracked.set(id, { ...last, kind, text, passage })
   return passage.now && { start: passage.now.start, end: passage.now.end, exact: false }
 }
 
-/** The server speaks of this very text. */
-const standsIn = (text: string, { prefix, quote, suffix, start }: CommentAnchor) =>
+/** Whether the anchor matches the text exactly, with its context. */
+const matchesExactly = (text: string, { prefix, quote, suffix, start }: CommentAnchor) =>
   text.startsWith(prefix + quote + suffix, start - prefix.length)

@@ -3,7 +3,7 @@ import { buildCommentAnchor } from './anchor'
 import { diffTexts, followPassage, type Passage } from './passages'
 import { relocateAnchorQuote } from './relocate'
 
-/** A passage stands between brackets. */
+/** Brackets mark the passage. */
 function read(marked: string): { text: string; passage: Passage } {
   const [start, end] = [marked.indexOf('['), marked.indexOf(']') - 1]
   const text = marked.replace(/[[\]]/g, '')
@@ -51,7 +51,7 @@ it.each([
   ],
   ['the same, within it', 'One: it is so.Two: [it is so].Three: it is so.', 'One: it is so.Three: it is so.'],
   ['all of it deleted', 'Only [what is sure] may go. What is sure?', 'Only may go. What is sure?'],
-])('goes along with %s', (_, before, after) => {
+])('moves the passage along with %s', (_, before, after) => {
   expect(follow(before, after.replace(/[[\]]/g, ''))).toBe(after)
 })
 
@@ -59,13 +59,13 @@ it.each([
   ['all at once', ['Only  may go.']],
   ['by its end', ['Only what may go.']],
   ['letter by letter', ['Only what is may go.', 'Only wh may go.', 'Only w may go.', 'Only  may go.']],
-])('comes back with an undo after it was deleted %s', (_, texts) => {
+])('restores the passage when an undo follows a deletion %s', (_, texts) => {
   expect(follow('Only [what is sure] may go.', ...texts, 'Only what is sure may go.')).toBe(
     'Only [what is sure] may go.',
   )
 })
 
-it('stays deleted though its words stand elsewhere, and goes along when it is put elsewhere', () => {
+it('follows a passage that is cut and pasted, but never jumps to equal text elsewhere', () => {
   expect(follow('It is so. Then [It is so.] End.', 'It is so. Then End.', 'It is so. The End.')).toBe(
     'It is so. The End.',
   )
@@ -78,7 +78,7 @@ it.each([
   ['words inside', 'Only what is really sure may go. So what is sure?', 'what is really sure'],
   ['words inside and much above', `${'New. '.repeat(400)}Only what is really sure may go.`, 'what is really sure'],
   ['nothing of it', 'Only may go. Nothing else is here.', undefined],
-])('is found in a text that nobody has seen change, with %s', (_, text, expected) => {
+])('locates the passage in a text that was changed without tracking, with %s', (_, text, expected) => {
   const { now } = read('Only [what is sure] may go.').passage
   const match = relocateAnchorQuote(text, now!)
   expect(match ? text.slice(match.start, match.end) : undefined).toBe(expected)

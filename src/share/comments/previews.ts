@@ -1,30 +1,30 @@
 import type { CommentAnchor } from './anchor'
 import { type AnchoredText, anchoredText, locateAnchor } from './relocate'
 
-/* What a Markdown note looks like has its words, but not its marks: passages are found there by their letters. */
+/* Locates commented passages in Markdown previews, which show the text without its markup, by comparing letters only. */
 
-interface Page extends AnchoredText {
+interface PreviewText extends AnchoredText {
   ranges: Map<string, Range | null>
 }
 
-const pages = new WeakMap<HTMLElement, Page>()
+const previewTexts = new WeakMap<HTMLElement, PreviewText>()
 
-/** null: the preview doesn't show it, as while a long one is still being drawn. */
+/** null: the preview doesn't contain the passage, for example while a long one is still rendering. */
 export function rangeInPreview(preview: HTMLElement, passage: CommentAnchor | null): Range | null {
   if (!passage) return null
   const text = preview.textContent ?? ''
-  let page = pages.get(preview)
-  if (page?.text !== text) {
-    page = { ...anchoredText('tiptap', text), ranges: new Map() }
-    pages.set(preview, page)
+  let cached = previewTexts.get(preview)
+  if (cached?.text !== text) {
+    cached = { ...anchoredText('tiptap', text), ranges: new Map() }
+    previewTexts.set(preview, cached)
   }
   const key = `${passage.prefix}\n${passage.quote}\n${passage.suffix}`
-  const known = page.ranges.get(key)
-  // A part that was drawn anew has other nodes.
+  const known = cached.ranges.get(key)
+  // A cached range is outdated once its nodes were rendered again.
   if (known === null || (known && !known.collapsed && preview.contains(known.startContainer))) return known
-  const match = locateAnchor(page, passage)
+  const match = locateAnchor(cached, passage)
   const range = match && rangeOver(preview, match.start, match.end)
-  page.ranges.set(key, range)
+  cached.ranges.set(key, range)
   return range
 }
 

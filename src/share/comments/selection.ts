@@ -4,7 +4,7 @@ import { clamp } from '@/lib/clamp'
 import { buildCommentAnchor, type CommentAnchor, canCommentOnNote } from './anchor'
 import { readEditorSurface, textOffsetOf } from './surface'
 
-/** A passage that waits for its remark, with the place of the button that begins one. */
+/** A selected passage, and the position of the comment button beside it, in pixels of the window. */
 export interface PendingSelectionComment {
   note: Note
   anchor: CommentAnchor
@@ -14,7 +14,7 @@ export interface PendingSelectionComment {
 
 const size = 48
 
-/** What is selected in an editor. */
+/** null: nothing but white space is selected. */
 export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
   const surface = readEditorSurface(editor)
   const { from, to } = editor.kind === 'markdown' ? editor.view.state.selection.main : editor.view.state.selection
@@ -26,7 +26,7 @@ export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
   })
 }
 
-/** What is selected in the window, where that lies in an editor without a bar and its reader may comment. */
+/** The selection, if it is in an editor without a selection toolbar, in a note that the user may comment on. */
 export function captureSelectionAnchor(findNote: (id: string) => Note | null): PendingSelectionComment | null {
   const selection = getSelection()
   if (!selection?.rangeCount || selection.isCollapsed) return null
@@ -40,7 +40,7 @@ export function captureSelectionAnchor(findNote: (id: string) => Note | null): P
   return { note, anchor, ...placeAddButton(right, top) }
 }
 
-/** An editor that can be written in has a bar over its selection, and the button stands there. */
+/** Editable editors have a selection toolbar, which contains the comment button. */
 function hasBar(editor: MountedEditor): boolean {
   return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
 }

@@ -1,6 +1,6 @@
 import { openUnsentStore, registerUnsentContent } from '@/offline'
 
-/** Comments are sent by the user alone. Until then they wait beside their note. */
+/** Registers unsent comments, so that they become notes if their author loses access to the commented note. */
 export function startComments(): void {
   const listPlaces = () =>
     openUnsentStore('comments')

@@ -4,7 +4,7 @@ import type { MountedEditor } from '@/editor/focusedEditor'
 import { standIn } from '@/editor/linkTitles/storedForm'
 import { positionsOf, readEditorSurface, textOffsetOf } from './surface'
 
-it('counts links as they are stored, whatever their notes are called now', () => {
+it('counts links by their stored text, not by the current titles of their notes', () => {
   const schema = getInlineImageSchema()
   const link = (words: string) => schema.text(words, [schema.mark('link', { href: 'note:1' })])
   const shown = standIn(link('Plan of 2027'), [link('Plan')])

@@ -4,18 +4,17 @@ import { storedWords } from '@/editor/linkTitles/storedForm'
 import { type AnchoredText, type AnchorMatch, anchoredText } from './relocate'
 
 /**
- * The text of a mounted editor, as anchors count it. Of a Markdown note it is the source. Of a rich-text note it is the
- * text of all blocks with nothing in between, read from the document: what the editor draws beside it, such as the
- * buttons of a code block, differs by language and comes late.
+ * The text of a mounted editor, to which anchors refer: the source of a Markdown note, or the text of all rich-text blocks
+ * without separators. It is read from the document, not from the page, which also contains labels of buttons.
  */
 export interface CommentEditorSurface extends Flattened {
   editor: MountedEditor
 }
 
 interface Flattened extends AnchoredText {
-  /** What was searched in this text. */
+  /** Results of `locatePassage` in this text. */
   matches: Map<string, AnchorMatch | null>
-  /** Of a rich-text note: where each piece of text begins, here and in the document. */
+  /** Rich text: maps offsets in the text to positions in the document. Empty for Markdown. */
   pieces: Piece[]
 }
 
@@ -23,14 +22,14 @@ interface Piece {
   offset: number
   position: number
   length: number
-  /** Links show their titles of now, which may be longer. */
-  shown: number
+  /** Length in the document: links show the current titles of their notes, which may differ from the stored text. */
+  shownLength: number
 }
 
-/** Documents never change: a new text is a new one. */
+/** By document. Documents are immutable. */
 const flattened = new WeakMap<object, Flattened>()
-/** In rich text a range moves along with its letters; it is made anew only where they were. */
-const drawn = new WeakMap<AnchorMatch, Range>()
+/** Ranges in rich text, which browsers keep up to date while the text moves. */
+const ranges = new WeakMap<AnchorMatch, Range>()
 
 export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   const { doc } = editor.view.state
@@ -44,7 +43,7 @@ export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   return { ...known, editor }
 }
 
-/** Only editors that show the note: the same words in another one are not meant. */
+/** All mounted editors that show the note. */
 export function listEditorSurfaces(noteId: string): CommentEditorSurface[] {
   return mountedEditors()
     .filter((editor) => editor.noteId === noteId)
@@ -56,23 +55,23 @@ function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
   let text = ''
   document.descendants((node, position) => {
     if (!node.text) return
-    const words = storedWords(node)
-    pieces.push({ offset: text.length, position, length: words.length, shown: node.text.length })
-    text += words
+    const stored = storedWords(node)
+    pieces.push({ offset: text.length, position, length: stored.length, shownLength: node.text.length })
+    text += stored
   })
   return { text, pieces }
 }
 
-/** Counts a position of the editor's document in its text. */
+/** Converts a position in the editor's document to an offset in the text. */
 export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position: number): number {
   if (editor.kind === 'markdown') return position
   const piece = lastPiece(pieces, (piece) => piece.position <= position)
   if (!piece) return 0
   const within = position - piece.position
-  return piece.offset + (within >= piece.shown ? piece.length : Math.min(within, piece.length))
+  return piece.offset + (within >= piece.shownLength ? piece.length : Math.min(within, piece.length))
 }
 
-/** The passage in the editor's document. It ends in the block of its last letter, and begins in that of its first. */
+/** Converts a passage to positions in the editor's document, within the blocks of its first and last character. */
 export function positionsOf(
   { editor, pieces }: CommentEditorSurface,
   { start, end }: AnchorMatch,
@@ -81,17 +80,17 @@ export function positionsOf(
   const first = lastPiece(pieces, (piece) => piece.offset <= start)
   const last = lastPiece(pieces, (piece) => piece.offset < end)
   return {
-    from: first ? placeIn(first, start) : 0,
-    to: last ? placeIn(last, end) : 0,
+    from: first ? positionIn(first, start) : 0,
+    to: last ? positionIn(last, end) : 0,
   }
 }
 
-function placeIn({ offset, position, length, shown }: Piece, place: number): number {
-  const within = place - offset
+function positionIn({ offset, position, length, shownLength: shown }: Piece, offsetInText: number): number {
+  const within = offsetInText - offset
   return position + (within >= length ? shown + within - length : Math.min(within, shown))
 }
 
-/** `holds` is true up to some piece, and false from there on. */
+/** Binary search. `holds` must be true up to some piece, and false after it. */
 function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): Piece | undefined {
   let [low, high] = [0, pieces.length]
   while (low < high) {
@@ -102,10 +101,10 @@ function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): 
   return pieces[low - 1]
 }
 
-/** null: the passage is not drawn, as in a long source that is scrolled elsewhere. */
+/** null: the passage isn't rendered, since the Markdown editor only renders the visible part of long texts. */
 export function rangeFromTextOffsets(surface: CommentEditorSurface, match: AnchorMatch): Range | null {
   const { editor } = surface
-  const known = drawn.get(match)
+  const known = ranges.get(match)
   if (known && String(known) === surface.text.slice(match.start, match.end)) return known
   let { from, to } = positionsOf(surface, match)
   if (editor.kind === 'markdown') {
@@ -118,9 +117,9 @@ export function rangeFromTextOffsets(surface: CommentEditorSurface, match: Ancho
     const range = document.createRange()
     range.setStart(start.node, start.offset)
     range.setEnd(end.node, end.offset)
-    if (editor.kind === 'tiptap') drawn.set(match, range)
+    if (editor.kind === 'tiptap') ranges.set(match, range)
     return range
   } catch {
-    return null // the editor is drawing anew, and asks again once it has
+    return null // the editor is updating the page; highlights are painted again afterwards
   }
 }

@@ -5,9 +5,9 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { Conversations } from './conversations'
 import './texts'
 
-/* What the panel of a note offers, each with its message in the end. */
+/* Actions of the comment panel. Each reports its result in a toast. */
 
-/** The new comment; null: none was sent, and what was written stays. */
+/** null: not sent. The draft stays. */
 export async function sendComment(conversations: Conversations, noteId: string): Promise<NoteComment | null> {
   const created = await attempt(() => conversations.send(noteId), t('comments.sendFailed'))
   if (created?.parentId) toast.success(t('comments.replySent'))
@@ -24,7 +24,7 @@ async function attempt<T>(work: () => Promise<T>, failure: string): Promise<T | 
   }
 }
 
-/** Asks first where the words of others go along. */
+/** Asks for confirmation if the comment has replies, which are deleted with it. */
 export async function deleteComment(conversations: Conversations, noteId: string, { id }: NoteComment): Promise<void> {
   const replies = conversations.get(noteId).comments.filter(({ parentId }) => parentId === id).length
   const question = {

@@ -4,14 +4,16 @@ import { findShownNote, useAppValue } from '@/shell/store'
 
 type CommentedNote = Pick<Note, 'id' | 'title' | 'permission' | 'contentFormat'>
 
-/** The note whose comments are meant: the open one, or one that was chosen since, as in the pane beside. */
+/**
+ * The note whose comments the panel shows: the active one, unless another was chosen since, such as one in the split pane.
+ */
 export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {
   const active = useAppValue((state) => describe(state.activeNote))
   const [chosen, setChosen] = useState<CommentedNote | null>(null)
   const activeId = active?.id
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note was opened
   useEffect(() => setChosen(null), [activeId])
-  // Its title and rights may change while it is shown.
+  // Title and permission may change.
   const shown = useAppValue((state) => describe(chosen && findShownNote(state, chosen.id)))
   const choose = useCallback((note: CommentedNote) => setChosen(describe(note)), [])
   return { note: shown ?? chosen ?? active, choose }

@@ -5,7 +5,7 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { announce } from '@/lib/events'
 import { useConversation } from './useConversation'
 
-it('has the remarks of a note again as soon as its split is undone', async () => {
+it('loads the comments of a note again when its split is undone', async () => {
   const ask = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const { result, unmount } = renderHook(() => useConversation('note', true))
   await waitFor(() => expect(result.current.conversation.state).toBe('known'))

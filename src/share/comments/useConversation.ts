@@ -7,37 +7,37 @@ import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
 import './texts'
 
-const pollEvery = 10_000
-/** Nobody waits for highlights, and whoever looks through notes passes many. */
-const quietDelay = 400
+const pollInterval = 10_000
+/** With the panel closed, comments are only loaded for highlights, and not for notes that are skipped quickly. */
+const highlightsDelay = 400
 
-/** What is said beside the note, asked for again and again while its panel is open. */
+/** The note's comments, loaded every 10 seconds while the panel is open. */
 export function useConversation(noteId: string | undefined, isOpen: boolean) {
   const [conversations] = useState(createConversations)
   const conversation = useObservableValue(conversations.all).get(noteId ?? '') ?? emptyConversation
 
-  /** The note reads well without its comments, so only its open panel speaks of failures. */
+  /** `isQuiet`: without a message if it fails. */
   const load = useEffectEvent(async (id: string, isQuiet: boolean) => {
     try {
       await (isQuiet ? conversations.load(id, isOpen) : conversations.open(id))
     } catch (error) {
-      if (!isQuiet) toldOf(id, error)
+      if (!isQuiet) reportFailure(id, error)
     }
   })
 
-  const toldOf = useEffectEvent((id: string, error: unknown) => {
+  const reportFailure = useEffectEvent((id: string, error: unknown) => {
     if (isOpen && id === noteId) toast.error(messageOf(error, t('comments.loadFailed')))
   })
 
   useEffect(() => {
     if (!noteId) return
     if (!isOpen) {
-      const timer = setTimeout(() => void load(noteId, true), quietDelay)
+      const timer = setTimeout(() => void load(noteId, true), highlightsDelay)
       return () => clearTimeout(timer)
     }
     void load(noteId, false)
     const poll = () => void load(noteId, true)
-    const timer = setInterval(poll, pollEvery)
+    const timer = setInterval(poll, pollInterval)
     window.addEventListener('focus', poll)
     return () => {
       clearInterval(timer)
@@ -45,7 +45,7 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
     }
   }, [noteId, isOpen])
 
-  // A note that is split gives the remarks on its chapters away, and has them back when that is undone.
+  // Splitting a note moves comments to the new notes, and undoing it moves them back.
   useEffect(
     () =>
       on('sorna:knowledge-tree-changed', (change) => noteId && change?.noteId === noteId && void load(noteId, true)),

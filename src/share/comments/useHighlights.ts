@@ -3,10 +3,10 @@ import type { NoteComment } from '@/api/routes/sharing'
 import { mountedEditors, subscribeEditors } from '@/editor/focusedEditor'
 import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 
-/** Letters keep their highlight while somebody writes; what the editor drew anew gets it back after this pause. */
+/** Highlights are painted again after this pause in typing, in milliseconds. */
 const delay = 300
 
-/** Shows the open threads of a note in every editor that shows the note. */
+/** Highlights the note's unresolved threads in all editors that show it. */
 export function useHighlights(
   noteId: string | undefined,
   comments: readonly NoteComment[],
@@ -27,7 +27,7 @@ export function useHighlights(
         paint()
       }, delay)
     }
-    // Lines are also drawn anew under the same text: around somebody's caret, or after another view.
+    // Editors also render lines again without a change of the text, for example around the caret.
     const drawing = new MutationObserver(() => timer === undefined && paint())
     let watched: HTMLElement[] = []
     const watch = () => {

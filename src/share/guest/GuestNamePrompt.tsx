@@ -9,7 +9,7 @@ import { SharedNoteView } from './SharedNoteView'
 import type { AskForName } from './useGuestEditing'
 import './texts'
 
-/** What the address of a share link shows. */
+/** The page behind a share link. */
 export function SharedNoteRoute({ shareToken }: { shareToken: string }) {
   return <GuestNamePrompt key={shareToken} shareToken={shareToken} />
 }
@@ -21,7 +21,7 @@ interface Request {
   resolve(name: string | null): void
 }
 
-/** The shared note, and the question for the guest's name, which comments and edits share. */
+/** The shared note, with the dialog for the guest's name that comments and edits need. */
 export function GuestNamePrompt({ shareToken }: { shareToken: string }) {
   const [request, setRequest] = useState<Request | null>(null)
   const open = useRef<Request | null>(null)

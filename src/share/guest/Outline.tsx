@@ -17,7 +17,7 @@ export interface SharedHeading {
 export const SHARE_HEADER_OFFSET = 72
 const lookAhead = 24
 
-/** The headings of a text as it stands in the page. Those without an id of their own get one. */
+/** Collects the headings of a rendered text. Sets missing ids, so that the outline can scroll to each. */
 export function collectSharedHeadings(content: Element, prefix = 'shared-heading', untitled = ''): SharedHeading[] {
   const taken = new Set<string>()
   return [...content.querySelectorAll('h1, h2, h3, h4, h5, h6')].map((heading, index) => {
@@ -34,14 +34,14 @@ export function collectSharedHeadings(content: Element, prefix = 'shared-heading
   })
 }
 
-/** What has this id in the text. The page around it has ids of its own. */
+/** Finds an element by its id within the shared text, ignoring the same id elsewhere in the page. */
 export function findInSharedText(id: string): Element | null {
   const first = document.getElementById(id)
   if (first?.closest('.shared-note-content')) return first
   return first && document.querySelector(`.shared-note-content [id=${JSON.stringify(id)}]`)
 }
 
-/** The heading that the reader has passed last. */
+/** Id of the last heading above the reading position. */
 export function useActiveHeading(headings: readonly SharedHeading[], scroller: RefObject<HTMLElement | null>) {
   const [activeId, setActiveId] = useState<string | null>(null)
   useEffect(() => {
@@ -84,7 +84,7 @@ interface OutlineProps {
   onChoose(id: string): void
 }
 
-/** Beside the text on wide screens. */
+/** The outline beside the text, on wide screens. */
 export function SharedNoteOutline(props: OutlineProps) {
   const { t } = useTranslation()
   const [isExpanded, setExpanded] = useState(true)
@@ -123,7 +123,7 @@ export function SharedNoteOutline(props: OutlineProps) {
   )
 }
 
-/** On narrow screens it opens from the header. */
+/** The outline as a dialog, on narrow screens. */
 export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { onClose(): void }) {
   const { t } = useTranslation()
   return (
@@ -138,7 +138,7 @@ export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { o
         {...props}
         onChoose={(id) => {
           onClose()
-          // The closing sheet gives the focus back first, which may scroll.
+          // After the dialog has returned the focus, which may scroll.
           setTimeout(() => onChoose(id), 50)
         }}
         className="min-h-0 flex-1 overflow-y-auto pb-4 pl-2"
@@ -147,7 +147,7 @@ export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { o
   )
 }
 
-/** To choose from, with the one that is read marked. */
+/** Keeps the active heading in view. */
 export function Headings({ headings, activeId, onChoose, className }: OutlineProps & { className: string }) {
   const list = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows the reader

@@ -23,7 +23,7 @@ interface SharedCommentsProps {
   nickname: string
 }
 
-/** Beside the text on wide screens, and after it on phones. */
+/** The comments of a shared note: beside the text on wide screens, below it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { t } = useTranslation()
   const { comments, accessToken, addComment, open } = shared

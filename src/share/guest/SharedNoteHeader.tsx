@@ -27,7 +27,7 @@ interface HeaderProps {
   onRename(): void
 }
 
-/** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
+/** The owner, the guest's permission and actions, and the save state while editing. */
 export function SharedNoteHeader({
   ownerName,
   shared,
@@ -141,11 +141,11 @@ interface ActionProps extends ButtonProps {
   label: string
   icon: ReactNode
   count?: number
-  /** Never shows its words. */
+  /** Always without a text label. */
   isIcon?: boolean
 }
 
-/** Words on wide screens, and an icon to touch on phones. */
+/** A button with a label on wide screens, and only an icon on phones. */
 function Action({ label, count = 0, isIcon = false, variant = 'ghost', className, ...rest }: ActionProps) {
   return (
     <Button

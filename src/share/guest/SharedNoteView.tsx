@@ -32,7 +32,7 @@ const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProp
 
 const noHeadings: readonly SharedHeading[] = []
 
-/** One shared note, for whoever has its link. */
+/** A note as its guests see it. */
 export function SharedNoteView({ shareToken, askName }: { shareToken: string; askName: AskForName }) {
   const { t } = useTranslation()
   const shared = useSharedNote(shareToken)
@@ -53,7 +53,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const [areCommentsOpen, setCommentsOpen] = useState(false)
   const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !sheet)
   const isPhone = useIsPhone()
-  /** Of all notes, a guest has been shown this one. */
+  /** Links show the titles of readable notes. A guest can only read this one. */
   const { noteId = '', title: noteTitle = '' } = copy ?? {}
   const linkTitles = useMemo(() => new Map([[noteId, noteTitle]]), [noteId, noteTitle])
 
@@ -184,7 +184,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   )
 }
 
-/** The small title joins the header when the large one has gone. */
+/** Whether the title was scrolled out of view, so that the header shows it. */
 function useTitlePassed(
   scroller: RefObject<HTMLElement | null>,
   title: RefObject<HTMLElement | null>,

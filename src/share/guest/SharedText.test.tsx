@@ -5,7 +5,7 @@ import { LinkTitles } from './text/SharedMarkdown'
 
 afterEach(cleanup)
 
-it('a long text comes from the top on, and whole, with the formulas of its beginning', async () => {
+it('renders the beginning of a long text first, with its formulas, then the rest', async () => {
   const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
   const lines = Array.from({ length: 1000 }, (_, index) => paragraph({ type: 'text', text: `Line ${index}` }))
   const formula = paragraph({ type: 'mathInline', attrs: { latex: 'a^2' } })
@@ -21,7 +21,7 @@ it('a long text comes from the top on, and whole, with the formulas of its begin
   await waitFor(() => expect(container.querySelector('.katex')).not.toBeNull())
 })
 
-it('a link leads to its heading, also when the page has the same id', async () => {
+it('scrolls to the heading of a link, even if the page has another element with its id', async () => {
   const content = '[go](#%E7%BB%93%E5%B0%BE) [up](#root)\n\n# Root\n\n## 结尾'
   const page = render(
     <div id="root">

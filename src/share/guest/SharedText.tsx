@@ -29,8 +29,8 @@ import './sharedText.css'
 interface SharedTextProps {
   copy: Pick<SharedNoteContent, 'content' | 'contentFormat'>
   /**
-   * The text stands in the page, whole but for formulas and diagrams. A long one comes twice: when its beginning can be
-   * read, and when all of it is there.
+   * Called once the text is in the page; formulas and diagrams may follow later. Called twice for long texts: after the
+   * first screens, and after the rest.
    */
   onDrawn(content: HTMLElement): void
 }
@@ -42,10 +42,10 @@ const zoom: ZoomRules = {
   wheelNeedsCtrl: true,
 }
 
-/** The beginning of a long text is on the screen by then. */
+/** Lets the browser paint the beginning of a long text before the rest is added, in milliseconds. */
 const restDelay = 50
 
-/** The note as its guests read it. */
+/** The text of a shared note, read-only. */
 export function SharedText({ copy, onDrawn }: SharedTextProps) {
   const { content, contentFormat } = copy
   const [shown, setShown] = useState<OpenPictures | null>(null)
@@ -92,11 +92,11 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
   )
 }
 
-/** React never looks into this text: a redraw would take out the formulas. */
+/** Rich text. Its HTML is set outside of React, since rendering again would remove the formulas. */
 function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   useSelectAll(element, true)
-  /** `rest` still has to follow. */
+  /** `rest`: HTML that is added after the first paint. */
   const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
   const titles = use(LinkTitles)
   const renderPieces = useEffectEvent(() => renderSharedPieces(content, titles))
@@ -137,7 +137,7 @@ interface FinishedProps {
   onDrawn: SharedTextProps['onDrawn']
 }
 
-/** What follows once a text stands in the page. Mounted behind it, so that its effects come after. */
+/** Adds links, players, formulas and diagrams to the text. Rendered after it, so that its effects run later. */
 function Finished({ content, element, onDrawn }: FinishedProps) {
   const notes = use(LinkTitles)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text

@@ -8,7 +8,7 @@ vi.mock('@/platform/clipboard', () => ({ copyTextToClipboard: vi.fn(async () => 
 
 afterEach(cleanup)
 
-it('copies a title that was not saved along with the text, and no other', () => {
+it('copies the title with the text only if the title is unsaved', () => {
   startI18n()
   const draft = { content: 'Water it', contentText: 'Water it', contentFormat: 'markdown' } as const
   const drafts = ['Barrel', 'Barrel and hose'].map((title, writtenAt) => ({ ...draft, title, writtenAt }))

@@ -10,14 +10,14 @@ import './texts'
 
 interface AsideTextsProps {
   drafts: readonly GuestDraft[]
-  /** The note's title as the server has it, if the reader may know it. */
+  /** The stored title of the note. undefined if the guest can't read it. */
   savedTitle: string | undefined
   isContinuable(draft: GuestDraft): boolean
   onContinue(draft: GuestDraft): void
   onDrop(draft: GuestDraft): void
 }
 
-/** What the guest wrote and the server never got, until they have dealt with it. */
+/** Lists the guest's unsaved drafts, to continue, copy or discard. */
 export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState<GuestDraft | null>(null)
@@ -87,7 +87,7 @@ export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinu
   )
 }
 
-/** A Markdown note's own text, and otherwise what one reads of it. */
+/** The source of Markdown, the plain text of rich text. */
 function readable({ contentFormat, content, contentText }: GuestDraft): string {
   return contentFormat === 'markdown' ? content : contentText
 }

@@ -14,8 +14,8 @@ export interface OpenPictures {
   index: number
 }
 
-const copiedFor = 1500
-const flashFor = 1200
+const copiedDuration = 1500
+const flashDuration = 1200
 
 const contacts: Record<string, TextKey> = {
   mailto: 'guestText.eMail',
@@ -23,7 +23,7 @@ const contacts: Record<string, TextKey> = {
   sms: 'guestText.number',
 }
 
-/** A click in the text of a shared note. Gives the pictures to show when it was on one. */
+/** Handles clicks in the text of a shared note. After a click on an image, returns all images for the viewer. */
 export function handleSharedContentClick(event: Pick<MouseEvent, 'target' | 'preventDefault'>): OpenPictures | null {
   if (!(event.target instanceof Element)) return null
   const content = event.target.closest('.shared-note-content')
@@ -60,17 +60,17 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
     if (!note) return
     note.scrollIntoView({ behavior: 'smooth', block: 'center' })
     note.classList.add('shared-footnote-flash')
-    setTimeout(() => note.classList.remove('shared-footnote-flash'), flashFor)
+    setTimeout(() => note.classList.remove('shared-footnote-flash'), flashDuration)
     return
   }
   if (address.startsWith('#')) {
     event.preventDefault()
-    const aim = findInSharedText(decoded(address.slice(1)))
-    if (aim) showAtTop(aim, 'smooth')
+    const target = findInSharedText(decoded(address.slice(1)))
+    if (target) showAtTop(target, 'smooth')
     return
   }
   if (/^note:/i.test(address)) {
-    // No browser knows these. Of all notes, only this one is here.
+    // Browsers can't open `note:` links. The guest can only read this note, so it scrolls to the top.
     event.preventDefault()
     const text = link.closest<HTMLElement>('.shared-note-content')
     if (text) showAtTop(text, 'smooth')
@@ -104,13 +104,13 @@ async function copyCode(button: HTMLElement): Promise<void> {
   const code = button.closest('.shared-code-block')?.querySelector('code')?.textContent ?? ''
   if (!(await copyTextToClipboard(code))) return
   button.dataset.copied = '1'
-  setTimeout(() => delete button.dataset.copied, copiedFor)
+  setTimeout(() => delete button.dataset.copied, copiedDuration)
 }
 
-/** The width that a picture was given in its note, in whole pixels. Every other measure stays as it is. */
+/** Applies the widths that images have in their note, if given in pixels. */
 export function sizeSharedImages(content: Element): void {
   for (const image of content.querySelectorAll('img')) {
-    if (image.closest('.turned-picture')) continue // its frame measures it
+    if (image.closest('.turned-picture')) continue // sized by its frame
     const { width, imageWidth } = image.dataset
     const given = image.style.width || image.getAttribute('width') || width || imageWidth || ''
     const pixels = Math.round(Number(/^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(given)?.[1] ?? 0))
@@ -122,7 +122,7 @@ export function sizeSharedImages(content: Element): void {
   }
 }
 
-/** `notes`: those that this guest may open. To any other, no link leads: its words stay. */
+/** Removes links to notes that the guest can't open, and keeps their text. `notes`: titles of readable notes by id. */
 export function markSharedLinks(content: Element, notes: ReadonlyMap<string, string>): void {
   for (const link of content.querySelectorAll('a')) {
     const address = link.getAttribute('href') ?? ''
@@ -132,7 +132,7 @@ export function markSharedLinks(content: Element, notes: ReadonlyMap<string, str
     link.rel = 'noopener noreferrer'
     if (link.title) continue
     link.title = t('guestText.openInNewTab')
-    // Whoever copies the link doesn't mean this.
+    // Marks the title as generated: the editors drop it when the link is pasted.
     link.dataset.hint = 'true'
   }
 }

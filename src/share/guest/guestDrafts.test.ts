@@ -15,7 +15,7 @@ const draft = (content: string): GuestDraft => ({
   writtenAt: 1,
 })
 
-/** A window in which somebody opens the link. */
+/** Opens the link in a new window. */
 async function openLink() {
   const { leave } = await openPage()
   const drafts = await import('./guestDrafts')
@@ -23,7 +23,7 @@ async function openLink() {
   return { ...drafts, leave, look }
 }
 
-it('what a guest had not sent is offered after their window has closed, also once they have signed in', async () => {
+it('offers orphaned drafts of a guest, also after they have signed in', async () => {
   const first = await openLink()
   first.keepGuestDrafts('link', { pending: draft('on its way'), aside: [draft('aside')] })
   first.keepGuestComment('link', { id: 'c1', text: 'half a comment' })
@@ -41,7 +41,7 @@ it('what a guest had not sent is offered after their window has closed, also onc
   expect([last.look(), last.takeOverGuestComment('link').text]).toEqual([[], ''])
 })
 
-it('text of a note behind a password is shown to nobody who has not opened it', async () => {
+it('hides drafts of a note with a password until the note is open', async () => {
   const first = await openLink()
   first.keepGuestDrafts('link', { pending: draft('secret'), aside: [], isGuarded: true })
   first.leave()

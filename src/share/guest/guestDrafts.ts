@@ -3,8 +3,8 @@ import { getAnonymousScope, getOfflineScope, openUnsentStore, type UnsentStore }
 import { emptyComment, type UnsentComment } from '../unsentComment'
 
 /*
- * What guests have written and the server doesn't have. Some sign in only after they have begun, so that words of nobody
- * in particular are also offered to whoever is signed in now.
+ * Unsent texts and comments of guests. Some guests sign in after they have started to write, so drafts without an account
+ * are also offered to the signed-in user.
  */
 
 export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
@@ -12,11 +12,11 @@ export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
 }
 
 interface GuestDrafts {
-  /** On its way to the server. */
+  /** Being sent to the server. */
   pending: GuestDraft | null
-  /** Editing has ended before they were saved, or somebody else's text took their place. */
+  /** Drafts that are no longer sent: editing ended before they were saved, or another user's text replaced them. */
   aside: readonly GuestDraft[]
-  /** The note lies behind a password: whoever else opens the link here has to know it, too. */
+  /** The link has a password. Until the user has entered it, the drafts aren't shown. */
   isGuarded?: boolean
 }
 
@@ -24,59 +24,59 @@ const ownTexts = openUnsentStore<GuestDrafts>('guest-texts')
 const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('guest-comments')
 
 /**
- * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
- * left to send it. `isOpen`: the reader has the note before them.
+ * Returns the drafts of this page, and moves orphaned ones to it. Pending drafts are among them, since nothing sends them
+ * any more. `isOpen`: the note is readable, so its password is known.
  */
 export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
   const own = ownTexts.read(shareToken)
-  const left = shelvesWith(ownTexts, 'guest-texts').flatMap((shelf) =>
-    shelf.listLeft(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { shelf, record } : [])),
+  const orphaned = readableStores(ownTexts, 'guest-texts').flatMap((store) =>
+    store.listLeft(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { store, record } : [])),
   )
-  const found = left.map(({ record }) => record.words)
+  const found = orphaned.map(({ record }) => record.words)
   const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
   if (found.length === 0) return drafts
   const isGuarded = [own, ...found].some((texts) => texts?.isGuarded)
   if (!ownTexts.keep(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
-  for (const { shelf, record } of left) shelf.drop(shareToken, record)
+  for (const { store, record } of orphaned) store.drop(shareToken, record)
   return drafts
 }
 
-/** All that whoever is here may be offered. */
-function shelvesWith<T>(own: UnsentStore<T>, name: string): UnsentStore<T>[] {
-  const isNobody = getOfflineScope() === getAnonymousScope()
-  return isNobody ? [own] : [own, openUnsentStore(name, getAnonymousScope)]
+/** The stores whose records may be offered to the current user: their own, and the one without an account. */
+function readableStores<T>(own: UnsentStore<T>, name: string): UnsentStore<T>[] {
+  const isSignedOut = getOfflineScope() === getAnonymousScope()
+  return isSignedOut ? [own] : [own, openUnsentStore(name, getAnonymousScope)]
 }
 
 const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
 
-/** false: the device is full. The page still holds the text, and asks before it goes. */
+/** false: the device's storage is full. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
   if (texts.pending || texts.aside.length > 0) return ownTexts.keep(shareToken, texts)
   ownTexts.drop(shareToken)
   return true
 }
 
-/** A comment that was begun and not sent: it outlives its panel, and the page. */
+/** The unsent comment of this page, or an orphaned one. */
 export function takeOverGuestComment(shareToken: string): UnsentComment {
   const own = ownComments.read(shareToken)
   if (own) return own
-  for (const shelf of shelvesWith(ownComments, 'guest-comments')) {
-    const record = shelf.listLeft(shareToken).at(-1)
+  for (const store of readableStores(ownComments, 'guest-comments')) {
+    const record = store.listLeft(shareToken).at(-1)
     if (!record) continue
-    if (ownComments.keep(shareToken, record.words)) shelf.drop(shareToken, record)
+    if (ownComments.keep(shareToken, record.words)) store.drop(shareToken, record)
     return record.words
   }
   return emptyComment
 }
 
-/** `publication`: of whose notes this place is one. */
+/** `place`: a share token or the id of a published note. `publication`: token of the publication that contains the note. */
 export function keepGuestComment(place: string, comment: UnsentComment, publication?: string): void {
   if (comment.text) ownComments.keep(place, { ...comment, publication })
   else ownComments.drop(place)
 }
 
-/** Where comments were begun in a publication: once it is closed, nothing else tells which notes were in it. */
+/** Ids of the notes with unsent comments. Once a publication is closed, the server no longer lists its notes. */
 export function listUnsentComments(publication: string): string[] {
-  const found = shelvesWith(ownComments, 'guest-comments').flatMap((shelf) => shelf.list())
+  const found = readableStores(ownComments, 'guest-comments').flatMap((store) => store.list())
   return [...new Set(found.flatMap(({ id, words }) => (words.publication === publication ? id : [])))]
 }

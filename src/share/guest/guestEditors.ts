@@ -2,22 +2,24 @@ import type { ContentFormat } from '@/api/records'
 import { RichTextEditor } from '@/pane/editors'
 import { lazyComponent } from '@/ui/lazyComponent'
 
-/** Readers don't wait for editors. */
+/** Loaded on first use, since most guests only read. */
 const MarkdownEditor = lazyComponent(
   async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
 )
 
-/** A slow line gets more time with each try, and keeps what has arrived. */
-const patiences = [15_000, 30_000, 60_000]
-const fetched = new Set<unknown>()
+/**
+ * Timeout of each attempt, in milliseconds. Slow connections get more time with each; files that have arrived are cached.
+ */
+const loadTimeouts = [15_000, 30_000, 60_000]
+const loaded = new Set<unknown>()
 
 export const editorOf = (format: ContentFormat | undefined) => (format === 'markdown' ? MarkdownEditor : RichTextEditor)
 
-export const isEditorThere = (format: ContentFormat | undefined) => fetched.has(editorOf(format))
+export const isEditorLoaded = (format: ContentFormat | undefined) => loaded.has(editorOf(format))
 
 /**
- * Fails when the editor doesn't come. `waitForServer` answers whether that had been silent: code that was asked for then would
- * be waited for as long as the page lives, unless the page gives up all that is on its way.
+ * Loads the editor's code. Throws after the last attempt. `waitForServer` resolves to true if the server didn't respond for
+ * a while: then `window.stop()` cancels pending imports, which would otherwise never settle.
  */
 export async function fetchEditor(
   format: ContentFormat | undefined,
@@ -25,11 +27,11 @@ export async function fetchEditor(
 ): Promise<void> {
   const editor = editorOf(format)
   let failure: unknown
-  for (const patience of patiences) {
+  for (const timeout of loadTimeouts) {
     if (await waitForServer()) window.stop()
     try {
-      await within(patience, editor.load())
-      fetched.add(editor)
+      await withTimeout(timeout, editor.load())
+      loaded.add(editor)
       return
     } catch (error) {
       failure = error
@@ -39,9 +41,9 @@ export async function fetchEditor(
   throw failure
 }
 
-function within(patience: number, work: Promise<void>): Promise<void> {
+function withTimeout(timeout: number, work: Promise<void>): Promise<void> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('no answer')), patience)
+    const timer = setTimeout(() => reject(new Error('no answer')), timeout)
     work.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 }

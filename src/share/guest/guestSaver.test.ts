@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 
 const refusal = (code: string, status = 409) => new ApiError(code, { status, code })
 
-/** A server that answers each save when the test says so. */
+/** A saver whose requests the test answers one by one. */
 function open() {
   const sent: { content: string; version?: number; answer(result: number | Error): Promise<void> }[] = []
   const host = {
@@ -33,7 +33,7 @@ function open() {
   return { saver, host, sent, type, texts: () => sent.map(({ content, version }) => `${content}@${version}`) }
 }
 
-it('sends one save at a time, and then the newest text', async () => {
+it('sends one save at a time, then the latest text', async () => {
   const { sent, type, texts, saver, host } = open()
   for (const text of ['a', 'ab', 'abc']) type(text)
   expect(texts()).toEqual(['a@1'])
@@ -43,7 +43,7 @@ it('sends one save at a time, and then the newest text', async () => {
   expect([saver.hasUnsaved, host.keep.mock.lastCall]).toEqual([false, [null]])
 })
 
-it('tries again when the server is away, first with what may have arrived', async () => {
+it('retries while the server is away, first with the unconfirmed text', async () => {
   const { sent, type, texts, host } = open()
   type('a')
   await sent[0]?.answer(new TypeError('no network'))
@@ -54,7 +54,7 @@ it('tries again when the server is away, first with what may have arrived', asyn
   expect(texts()).toEqual(['a@1', 'a@1', 'ab@2'])
 })
 
-it('writes over nobody after a conflict, and gives up what was not saved', async () => {
+it('stops saving after a conflict, and returns the unsaved text', async () => {
   const { saver, sent, type, texts } = open()
   type('a')
   await sent[0]?.answer(refusal('VERSION_CONFLICT'))
@@ -64,7 +64,7 @@ it('writes over nobody after a conflict, and gives up what was not saved', async
   expect(saver.end()).toMatchObject({ content: 'ab', version: 1 })
 })
 
-it('sends what waited for a name once there is one', async () => {
+it('sends the waiting text once the guest has entered a name', async () => {
   const { saver, sent, type, texts } = open()
   type('a')
   await sent[0]?.answer(refusal('GUEST_NAME_REQUIRED'))
@@ -72,7 +72,7 @@ it('sends what waited for a name once there is one', async () => {
   expect(texts()).toEqual(['a@1', 'a@1'])
 })
 
-it('asks a server that is away less and less often, however much is typed, and anew once it was there', async () => {
+it('retries with growing delays, independent of typing, and resets them after a success', async () => {
   const { saver, sent, type } = open()
   const away = new TypeError('no network')
   const passes = async (time: number) => {
@@ -97,13 +97,13 @@ it('asks a server that is away less and less often, however much is typed, and a
   expect(await passes(60_000)).toBe(10)
 })
 
-it('asks nobody to stay for a text that is there already', () => {
+it('has nothing unsaved while the text equals the stored one', () => {
   const { saver, type, sent } = open()
   type('')
   expect([saver.hasUnsaved, sent]).toEqual([false, []])
 })
 
-it('sends no refused text again once it is another one', async () => {
+it('replaces a rejected text by the latest one', async () => {
   const { sent, type, texts } = open()
   type('far too long')
   await sent[0]?.answer(refusal('TOO_LARGE', 413))
@@ -111,7 +111,7 @@ it('sends no refused text again once it is another one', async () => {
   expect(texts()).toEqual(['far too long@1', 'short@1'])
 })
 
-it('leaves a link alone that has another password by now', async () => {
+it('does not retry after the link’s password has changed', async () => {
   const { sent, type, host } = open()
   type('a')
   await sent[0]?.answer(refusal('PASSWORD_REQUIRED', 401))
@@ -119,18 +119,15 @@ it('leaves a link alone that has another password by now', async () => {
   expect([sent.length, host.onFailed.mock.lastCall?.[1]]).toEqual([1, false])
 })
 
-it.each([2, new TypeError('no network')])(
-  'once it has ended, an answer changes nothing any more: %s',
-  async (answer) => {
-    const { saver, sent, type, host } = open()
-    type('a')
-    type('ab')
-    expect(saver.end()).toMatchObject({ content: 'ab' })
-    host.keep.mockClear()
-    type('abc')
-    await sent[0]?.answer(answer)
-    await vi.advanceTimersByTimeAsync(60_000)
-    const told = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
-    expect([sent.length, told]).toEqual([1, [0, 0, 0]])
-  },
-)
+it.each([2, new TypeError('no network')])('ignores responses after it has ended: %s', async (answer) => {
+  const { saver, sent, type, host } = open()
+  type('a')
+  type('ab')
+  expect(saver.end()).toMatchObject({ content: 'ab' })
+  host.keep.mockClear()
+  type('abc')
+  await sent[0]?.answer(answer)
+  await vi.advanceTimersByTimeAsync(60_000)
+  const told = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
+  expect([sent.length, told]).toEqual([1, [0, 0, 0]])
+})

@@ -9,26 +9,26 @@ type Body = Omit<SharedNoteUpdate, 'guestName'>
 
 export interface GuestSaverHost {
   send(body: Body): Promise<SharedNoteSaveResult>
-  /** Called with every change of what the server doesn't have yet. */
+  /** Called whenever the unsaved text changes. */
   keep(pending: GuestDraft | null): void
   onSaving(): void
-  /** Told with the text that the server has now. */
+  /** `saved`: the text as it is stored now. */
   onSaved(saved: GuestText & SharedNoteSaveResult): void
-  /** `isAway`: it is tried again without anybody's help. */
+  /** `isAway`: the server can't be reached. The saver retries by itself. */
   onFailed(error: unknown, isAway: boolean): void
 }
 
 /**
- * Sends a guest's text, one save at a time and always the newest. A server that is away is tried again; after a refusal
- * the text waits for `resume`, or for the next key.
+ * Saves a guest's text, one request at a time, always with the latest text. Retries if the server is away. After a
+ * rejection, the text waits for `resume` or the next change.
  */
 export class GuestSaver {
   private waiting: GuestText | null = null
-  /** Sent without an answer: it may have arrived, and only the same text again is sure not to contradict it. */
-  private doubtful: GuestText | null = null
+  /** Unconfirmed: sent without a response. It is repeated unchanged, since another text could conflict with it. */
+  private unconfirmed: GuestText | null = null
   private isSending = false
   private isConflicting = false
-  private isOver = false
+  private hasEnded = false
   private failures = 0
   private timer: ReturnType<typeof setTimeout> | undefined
 
@@ -47,9 +47,9 @@ export class GuestSaver {
     return this.isSending
   }
 
-  /** A change of the title alone brings no text. */
+  /** Omitted fields stay as they are. */
   save({ title, content = this.text.content, contentText = this.text.contentText }: Partial<GuestText>): void {
-    if (this.isOver) return
+    if (this.hasEnded) return
     const next = { title: title ?? this.text.title, content, contentText }
     if (next.title === this.text.title && content === this.text.content) return
     this.text = next
@@ -58,15 +58,15 @@ export class GuestSaver {
     if (!this.isConflicting) void this.run()
   }
 
-  /** Tries now: there is a name, a sign-in, a connection. */
+  /** Retries now. Call once the guest has entered a name, signed in or is online again. */
   resume(): void {
     void this.run()
   }
 
-  /** Nothing is sent any more. Gives what the server doesn't have. */
+  /** Stops saving, and returns the unsaved text. */
   end(): GuestDraft | null {
     clearTimeout(this.timer)
-    this.isOver = true
+    this.hasEnded = true
     return this.draft()
   }
 
@@ -79,14 +79,14 @@ export class GuestSaver {
     if (this.isSending || !this.waiting) return
     clearTimeout(this.timer)
     this.isSending = true
-    const text = this.doubtful ?? this.waiting
+    const text = this.unconfirmed ?? this.waiting
     const { contentFormat, version } = this
     this.host.onSaving()
     try {
       const answer = await this.host.send({ ...text, contentFormat, ...(version !== undefined && { version }) })
       this.isSending = false
-      if (this.isOver) return
-      this.doubtful = null
+      if (this.hasEnded) return
+      this.unconfirmed = null
       this.failures = 0
       this.version = answer.version
       if (this.waiting === text) this.waiting = null
@@ -95,10 +95,10 @@ export class GuestSaver {
       void this.run()
     } catch (error) {
       this.isSending = false
-      if (this.isOver) return
+      if (this.hasEnded) return
       const isAway = isAwayForGuest(error)
       this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
-      this.doubtful = isAway ? text : null
+      this.unconfirmed = isAway ? text : null
       if (isAway) {
         this.timer = setTimeout(() => void this.run(), retryDelay(this.failures))
         this.failures += 1
@@ -108,5 +108,5 @@ export class GuestSaver {
   }
 }
 
-/** That they may not see the note is an answer: the link has another password. */
+/** Whether a retry makes sense. 401 is no outage: the link's password has changed. */
 export const isAwayForGuest = (error: unknown) => classifyFailure(error) !== 'rejected' && statusOf(error) !== 401

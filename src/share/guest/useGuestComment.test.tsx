@@ -5,7 +5,7 @@ import { useGuestComment, useUnsendableComment } from './useGuestComment'
 
 afterEach(cleanup)
 
-it('what a guest is saying when the link ends is on offer until they have dealt with it', () => {
+it('offers an unsent comment after the link has ended, until the guest discards it', () => {
   const field = renderHook(() => useGuestComment('link', []))
   act(() => field.result.current.write('A long thought'))
   field.unmount()
@@ -20,7 +20,7 @@ it('what a guest is saying when the link ends is on offer until they have dealt 
   expect(renderHook(() => useGuestComment('link', [])).result.current.text).toBe('')
 })
 
-it('finds what was begun at the notes of a publication, once nobody tells any more which these were', () => {
+it('lists the notes with unsent comments of a closed publication', () => {
   for (const [note, publication] of [
     ['rake', 'garden'],
     ['loaf', 'kitchen'],
@@ -31,7 +31,7 @@ it('finds what was begun at the notes of a publication, once nobody tells any mo
   expect(listUnsentComments('garden')).toEqual(['rake'])
 })
 
-it('sends a text typed over one whose answer got lost as a comment of its own', async () => {
+it('sends new text as a separate comment after the response to the first was lost', async () => {
   const field = renderHook(() => useGuestComment('typed over', []))
   const stored = new Map<string, string>()
   let isAnswering = false

@@ -2,17 +2,20 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { emptyComment, remainderAfterSend, remainderAfterUnconfirmedSend, withCommentText } from '../unsentComment'
 import { type GuestDraft, keepGuestComment, takeOverGuestComment } from './guestDrafts'
 
-interface Said {
+interface StoredComment {
   id: string
   content: string
 }
 
-/** What a guest is about to say at a place, kept with every key. `comments`: what was said there. */
-export function useGuestComment(place: string, comments: readonly Said[], publication?: string) {
+/**
+ * The comment field of guests. Each change is stored on the device. `place`: see `keepGuestComment`. `comments`: the stored
+ * comments of the same note.
+ */
+export function useGuestComment(place: string, comments: readonly StoredComment[], publication?: string) {
   const [comment, setComment] = useState(() => takeOverGuestComment(place))
   const latest = useRef(comment)
   const [isSending, setSending] = useState(false)
-  /** The id under which this page has sent something last. */
+  /** Id of the comment that this page has sent last. */
   const sentId = useRef('')
 
   const change = useCallback(
@@ -25,24 +28,24 @@ export function useGuestComment(place: string, comments: readonly Said[], public
   )
 
   useEffect(() => {
-    // It had arrived, though its answer got lost, or the page that had sent it.
+    // The comment is stored already: the response to an earlier attempt was lost, or the page was closed before it.
     const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
     if (!arrived) return
-    const restOf = sentId.current === arrived.id ? remainderAfterSend : remainderAfterUnconfirmedSend
-    change(restOf(latest.current, arrived.content))
+    const remainderOf = sentId.current === arrived.id ? remainderAfterSend : remainderAfterUnconfirmedSend
+    change(remainderOf(latest.current, arrived.content))
   }, [comments, isSending, change])
 
-  /** `say` answers with what the server has by then, or null. */
-  const send = async (say: (comment: Said) => Promise<Said | null>) => {
+  /** `say` sends a comment and resolves to the stored one, or to null if that failed. */
+  const send = async (request: (comment: StoredComment) => Promise<StoredComment | null>) => {
     if (isSending) return
     setSending(true)
     for (let isWhole = false; !isWhole && latest.current.id; ) {
       const { id, text } = latest.current
       sentId.current = id
-      const said = await say({ id, content: text.trim() })
-      if (said) change(remainderAfterSend(latest.current, said.content))
-      // An earlier attempt had arrived with another text, which stays: this one is a comment of its own.
-      isWhole = !said || said.content === text.trim()
+      const stored = await request({ id, content: text.trim() })
+      if (stored) change(remainderAfterSend(latest.current, stored.content))
+      // The server had stored an earlier attempt with another text. It stays, and the rest is sent as a new comment.
+      isWhole = !stored || stored.content === text.trim()
     }
     setSending(false)
   }
@@ -50,14 +53,14 @@ export function useGuestComment(place: string, comments: readonly Said[], public
   return { text: comment.text, write: (text: string) => change(withCommentText(latest.current, text)), isSending, send }
 }
 
-/** What somebody was saying when the place was closed to them: no field holds it any more. */
-export function useUnsendableComment(place: string, isSilenced: boolean) {
+/** The guest's unsent comment, once they may no longer comment (`isSilenced`) and the field is hidden. */
+export function useUnsendableComment(place: string, isClosed: boolean) {
   const [draft, setDraft] = useState<GuestDraft | null>(null)
   useEffect(() => {
-    const { text } = isSilenced ? takeOverGuestComment(place) : emptyComment
-    const words = { title: '', content: text, contentText: text, contentFormat: 'markdown' as const }
-    setDraft(text.trim() ? { ...words, writtenAt: Date.now() } : null)
-  }, [place, isSilenced])
+    const { text } = isClosed ? takeOverGuestComment(place) : emptyComment
+    const fields = { title: '', content: text, contentText: text, contentFormat: 'markdown' as const }
+    setDraft(text.trim() ? { ...fields, writtenAt: Date.now() } : null)
+  }, [place, isClosed])
   const drop = () => {
     keepGuestComment(place, emptyComment)
     setDraft(null)

@@ -9,7 +9,7 @@ import { useSharedNote } from './useSharedNote'
 const fetchEditor = vi.hoisted(() =>
   vi.fn(async (_format: string, waitForServer: () => Promise<boolean>) => void (await waitForServer())),
 )
-vi.mock('./guestEditors', () => ({ isEditorThere: () => false, fetchEditor }))
+vi.mock('./guestEditors', () => ({ isEditorLoaded: () => false, fetchEditor }))
 
 let permission: SharePermission
 let isLocked: 0 | 1
@@ -58,7 +58,7 @@ async function startWriting() {
   return result
 }
 
-it('keeps what a guest was writing when their link becomes one for readers, and says so', async () => {
+it('keeps unsaved text and shows a message when the link becomes read-only', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const page = await startWriting()
   permission = 'view'
@@ -74,7 +74,7 @@ it('keeps what a guest was writing when their link becomes one for readers, and 
   })
 })
 
-it('shows what a guest has saved as the note, also when it cannot be read again', async () => {
+it('shows the saved text after editing, even if the note can’t be loaded again', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.mocked(api.updateSharedContent).mockResolvedValue({ version: 2, updatedAt: '' })
   const page = await startWriting()
@@ -89,7 +89,7 @@ it('shows what a guest has saved as the note, also when it cannot be read again'
   expect(page.current.shared.copy).toMatchObject(update)
 })
 
-it('tells a guest of that who only looks at the text, and takes it back', async () => {
+it('ends editing while the link is read-only, and clears the message afterwards', async () => {
   const page = await startWriting()
   permission = 'comment'
   await act(() => vi.advanceTimersByTimeAsync(5000))
@@ -100,7 +100,7 @@ it('tells a guest of that who only looks at the text, and takes it back', async 
   expect(page.current.shared.copy?.permission).toBe('edit')
 })
 
-it('lets a guest write on once the owner has unlocked the note, with the words that the lock had stopped', async () => {
+it('continues the unsaved draft once the owner has unlocked the note', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.mocked(api.updateSharedContent).mockRejectedValue(new ApiError('No', { status: 409, code: 'NOTE_LOCKED' }))
   const page = await startWriting()
@@ -118,7 +118,7 @@ it('lets a guest write on once the owner has unlocked the note, with the words t
   expect([message, aside.map(isContinuable)]).toEqual(['', [true]])
 })
 
-it('asks a guest at once for the password that the link has by now, and says no more of it behind that', async () => {
+it('asks for the new password as soon as the link’s password has changed', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const page = await startWriting()
   const guarded = { needPassword: true, permission, ownerName: 'ann', noteTitle: 'Barrel' }
@@ -136,7 +136,7 @@ it('asks a guest at once for the password that the link has by now, and says no 
   expect(page.current.editing).toMatchObject({ sheet: null, message: '', aside: [{ content: 'Water it' }] })
 })
 
-it('asks for the editor once a silent server answers again, says so meanwhile, and opens it by itself', async () => {
+it('shows a message while the server is away, then loads and opens the editor by itself', async () => {
   const { result } = renderHook(() => {
     const shared = useSharedNote('token')
     return { shared, editing: useGuestEditing('token', shared, null, async () => 'Jonas') }

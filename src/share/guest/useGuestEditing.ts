@@ -11,7 +11,7 @@ import { latest } from '@/lib/latest'
 import { wait } from '@/lib/wait'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
-import { fetchEditor, isEditorThere } from './guestEditors'
+import { fetchEditor, isEditorLoaded } from './guestEditors'
 import { GuestSaver, isAwayForGuest } from './guestSaver'
 import { passwordRequired, type SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
@@ -20,19 +20,19 @@ import './texts'
 export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'failed'
 export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
 
-const savedFor = 2000
+const savedDuration = 2000
 const signInDelay = 800
-/** Who waits longer for an editor is told why. */
-const quietWait = 4000
-const askAgainDelay = 2000
+/** After this time without an editor, a message says why, in milliseconds. */
+const messageDelay = 4000
+const retryDelay = 2000
 
-/** Stored HTML would be flattened by the editor. */
+/** false for notes stored as HTML, too: the editor would lose their formatting. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
   return !refusalOf(copy) && !isHtml
 }
 
-/** Why nobody writes here by the link for now; the owner may think better of it at any time. */
+/** Why the link doesn't allow editing. The owner can change this at any time. */
 function refusalOf({ permission, isLocked }: SharedNoteContent): 'FORBIDDEN' | 'NOTE_LOCKED' | null {
   if (!['edit', 'edit_auth'].includes(permission)) return 'FORBIDDEN'
   return isLocked ? 'NOTE_LOCKED' : null
@@ -40,21 +40,21 @@ function refusalOf({ permission, isLocked }: SharedNoteContent): 'FORBIDDEN' | '
 
 export type GuestEditing = ReturnType<typeof useGuestEditing>
 
-/** What the editor was given. Its own saves don't change it; another text makes another editor. */
-interface Sheet {
+/** The content that the editor was opened with. Saves don't change it. A new `key` mounts a new editor. */
+interface EditorSession {
   key: number
   note: Note
 }
 
-/** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
+/** Editing by a share link. Text stays on the device until the server has confirmed it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
   const { copy, setCopy, accessToken, version, setNewVersion, refreshSharedContent } = shared
-  const [sheet, setSheet] = useState<Sheet | null>(null)
+  const [session, setSession] = useState<EditorSession | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
   const [message, setMessage] = useState('')
   const [isOpening, setOpening] = useState(false)
-  const [askToOpen] = useState(latest)
-  const [aside, setAside] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
+  const [beginOpening] = useState(latest)
+  const [unsavedDrafts, setUnsavedDrafts] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
   const [ownName, setOwnName] = useState('')
   const storedName = useSyncExternalStore(subscribeGuestName, getStoredGuestName)
   const nickname = ownName || storedName
@@ -65,11 +65,11 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const isGuarded = shared.info?.needPassword
 
   const keep = useEffectEvent((pending: GuestDraft | null) =>
-    keepGuestDrafts(shareToken, { pending, aside, isGuarded }),
+    keepGuestDrafts(shareToken, { pending, aside: unsavedDrafts, isGuarded }),
   )
 
-  const changeAside = (next: readonly GuestDraft[]) => {
-    setAside(next)
+  const changeUnsavedDrafts = (next: readonly GuestDraft[]) => {
+    setUnsavedDrafts(next)
     keepGuestDrafts(shareToken, { pending: null, aside: next, isGuarded })
   }
 
@@ -77,16 +77,16 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     api.updateSharedContent(shareToken, { ...body, guestName: (ownName || getStoredGuestName()).trim() }, accessToken),
   )
 
-  /** What the editor still holds goes first. */
-  const endSheet = () => {
+  /** Ends editing. Unsaved text becomes a draft. */
+  const endSession = () => {
     void editor.current?.flushSave()
-    const left = saver.current?.end()
+    const unsaved = saver.current?.end()
     saver.current = null
-    // Two reasons to end may come at once, and the second one finds nothing left.
-    if (left) changeAside([...aside, left])
+    // May be called twice in a row; the second call finds no saver.
+    if (unsaved) changeUnsavedDrafts([...unsavedDrafts, unsaved])
   }
 
-  const openSheet = (content: SharedNoteContent, draft?: GuestDraft) => {
+  const startSession = (content: SharedNoteContent, draft?: GuestDraft) => {
     const shown = draft ? { ...content, ...draft } : content
     const { title, contentText, contentFormat = 'tiptap-json' } = content
     const next = new GuestSaver(
@@ -98,7 +98,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     saver.current = next
     setSaveState('idle')
     setMessage('')
-    setSheet((before) => ({ key: (before?.key ?? 0) + 1, note: noteFor(shareToken, shown) }))
+    setSession((before) => ({ key: (before?.key ?? 0) + 1, note: noteFor(shareToken, shown) }))
     if (draft) next.save(draft)
   }
 
@@ -111,7 +111,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     version.current = saved.version
     setNewVersion(false)
     setCopy((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
-    setSheet((before) => before && withVersion(before, saved))
+    setSession((before) => before && withVersion(before, saved))
     setSaveState('saved')
   })
 
@@ -128,15 +128,15 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       void askName('edit').then((name) => name && saver.current?.resume())
     } else if (code === 'NOTE_LOCKED' || code === 'FORBIDDEN') void leaveEditing(t(`guestPage.${code}`))
     else if (code === 'LOGIN_REQUIRED') void signInAgain()
-    // Its form says what is missing, and comes in place of the note.
+    // Shows the password form instead of the note.
     else if (code === passwordRequired) void shared.open()
     else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
-  /** The session may only have been renewed since; else the text waits in the tab until they are back. */
+  /** Retries once if the session was renewed meanwhile. Otherwise the text becomes a draft, and the sign-in page opens. */
   const signInAgain = async (): Promise<void> => {
-    const known = await askForViewer().catch(() => null)
-    if (known && !hasRenewed.current) {
+    const signedIn = await askForViewer().catch(() => null)
+    if (signedIn && !hasRenewed.current) {
       hasRenewed.current = true
       saver.current?.resume()
       return
@@ -148,11 +148,11 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const hasRenewed = useRef(false)
 
   const leaveEditing = async (reason: string): Promise<void> => {
-    endSheet()
-    setSheet(null)
-    // The last words, on their way out, have taken away what the page said.
+    endSession()
+    setSession(null)
+    // Set after `endSession`, whose last save clears the message.
     setMessage(reason)
-    // The page still shows the text from before the editing.
+    // The page still has the text from before editing.
     await refresh()
   }
 
@@ -168,50 +168,50 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   useEffect(() => {
     if (saveState !== 'saved') return
-    const timer = setTimeout(() => setSaveState('idle'), savedFor)
+    const timer = setTimeout(() => setSaveState('idle'), savedDuration)
     return () => clearTimeout(timer)
   }, [saveState])
 
   useEffect(() => {
-    const isSafe = () => {
+    const isSaved = () => {
       void editor.current?.flushSave()
       return !saver.current?.hasUnsaved
     }
     const ask = (event: BeforeUnloadEvent) => {
-      if (!isSafe()) event.preventDefault()
+      if (!isSaved()) event.preventDefault()
     }
     const resume = () => saver.current?.resume()
     const listening = new AbortController()
     const { signal } = listening
     window.addEventListener('beforeunload', ask, { signal })
-    window.addEventListener('pagehide', isSafe, { signal })
+    window.addEventListener('pagehide', isSaved, { signal })
     window.addEventListener('online', resume, { signal })
     return () => {
       listening.abort()
-      askToOpen()
+      beginOpening()
     }
-  }, [askToOpen])
+  }, [beginOpening])
 
-  // The link may end while somebody writes.
+  // The link may expire while the guest is writing.
   const isClosed = copy === null || shared.loadError !== '' || shared.needsPassword
-  const lookForLeft = useEffectEvent(() => {
-    if (sheet) return
+  const takeOverOrphaned = useEffectEvent(() => {
+    if (session) return
     const isMissing = ({ title, content }: GuestDraft) => title !== copy?.title || content !== copy.content
-    // The last save may have arrived though its page died before it heard of that.
-    changeAside(takeOverGuestDrafts(shareToken, { isOpen: true }).filter(isMissing))
+    // Drafts that equal the stored text were saved, but their page was closed before the response.
+    changeUnsavedDrafts(takeOverGuestDrafts(shareToken, { isOpen: true }).filter(isMissing))
   })
 
   useEffect(() => {
-    if (!isClosed) lookForLeft()
+    if (!isClosed) takeOverOrphaned()
   }, [isClosed])
 
   const close = useEffectEvent(() => {
-    askToOpen()
+    beginOpening()
     setOpening(false)
     setMessage('')
-    if (!sheet) return
-    endSheet()
-    setSheet(null)
+    if (!session) return
+    endSession()
+    setSession(null)
   })
 
   useEffect(() => {
@@ -220,7 +220,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   const refusal = copy && refusalOf(copy)
   const endWriting = useEffectEvent((reason: NonNullable<typeof refusal>) => {
-    if (sheet) void leaveEditing(t(`guestPage.${reason}`))
+    if (session) void leaveEditing(t(`guestPage.${reason}`))
   })
 
   useEffect(() => {
@@ -228,15 +228,15 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     else setMessage('')
   }, [refusal])
 
-  /** The text to write in, once there is an editor for it. null: there is none, which has been said. */
+  /** Loads the editor, then the latest text. null: failed with a message, or cancelled. */
   const prepare = async (shown: SharedNoteContent): Promise<SharedNoteContent | null> => {
     const { contentFormat } = shown
-    if (isEditorThere(contentFormat)) return shared.hasNewVersion ? refresh() : shown
-    const isWanted = askToOpen()
+    if (isEditorLoaded(contentFormat)) return shared.hasNewVersion ? refresh() : shown
+    const isWanted = beginOpening()
     setOpening(true)
     try {
       await fetchEditor(contentFormat, () => waitForServer(isWanted))
-      // Others may have written while it was on its way.
+      // Others may have changed the note while the editor was loading.
       const content = isWanted() ? await refresh() : null
       return isWanted() ? content : null
     } catch (error) {
@@ -250,23 +250,23 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     }
   }
 
-  /** Answers whether it has kept silent for a while. */
+  /** Waits until the server responds. Resolves to true if that took long. */
   const waitForServer = async (isWanted: () => boolean): Promise<boolean> => {
     let wasSilent = false
-    const say = () => {
+    const showMessage = () => {
       wasSilent = true
       if (isWanted()) setMessage(t('guestPage.opensLater'))
     }
-    const timer = setTimeout(say, quietWait)
-    // A refusal is an answer, too: the page learns of it by itself.
-    const isThere = () =>
+    const timer = setTimeout(showMessage, messageDelay)
+    // A rejection is a response, too. `useSharedNote` handles it.
+    const isReachable = () =>
       api.pollSharedNote(shareToken, accessToken).then(
         () => true,
         (error) => !isAwayForGuest(error),
       )
-    while (!(await isThere()) && isWanted()) {
-      say()
-      await wait(askAgainDelay)
+    while (!(await isReachable()) && isWanted()) {
+      showMessage()
+      await wait(retryDelay)
     }
     clearTimeout(timer)
     if (!isWanted()) throw new Error('no longer wanted')
@@ -276,12 +276,12 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   const startGuestEditing = async (draft?: GuestDraft) => {
     if (!copy || isOpening) return
-    /** Whoever is known here needs no nickname. */
-    let known = isAuthor ? viewer : null
+    /** Signed-in users need no nickname. */
+    let signedIn = isAuthor ? viewer : null
     if (copy.permission === 'edit_auth') {
       try {
-        known = await askForViewer()
-        if (!known) {
+        signedIn = await askForViewer()
+        if (!signedIn) {
           goToSignIn(shareToken)
           return
         }
@@ -290,18 +290,18 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         return
       }
     }
-    if (known && !nickname) setOwnName(known.name.trim() || t('guestPage.author'))
+    if (signedIn && !nickname) setOwnName(signedIn.name.trim() || t('guestPage.author'))
     else if (!nickname && !(await askName('edit'))) return
     const content = await prepare(copy)
     if (!content || !canGuestEdit(content)) return
     const isCurrent = draft !== undefined && isContinuable(draft, content)
-    if (isCurrent) changeAside(aside.filter((one) => one !== draft))
-    openSheet(content, isCurrent ? draft : undefined)
+    if (isCurrent) changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft))
+    startSession(content, isCurrent ? draft : undefined)
   }
 
-  /** While somebody writes, another text takes the place of theirs only after a question. */
+  /** Loads the latest text. Asks for confirmation if that replaces unsaved text. */
   const refreshGuestContent = async () => {
-    if (!sheet) {
+    if (!session) {
       void refresh()
       return
     }
@@ -316,38 +316,40 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     }
     const content = await refresh()
     if (!content) return
-    endSheet()
-    if (canGuestEdit(content)) openSheet(content)
-    else setSheet(null)
+    endSession()
+    if (canGuestEdit(content)) startSession(content)
+    else setSession(null)
   }
 
   return {
-    sheet,
+    sheet: session,
     editor,
     saveState,
     message,
     isOpening,
     nickname,
     isAuthor,
-    aside,
+    aside: unsavedDrafts,
     isContinuable: (draft: GuestDraft) =>
-      !sheet && !isClosed && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
+      !session && !isClosed && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
     startGuestEditing,
     refreshGuestContent,
     saveGuestEdit: (key: number, update: EditorUpdate) => {
-      // An editor on its way out has nothing new to say about another text.
-      if (sheet?.key === key) saver.current?.save(update)
+      // Ignores the last update of an editor that was replaced.
+      if (session?.key === key) saver.current?.save(update)
     },
-    dropAside: (draft: GuestDraft) => changeAside(aside.filter((one) => one !== draft)),
+    dropAside: (draft: GuestDraft) => changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft)),
   }
 }
 
-/** For what the rich-text editor says above the text, which itself stays the writer's. */
-function withVersion(sheet: Sheet, { version, updatedAt }: SharedNoteSaveResult): Sheet {
-  return sheet.note.contentFormat === 'markdown' ? sheet : { ...sheet, note: { ...sheet.note, version, updatedAt } }
+/** Updates version and time above the rich-text editor, but not its content. */
+function withVersion(session: EditorSession, { version, updatedAt }: SharedNoteSaveResult): EditorSession {
+  return session.note.contentFormat === 'markdown'
+    ? session
+    : { ...session, note: { ...session.note, version, updatedAt } }
 }
 
-/** Nobody has changed the note since: their text would be lost. */
+/** Whether the note is unchanged since the draft, so that continuing it overwrites nothing. */
 function isContinuable(draft: GuestDraft, { version, contentFormat = 'tiptap-json' }: SharedNoteContent): boolean {
   return draft.version === version && draft.contentFormat === contentFormat
 }

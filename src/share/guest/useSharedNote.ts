@@ -9,11 +9,11 @@ import { t } from '@/i18n'
 
 export type SharedNote = ReturnType<typeof useSharedNote>
 
-const askEvery = 5000
-/** The link has another password than the one that was given. */
+const pollInterval = 5000
+/** Error code: the link's password was changed. */
 export const passwordRequired = 'SHARE_PASSWORD_REQUIRED'
 
-/** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
+/** Loads a shared note: the link's settings, password, text and comments. Polls for changes every 5 seconds. */
 export function useSharedNote(shareToken: string) {
   const [info, setInfo] = useState<SharedNoteInfo | null>(null)
   const [copy, setCopy] = useState<SharedNoteContent | null>(null)
@@ -24,7 +24,7 @@ export function useSharedNote(shareToken: string) {
   const [accessToken, setAccessToken] = useState<string>()
   const [hasNewVersion, setNewVersion] = useState(false)
   const [ask] = useState(latest)
-  /** Moves with the page's own saves, and is asked for by timers. */
+  /** The latest version that this page has loaded or saved. */
   const version = useRef<number>(null)
 
   const take = useCallback((content: SharedNoteContent) => {
@@ -49,8 +49,8 @@ export function useSharedNote(shareToken: string) {
         take(content)
         setLoading(false)
         if (next.permission !== 'view') {
-          const said = await api.getSharedComments(shareToken).catch(() => [])
-          if (isLatest()) setComments(said)
+          const next = await api.getSharedComments(shareToken).catch(() => [])
+          if (isLatest()) setComments(next)
         }
       }
     } catch (error) {
@@ -64,7 +64,7 @@ export function useSharedNote(shareToken: string) {
     return () => void ask()
   }, [open, ask])
 
-  /** Gives the reason when it doesn't open. */
+  /** Throws if the password is wrong. */
   const submitSharePassword = async (password: string) => {
     const isLatest = ask()
     const { accessToken: key } = await api.verifySharePassword(shareToken, password)
@@ -74,8 +74,8 @@ export function useSharedNote(shareToken: string) {
     take(content)
     setNeedsPassword(false)
     if (info?.permission !== 'view') {
-      const said = await api.getSharedComments(shareToken, key).catch(() => [])
-      if (isLatest()) setComments(said)
+      const next = await api.getSharedComments(shareToken, key).catch(() => [])
+      if (isLatest()) setComments(next)
     }
   }
 
@@ -91,10 +91,10 @@ export function useSharedNote(shareToken: string) {
           return before && !isSame ? { ...before, permission, isLocked } : before
         })
       } catch (error) {
-        // The link is over, or has another password: the page learns which.
+        // The link has expired, or its password was changed. `open` finds out.
         if (!isAwayForGuest(error)) void open()
       }
-    }, askEvery)
+    }, pollInterval)
     return () => clearInterval(timer)
   }, [isOpen, shareToken, accessToken, open])
 
@@ -118,7 +118,7 @@ export function useSharedNote(shareToken: string) {
     version,
     hasNewVersion,
     setNewVersion,
-    /** Asks anew what the link leads to: it may have another password by now. */
+    /** Loads the link and the note again. */
     open,
     submitSharePassword,
     refreshSharedContent,

@@ -9,8 +9,8 @@ export interface Viewer {
 }
 
 /**
- * Who reads, when they have an account here. Asking also lets them edit where a sign-in is needed. null: nobody is signed
- * in. Fails when the server doesn't say.
+ * The signed-in user; null if there is none. The request also renews the session, which links that require an account need.
+ * Throws if the server can't be reached.
  */
 export async function askForViewer(): Promise<Viewer | null> {
   if (!hasStoredToken()) return null
@@ -29,7 +29,7 @@ export function useViewer(): Viewer | null {
     let isCurrent = true
     askForViewer().then(
       (answer) => isCurrent && setViewer(answer),
-      () => {}, // a reader without a name reads as well
+      () => {}, // not needed for reading
     )
     return () => {
       isCurrent = false
@@ -39,7 +39,7 @@ export function useViewer(): Viewer | null {
   return viewer
 }
 
-/** And back again, once they are signed in. */
+/** Returns to the shared note after signing in. */
 export function goToSignIn(shareToken: string): void {
   const path = encodeURIComponent(`/share/${shareToken}`)
   navigateToAppPath(`/login?redirect=${path}`)

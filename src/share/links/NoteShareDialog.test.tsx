@@ -8,7 +8,7 @@ import { NoteShareDialog } from './NoteShareDialog'
 
 afterEach(cleanup)
 
-it('doesn’t call a note unshared whose links could not be read', async () => {
+it('doesn’t claim that a note has no links when loading them has failed', async () => {
   await changeLanguage('en')
   vi.spyOn(api, 'getSharesByNote').mockRejectedValueOnce(new TypeError('offline')).mockResolvedValue([])
   render(<NoteShareDialog noteId="a" noteTitle="A" onClose={() => {}} />)
@@ -18,7 +18,7 @@ it('doesn’t call a note unshared whose links could not be read', async () => {
   await screen.findByText('No share links yet')
 })
 
-it('a link whose answer got lost takes the password that was typed since, and is no second one', async () => {
+it('updates a link with the new password instead of creating a second one after a lost response', async () => {
   await changeLanguage('en')
   const made = { id: 's1', shareToken: 't', permission: 'view', isActive: 1, passwordMark: '' } as NoteShare
   const list = vi

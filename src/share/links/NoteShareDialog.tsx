@@ -19,19 +19,19 @@ import './texts'
 interface NoteShareDialogProps {
   noteId: string
   noteTitle: string
-  /** Stands in the form from the start. */
+  /** The link to edit first. */
   initialShareId?: string
   onClose(): void
 }
 
-/** The share links of one note. */
+/** Lists the share links of a note, with a form to create and edit them. */
 export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: NoteShareDialogProps) {
   const { t } = useTranslation()
   const { publicOrigin } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form } = shares
   const fields = useRef<HTMLFormElement>(null)
-  // On phones the form lies below all links.
+  // On phones, the form is below the list.
   const showForm = useCallback(() => fields.current?.scrollIntoView({ block: 'nearest' }), [])
   useEffect(() => {
     if (form.editingId) showForm()

@@ -18,7 +18,7 @@ interface PublicOriginPanelProps {
   variant: 'badge' | 'banner'
 }
 
-/** Why guests may not get through to a link, and the way to mend it. */
+/** Warns if guests may not reach share links, and lets administrators set the public address. */
 export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)

@@ -9,7 +9,7 @@ import { useIsAdministrator } from './usePublicOrigin'
 import { usePublicOriginForm } from './usePublicOriginForm'
 import './texts'
 
-/** Where the links lead, and whether guests can be expected to get through. */
+/** The public address of share links, and whether guests can probably reach it. */
 export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOriginInfo }) {
   const { t } = useTranslation()
   const isAdministrator = useIsAdministrator()

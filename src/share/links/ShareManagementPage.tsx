@@ -26,7 +26,7 @@ import './texts'
 
 const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'expiry', 'actions'] as const
 
-/** Every share link that the account can manage. */
+/** Lists all share links that the user can manage. */
 export function ShareManagementPage() {
   const { t } = useTranslation()
   const { publicOrigin, linkOf } = usePublicOrigin()
@@ -125,7 +125,7 @@ export function ShareManagementPage() {
                     className={clsx(
                       'font-semibold',
                       index === 0 && 'w-[30%] min-w-[268px] pl-6',
-                      // The first to go, so that titles keep their room.
+                      // Hidden first on narrow screens, in favour of the titles.
                       ['security', 'access'].includes(column) && '@max-[1080px]:hidden',
                     )}
                   >
@@ -159,7 +159,7 @@ export function ShareManagementPage() {
   )
 }
 
-/** Nobody is told "0 active" before the server has said so. */
+/** Without numbers until `stats` is loaded. */
 function Counts({ stats }: { stats?: ShareStats }) {
   const { t } = useTranslation()
   const attention = stats && stats.expired + stats.exhausted

@@ -38,7 +38,7 @@ export interface ShareRowProps {
   onAct(action: ShareAction): void
 }
 
-/** The note lies in a locked folder: neither its title nor the link is shown. */
+/** The note is in a locked folder, so the server sends neither its title nor the link. */
 const isHidden = ({ shareToken }: ManagedNoteShare) => !shareToken
 
 const dots: Record<ShareStatus, string> = {
@@ -48,7 +48,7 @@ const dots: Record<ShareStatus, string> = {
   exhausted: 'bg-danger',
 }
 
-/** A row of the table; all of its actions show when somebody is at it, or has no mouse. */
+/** A table row. Its actions appear on hover and focus, and always on touch screens. */
 export function ShareManagementTableRow(props: ShareRowProps) {
   const { share } = props
   const { t } = useTranslation()
@@ -168,7 +168,7 @@ function Sessions({ share }: { share: ManagedNoteShare }) {
   )
 }
 
-/** The same on narrow screens. */
+/** The same as a card, on narrow screens. */
 export function ShareManagementCard(props: ShareRowProps) {
   const { share } = props
   const { t } = useTranslation()
@@ -231,7 +231,7 @@ function Actions({
     ['rotate', KeyRound, () => onAct('rotate')],
     ['remove', Trash2, () => onAct('delete')],
   ]
-  // From outside a locked folder, a link into it can only be closed.
+  // While the folder is locked, the link can only be switched off or deleted.
   const actions = isHidden(share) ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
   return (
     <div className={clsx('flex gap-px', className)}>

@@ -18,7 +18,7 @@ export interface ShareManagementList extends ShareManagementPage {
 
 export const SHARE_MANAGEMENT_PAGE_SIZE = 20
 export const noShares: ShareStats = { total: 0, active: 0, disabled: 0, expired: 0, exhausted: 0 }
-/** In the order in which they are offered. */
+/** In the order of the menu. */
 export const sharePermissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 
 const permissionLabels: Record<SharePermission, TextKey> = {
@@ -41,7 +41,7 @@ export function shareLinkPermissionLabel(permission: SharePermission): string {
   return t(permissionLabels[permission] ?? permissionLabels.view)
 }
 
-/** Switched off counts before the dates, and the expiry before the cap. */
+/** `disabled` takes precedence over `expired`, and that over `exhausted`. */
 export function getEffectiveShareStatus(share: Omit<NoteShare, 'id' | 'noteId' | 'shareToken'>): ShareStatus {
   if (share.effectiveStatus) return share.effectiveStatus
   if (!share.isActive) return 'disabled'
@@ -65,14 +65,14 @@ export function shortenShareToken(token: string): string {
   return token.length <= 14 ? token : `${token.slice(0, 7)}…${token.slice(-5)}`
 }
 
-/** For a field of local date and time, `YYYY-MM-DDTHH:mm`. */
+/** Converts to the local time of a `datetime-local` field: `YYYY-MM-DDTHH:mm`. */
 export function toShareLinkExpiryInput(expiresAt: string | null | undefined): string {
   const time = parseServerDate(expiresAt)
   if (!time) return ''
   return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16)
 }
 
-/** And back: the zone of this device is meant. */
+/** Converts the value of a `datetime-local` field to ISO 8601 in UTC. */
 export function fromShareLinkExpiryInput(value: string): string | null {
   const time = value ? new Date(value) : null
   return time && !Number.isNaN(time.getTime()) ? time.toISOString() : null

@@ -17,9 +17,9 @@ interface ShareForm {
   editingId: string | null
   permission: SharePermission
   password: string
-  /** Which password was stored. */
+  /** Identifies the stored password without revealing it, to detect changes by others. */
   passwordMark: string
-  /** Local date and time. */
+  /** Local time, `YYYY-MM-DDTHH:mm`. */
   expiry: string
   cap: string
 }
@@ -37,24 +37,24 @@ const emptyForm: ShareForm = {
 const emptied: MergeableForm<ShareForm> = { form: emptyForm, filled: emptyForm }
 const groups = [['password', 'passwordMark']] as const
 
-/** The links of one note, the form that makes and changes them, and what one does with each. */
+/** State and actions of `NoteShareDialog`. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
   const { publicOrigin } = usePublicOrigin()
-  /** null: nothing is known of them yet. */
+  /** null: not loaded yet. */
   const [links, setLinks] = useState<readonly NoteShare[] | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const [{ form, filled }, setFilled] = useState(emptied)
   const [ask] = useState(latest)
   const applied = useRef('')
-  /** The links that were there before one was asked for whose answer got lost. */
-  const before = useRef<ReadonlySet<string> | null>(null)
+  /** Set after an unconfirmed request for a new link: the ids from before it. An unknown id is then the new link. */
+  const idsBeforeRequest = useRef<ReadonlySet<string> | null>(null)
 
   const edit = useCallback((link: NoteShare) => {
     setFilled({ form: formOf(link), filled: formOf(link) })
   }, [])
 
-  /** Gives the link that is there all the same, for which the form then stands. */
+  /** Loads the links. Returns the link that an unconfirmed request has created; the form then edits it. */
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)
@@ -62,11 +62,11 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       const answer = await api.getSharesByNote(noteId)
       if (!isLatest()) return
       setLinks(answer)
-      const made = answer.find(({ id }) => before.current?.has(id) === false)
-      before.current = null
-      if (made) setFilled((typed) => (typed.form.editingId ? typed : asFormOf(made, typed.form)))
+      const created = answer.find(({ id }) => idsBeforeRequest.current?.has(id) === false)
+      idsBeforeRequest.current = null
+      if (created) setFilled((typed) => (typed.form.editingId ? typed : withTypedSettings(created, typed.form)))
       const wanted = `${noteId} ${initialShareId}`
-      if (made || !initialShareId || applied.current === wanted) return made
+      if (created || !initialShareId || applied.current === wanted) return created
       applied.current = wanted
       const initial = answer.find(({ id }) => id === initialShareId)
       if (initial) edit(initial)
@@ -84,9 +84,9 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     return () => void ask()
   }, [load, ask])
 
-  /** `gone`: a link that was deleted, here or elsewhere. Its settings can't be saved any more. */
-  const reload = (gone?: string) => {
-    if (gone) setFilled((before) => (before.form.editingId === gone ? emptied : before))
+  /** `deletedId`: id of a deleted link. If the form was editing it, it is cleared. */
+  const reload = (deletedId?: string) => {
+    if (deletedId) setFilled((before) => (before.form.editingId === deletedId ? emptied : before))
     announce('sorna:note-shares-changed')
     void load()
   }
@@ -106,9 +106,9 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       return
     }
     setSaving(true)
-    // What was corrected since goes to the link that was made, rather than into a second one.
-    const made = before.current ? await load() : undefined
-    const { form: typed, filled: opened } = made ? asFormOf(made, form) : { form, filled }
+    // If an unconfirmed request has created the link, this updates it instead of creating a second one.
+    const made = idsBeforeRequest.current ? await load() : undefined
+    const { form: typed, filled: opened } = made ? withTypedSettings(made, form) : { form, filled }
     const { editingId } = typed
     const password = form.password.trim()
     const withPassword = password && { password }
@@ -132,9 +132,9 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
       if (editingId && statusOf(error) === 404) reload(editingId)
-      // Without an answer, it may be there all the same.
+      // Without a response, the link may have been created.
       else if (!statusOf(error)) {
-        if (!editingId && links) before.current = new Set(links.map(({ id }) => id))
+        if (!editingId && links) idsBeforeRequest.current = new Set(links.map(({ id }) => id))
         void load()
       }
     }
@@ -186,13 +186,13 @@ function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxVi
   return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), cap }
 }
 
-/** For a link that exists by now, with what was typed for it. */
-const asFormOf = (link: NoteShare, typed: ShareForm): MergeableForm<ShareForm> => ({
+/** Applies the typed settings to an existing link. */
+const withTypedSettings = (link: NoteShare, typed: ShareForm): MergeableForm<ShareForm> => ({
   form: { ...typed, editingId: link.id, passwordMark: link.passwordMark ?? '' },
   filled: formOf(link),
 })
 
-/** As they are sent; never the password. */
+/** The fields of a request, without the password. */
 function settingsOf({ permission, expiry, cap }: ShareForm) {
   const maxViews = cap.trim() ? Number(cap.trim()) : null
   return { permission, expiresAt: fromShareLinkExpiryInput(expiry), maxViews }

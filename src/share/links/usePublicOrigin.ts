@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { buildPublicLink, resolvePublicOrigin, useSiteConfig } from '@/shell/site'
 
-/** Follows the site's settings, also while they are changed. */
+/** The public address from the site settings, and a function that builds share links with it. */
 export function usePublicOrigin() {
   const { publicWebOrigin, publicWebOriginSource } = useSiteConfig().siteConfig
   return useMemo(() => {
@@ -14,15 +14,15 @@ export function usePublicOrigin() {
   }, [publicWebOrigin, publicWebOriginSource])
 }
 
-/** null: not known yet. The server has the last word anyway. */
+/** null: not known yet. Only for the display: the server checks permissions itself. */
 export function useIsAdministrator(): boolean | null {
   const [isAdministrator, setAdministrator] = useState<boolean | null>(null)
   useEffect(() => {
     let isCurrent = true
-    const tell = (answer: boolean) => isCurrent && setAdministrator(answer)
+    const update = (answer: boolean) => isCurrent && setAdministrator(answer)
     api.getMe().then(
-      ({ role }) => tell(role === 'admin'),
-      () => tell(false),
+      ({ role }) => update(role === 'admin'),
+      () => update(false),
     )
     return () => {
       isCurrent = false

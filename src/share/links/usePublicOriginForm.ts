@@ -3,7 +3,7 @@ import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { useSiteConfig } from '@/shell/site'
 
-/** The administrator's field for the public address, which follows the site's settings until somebody types in it. */
+/** The administrator's field for the public address. It shows the stored value until the user edits it. */
 export function usePublicOriginForm(texts: { saved: string; restored: string; failed: string }) {
   const { siteConfig, updatePublicWebOrigin } = useSiteConfig()
   const [typed, setTyped] = useState<string | null>(null)

@@ -11,7 +11,7 @@ import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareMan
 import './texts'
 
 interface ShareFilters {
-  /** As it was typed, once typing has paused. */
+  /** The search text, updated when typing pauses. */
   q: string
   status: ShareStatus | 'all'
   permission: SharePermission | 'all'
@@ -35,7 +35,7 @@ const allShares: ShareFilters = {
 
 const typingDelay = 250
 
-/** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
+/** State and actions of `ShareManagementPage`. The server searches, filters, sorts and splits the list into pages. */
 export function useShareManagement() {
   const [filters, setFilters] = useState(allShares)
   const [search, setSearch] = useState('')
@@ -97,14 +97,14 @@ export function useShareManagement() {
   useEffect(
     () =>
       on('sorna:workspace-changed', () => {
-        // Another page loads by itself.
+        // Changing the page loads it.
         if (filters.page === 1) void refresh()
         else setFilters((before) => ({ ...before, page: 1 }))
       }),
     [refresh, filters.page],
   )
 
-  // What lies behind the password is shown, or hidden again.
+  // Locking or unlocking folders changes which titles and links are visible.
   useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => void refresh()), [refresh])
 
   const act = async (share: ManagedNoteShare, action: ShareAction) => {
@@ -138,7 +138,7 @@ export function useShareManagement() {
 
   return {
     filters,
-    /** Another filter begins at the first page. */
+    /** Returns to the first page. */
     filter: (changes: Partial<ShareFilters>) => setFilters((before) => ({ ...before, page: 1, ...changes })),
     search,
     setSearch,

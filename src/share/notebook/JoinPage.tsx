@@ -13,7 +13,7 @@ import './texts'
 
 type State = 'loading' | 'signed-out' | { failure: string } | { offer: NotebookShareInfo }
 
-/** What the invitation to a notebook leads to. Joining takes an account. */
+/** The page behind a notebook invitation. Joining requires an account. */
 export function NotebookShareJoinPage({ token }: { token: string }) {
   const { t } = useTranslation()
   const [state, setState] = useState<State>('loading')

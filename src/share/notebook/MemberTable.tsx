@@ -23,7 +23,7 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
   const shown = findMembers(others, search)
   const shownAdmitted = findMembers(admitted, search)
   const hasCaption = others.length > 0 || admitted.length === 0
-  // Nobody changes their own rights.
+  // Users can't change their own permissions.
   const selectable = shown.filter(({ userId }) => userId !== me?.id)
   const areAllSelected = selectable.length > 0 && selectable.every(({ userId }) => selected.has(userId))
 
@@ -183,7 +183,7 @@ interface RowProps {
   about: string
   box: ReactNode
   mark?: ReactNode
-  /** What can be done. */
+  /** The row's actions. */
   children: ReactNode
 }
 

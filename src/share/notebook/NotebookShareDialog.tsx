@@ -17,7 +17,7 @@ import { useNotebookSharing } from './useNotebookSharing'
 import { useSharingScope } from './useSharingScope'
 import './texts'
 
-/** Who may open a notebook and all folders below it. Only its own button closes it: half a form would be lost. */
+/** Shares a notebook with its subfolders. Only closes by its button, so that a click outside never discards a form. */
 export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFolder; onClose(): void }) {
   const { t } = useTranslation()
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')

@@ -14,7 +14,7 @@ import './texts'
 
 const permissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
-/** What single people may do here, whatever they hold otherwise. */
+/** Permission overrides for individual users. They take precedence over roles. */
 export function RulesView({ sharing }: { sharing: NotebookSharing }) {
   const { t } = useTranslation()
   const { me, rules, inheritsFromParent, isBusy } = sharing

@@ -22,7 +22,7 @@ interface ScopeProps {
 
 const columns = 'grid gap-3 sm:grid-cols-2'
 
-/** How far the notebook is open: to its members, to whoever has the invitation, or to everybody. */
+/** Settings of the sharing scope: members only, by invitation, or public. */
 export function ScopeView({ sharing, scope }: ScopeProps) {
   const { t } = useTranslation()
   return (

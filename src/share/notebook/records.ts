@@ -1,7 +1,7 @@
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
 
-/** As far as the dialog reads it; the tree knows as much without asking. */
+/** The fields that the dialog needs. The tree has them without a request. */
 export interface SharedFolder {
   id: string
   name: string
@@ -9,7 +9,7 @@ export interface SharedFolder {
   workspaceId: string | null
 }
 
-/** How far a notebook is open beyond those who were added in person. */
+/** Who can open a notebook besides its members. */
 export type NotebookShareScope = 'private' | 'invite' | 'public'
 
 export const isFlagSet = (flag: unknown) => flag === 1 || flag === true
@@ -30,9 +30,9 @@ export function findMembers<T extends Omit<NotebookMember, 'role'>>(
   members: readonly T[],
   search: string,
 ): readonly T[] {
-  const sought = search.trim().toLowerCase()
-  if (!sought) return members
+  const query = search.trim().toLowerCase()
+  if (!query) return members
   return members.filter(({ displayName, username, email }) =>
-    [displayName, username, email].some((text) => text?.toLowerCase().includes(sought)),
+    [displayName, username, email].some((text) => text?.toLowerCase().includes(query)),
   )
 }

@@ -31,10 +31,10 @@ interface Loaded {
 }
 
 interface Change {
-  /** What to say when the server gives no reason. */
+  /** Message for errors without one. */
   failed: string
   done?: string
-  /** Keeps the long actions from starting twice. */
+  /** Long actions never run at the same time: a second one is ignored. */
   isLong?: boolean
 }
 
@@ -51,7 +51,7 @@ const nothing: Loaded = {
   inheritsFromParent: false,
 }
 
-/** Who may open a notebook, and all that its managers can do about it. */
+/** Members, roles, overrides and links of a notebook, with the actions of its managers. */
 export function useNotebookSharing(notebook: SharedFolder) {
   const [loaded, setLoaded] = useState(nothing)
   const [isLoading, setLoading] = useState(true)
@@ -87,14 +87,14 @@ export function useNotebookSharing(notebook: SharedFolder) {
     }
   }, [load, ask])
 
-  /** Others join by a link while the dialog is open. What it shows is good enough where that can't be had. */
+  /** Users may join by the link while the dialog is open. Errors are ignored: the old list stays. */
   const refresh = useCallback(() => void load().catch(() => {}), [load])
   useEffect(() => {
     window.addEventListener('focus', refresh)
     return () => window.removeEventListener('focus', refresh)
   }, [refresh])
 
-  /** Whether it worked. After a failure, too, the server is asked how things stand: part of the work may be done. */
+  /** Returns whether `work` succeeded. Also loads again after an error, since part of the work may be done. */
   const change = async (work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> => {
     if (isLong && isBusy) return false
     if (isLong) setBusy(true)
@@ -113,7 +113,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     }
   }
 
-  /** Shown at once: whoever chooses again before the answer comes has seen their own choice. */
+  /** Shows the new value at once, and reverts it if the request fails. */
   const choose = async (show: (isChosen: boolean) => void, send: () => Promise<unknown>) => {
     show(true)
     try {
@@ -217,7 +217,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
       })
     },
 
-    /** Whoever hands the notebook over can't look at its permissions any more. */
+    /**
+     * Returns true if the notebook has a new owner. The dialog must close then: the user may no longer see the permissions.
+     */
     transfer: async (member: NotebookMember): Promise<boolean> => {
       if (isBusy) return false
       setBusy(true)
@@ -266,9 +268,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }
 }
 
-/** Waits for every one of them before it tells of a failure. */
-async function all<T>(things: readonly T[], work: (thing: T) => Promise<unknown>): Promise<void> {
-  const results = await Promise.allSettled(things.map(work))
+/** Waits for all, then throws the first error. */
+async function all<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<void> {
+  const results = await Promise.allSettled(items.map(work))
   const failed = results.find((result) => result.status === 'rejected')
   if (failed) throw failed.reason
 }

@@ -20,9 +20,9 @@ import './texts'
 
 interface InviteForm {
   role: NotebookRole
-  /** Empty: as many as come. */
+  /** Maximum number of uses; '' for no limit. */
   most: string
-  /** Local date and time. */
+  /** Local time, `YYYY-MM-DDTHH:mm`. */
   expiry: string
 }
 
@@ -30,7 +30,7 @@ interface PublicForm {
   accessMode: PublicationMode
   permission: PublicationPermission
   secret: string
-  /** Which secret was stored. */
+  /** Identifies the stored secret without revealing it, to detect changes by others. */
   passwordMark: string
   expiry: string
   allowDownload: boolean
@@ -61,7 +61,7 @@ const publicGroups = [
 
 const noComments: readonly ManagedPublicationComment[] = []
 
-/** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
+/** The notebook's invitation, its publication and the comments of guests. */
 export function useSharingScope(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
@@ -80,8 +80,8 @@ export function useSharingScope(
   }, [publication, open.fill])
 
   /**
-   * `isLong`: the dialog's long actions wait for one another. After a failure the server is asked how things stand: others
-   * may have closed what this was about.
+   * `isLong`: ignored while another long action of the dialog is running. Loads again after an error, since other managers
+   * may have changed the sharing.
    */
   const run = async (work: () => Promise<unknown>, done: string, failed: string, isLong = true) => {
     if (isLong && isBusy) return
@@ -144,7 +144,7 @@ export function useSharingScope(
       }
       await run(
         async () => {
-          // Also what others have opened meanwhile.
+          // Both, since another manager may have created either of them meanwhile.
           await api.deleteNotebookShareLink(notebookId)
           await publicationApi.revokePublication(notebookId)
           setComments(noComments)
@@ -217,7 +217,7 @@ export function useSharingScope(
     savePublication: async () => {
       const { form, filled } = open
       const needsSecret = form.accessMode === 'code' || form.accessMode === 'password'
-      // Typed before another way in was chosen, it stands in no field any more.
+      // Ignores a secret that was typed before the user chose a mode without one.
       const secret = needsSecret && form.secret.trim()
       if (needsSecret && !secret && !isFlagSet(publication?.hasSecret)) {
         toast.error(t('sharingScope.needsSecret'))
@@ -300,7 +300,7 @@ function publicFormOf({ accessMode, permission, expiresAt, ...flags }: NotebookP
   }
 }
 
-/** As they are sent; never the secret. */
+/** The fields of a request, without the secret. */
 function publicSettingsOf({ secret: _, passwordMark: __, expiry, ...settings }: PublicForm) {
   return { ...settings, expiresAt: fromShareLinkExpiryInput(expiry) }
 }

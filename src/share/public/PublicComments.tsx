@@ -18,12 +18,12 @@ import './texts'
 
 const nicknameKey = 'sorna-public-nickname'
 
-/** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
+/** Guests' comments on a published note. They stay visible when commenting is switched off. */
 export function PublicComments({ notebook, note }: { notebook: PublicNotebook; note: PublicNote }) {
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(() => readLocalStorage(nicknameKey) ?? '')
-  /** With the first key on: the next note has a field of its own. */
+  /** Stored at each change, since the next note mounts a new field. */
   const changeNickname = (next: string) => {
     setNickname(next)
     writeLocalStorage(nicknameKey, next.trim())
@@ -74,7 +74,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
             onChange={(event) => changeNickname(event.target.value)}
             className="max-w-60"
           />
-          {/* Programs fill in whatever they find. */}
+          {/* A honeypot: only bots fill in this hidden field. */}
           <input
             name="website"
             value={trap}

@@ -41,7 +41,7 @@ import './texts'
 const frame = { '--share-header-offset': '24px' } as CSSProperties
 const noHeadings: readonly SharedHeading[] = []
 
-/** One published notebook, for anybody to read. */
+/** The public page of a notebook. */
 export function PublicNotebookView({ token }: { token: string }) {
   const { t } = useTranslation()
   const notebook = usePublicNotebook(token)
@@ -147,7 +147,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     if (heading) showAtTop(heading, 'smooth')
   }
 
-  /** Notes that are public, too, open here; files only where they may be saved. */
+  /** Opens links to notes of this notebook in the page. Links to files only work if downloads are allowed. */
   const followLink = (event: MouseEvent) => {
     const link = event.target instanceof Element ? event.target.closest('a[href]') : null
     const address = link?.getAttribute('href') ?? ''

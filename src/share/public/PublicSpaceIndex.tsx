@@ -10,7 +10,7 @@ import { IconText } from '@/ui/IconText'
 import { WaitingLine } from '@/ui/Spinner'
 import './texts'
 
-/** The notebooks that everybody may find. */
+/** Lists the published notebooks that are open to everyone. */
 export function PublicSpaceIndex() {
   const { t } = useTranslation()
   const [notebooks, setNotebooks] = useState<readonly PublicNotebookSummary[] | null>(null)

@@ -1,7 +1,7 @@
 import { PublicNotebookView } from './PublicNotebookView'
 import { PublicSpaceIndex } from './PublicSpaceIndex'
 
-/** What anybody may read here: one notebook, or the list of all that are listed. */
+/** The public pages: one notebook, or without a token the list of all. */
 export function PublicSpaceRoute({ token }: { token?: string }) {
   return token ? <PublicNotebookView key={token} token={token} /> : <PublicSpaceIndex />
 }

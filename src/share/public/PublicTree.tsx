@@ -15,20 +15,20 @@ import './texts'
 const searchDelay = 300
 const none: ReadonlySet<string> = new Set()
 
-/** The folders and notes to choose from: a column on wide screens, a field on phones. */
+/** The notebook's folders and notes: a column on wide screens, a select field on phones. */
 export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
   const { t } = useTranslation()
   const { info, notebooks, notes, selectedId, select, isJoining, join } = notebook
   const [search, setSearch] = useState('')
-  const sought = search.trim().toLowerCase()
-  const { furtherIds, isSearching } = useFurtherFound(notebook, sought)
+  const query = search.trim().toLowerCase()
+  const { furtherIds, isSearching } = useFurtherFound(notebook, query)
   const byFolder = useMemo(() => {
     const isFound = ({ id, title, contentText }: PublicTreeNote) =>
-      furtherIds.has(id) || `${title} ${contentText}`.toLowerCase().includes(sought)
-    return groupBy(sought ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
-  }, [notes, sought, furtherIds])
+      furtherIds.has(id) || `${title} ${contentText}`.toLowerCase().includes(query)
+    return groupBy(query ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
+  }, [notes, query, furtherIds])
 
-  const shown = sought ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
+  const shown = query ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
   const mayEdit = info?.permission === 'write' && info.allowEdit
   const owner = info?.ownerDisplayName || info?.ownerUsername || ''
   return (
@@ -53,7 +53,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
         />
         <nav aria-label={t('publicNotebook.notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
           {isSearching && <WaitingLine className="px-2 py-3">{t('publicNotebook.searching')}</WaitingLine>}
-          {sought && !isSearching && shown.length === 0 && (
+          {query && !isSearching && shown.length === 0 && (
             <p className="px-2 py-3 text-tertiary">{t('publicNotebook.noMatch')}</p>
           )}
           {shown.map(({ id, name, icon, depth }) => (
@@ -117,22 +117,22 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
   )
 }
 
-/** Notes that only the server finds, since their texts are too long to be here. */
-function useFurtherFound({ isShortened, findNotes }: PublicNotebook, sought: string) {
-  const [found, setFound] = useState({ words: '', ids: none })
+/** Ids of notes that only the server's search finds: the page has just the beginning of long texts. */
+function useFurtherFound({ isShortened, findNotes }: PublicNotebook, query: string) {
+  const [found, setFound] = useState({ query: '', ids: none })
   useEffect(() => {
-    if (!isShortened || !sought) return
+    if (!isShortened || !query) return
     let isCurrent = true
     const timer = setTimeout(async () => {
-      const ids = new Set(await findNotes(sought))
-      if (isCurrent) setFound({ words: sought, ids })
+      const ids = new Set(await findNotes(query))
+      if (isCurrent) setFound({ query, ids })
     }, searchDelay)
     return () => {
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [isShortened, findNotes, sought])
+  }, [isShortened, findNotes, query])
 
-  const isAnswered = found.words === sought
-  return { furtherIds: isAnswered ? found.ids : none, isSearching: !!isShortened && !!sought && !isAnswered }
+  const isAnswered = found.query === query
+  return { furtherIds: isAnswered ? found.ids : none, isSearching: !!isShortened && !!query && !isAnswered }
 }

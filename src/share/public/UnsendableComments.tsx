@@ -3,13 +3,13 @@ import { listUnsentComments } from '../guest/guestDrafts'
 import { UnsavedGuestTexts } from '../guest/UnsavedGuestTexts'
 import { useUnsendableComment } from '../guest/useGuestComment'
 
-/** What a visitor was saying when the whole publication was closed to them. */
+/** The visitor's unsent comments on a publication that they can no longer open. */
 export function UnsendableComments({ token }: { token: string }) {
   const [places] = useState(() => listUnsentComments(token))
   return places.map((place) => <UnsendableComment key={place} place={place} />)
 }
 
-/** The same of one note, which takes no more comments. */
+/** The visitor's unsent comment on a note that no longer accepts comments. */
 export function UnsendableComment({ place }: { place: string }) {
   const { draft, drop } = useUnsendableComment(place, true)
   return (

@@ -19,7 +19,7 @@ export type PublicNotebook = ReturnType<typeof usePublicNotebook>
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 
-/** One published notebook: its door, its tree, the note that is open and what guests said about it. */
+/** Loads a published notebook: access, tree, the open note and its comments. */
 export function usePublicNotebook(token: string) {
   const [accessToken, setAccessToken] = useState(() => readAccessToken(token))
   const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
@@ -71,18 +71,18 @@ export function usePublicNotebook(token: string) {
     setNoteLoading(true)
     Promise.all([
       publicationApi.getPublicNote(token, selectedId, accessToken),
-      publicationApi.getComments(token, selectedId, accessToken).catch(() => []), // the note reads well without them
+      publicationApi.getComments(token, selectedId, accessToken).catch(() => []), // the note is shown without them
     ]).then(
-      ([next, said]) => {
+      ([next, nextComments]) => {
         if (!isLatest()) return
         setNote(next)
-        setComments(said)
+        setComments(nextComments)
         setNoteLoading(false)
       },
       (error) => {
         if (!isLatest()) return
         setNoteLoading(false)
-        // Another secret was set meanwhile, or the notebook is no longer public: the page learns which.
+        // The secret was changed, or the notebook is no longer public. `load` finds out.
         if (isSecretMissing(error)) void load()
         else toast.error(messageOf(error, t('publicNotebook.noteFailed')))
       },
@@ -90,11 +90,11 @@ export function usePublicNotebook(token: string) {
     return () => void askNote()
   }, [token, selectedId, accessToken, isReading, load, askNote])
 
-  /** In their whole texts, of which the page may have beginnings only. */
+  /** Searches the full texts on the server. The page may only have their beginnings. */
   const findNotes = useCallback(
-    async (words: string): Promise<string[]> => {
+    async (query: string): Promise<string[]> => {
       try {
-        return await publicationApi.searchPublic(token, words, accessToken)
+        return await publicationApi.searchPublic(token, query, accessToken)
       } catch (error) {
         if (isSecretMissing(error)) void load()
         else toast.error(messageOf(error, t('publicNotebook.searchFailed')))
@@ -141,12 +141,12 @@ export function usePublicNotebook(token: string) {
     setJoining(false)
   }
 
-  /** null: it didn't arrive. */
+  /** null: sending has failed, with a message. */
   const addComment = async (noteId: string, comment: NewPublicationComment): Promise<PublicationComment | null> => {
     try {
-      const said = await publicationApi.addComment(token, noteId, comment, accessToken)
-      if (noteId === note?.id) setComments((before) => [...before.filter(({ id }) => id !== said.id), said])
-      return said
+      const stored = await publicationApi.addComment(token, noteId, comment, accessToken)
+      if (noteId === note?.id) setComments((before) => [...before.filter(({ id }) => id !== stored.id), stored])
+      return stored
     } catch (error) {
       if (isSecretMissing(error)) void load()
       else toast.error(messageOf(error, t('publicNotebook.commentFailed')))
@@ -172,12 +172,12 @@ export function usePublicNotebook(token: string) {
   }
 }
 
-/** Another one was set meanwhile: the form asks for it. */
+/** The secret was changed, so the user has to enter it again. */
 const isSecretMissing = (error: unknown) => codeOf(error) === 'PUBLICATION_SECRET_REQUIRED'
 
 const isStatus = (error: unknown, status: number) => statusOf(error) === status
 
-// Storage may be switched off: then a reload asks for the secret again.
+// `sessionStorage` throws if the browser blocks it. Then each reload asks for the secret again.
 
 function readAccessToken(token: string): string {
   try {

@@ -34,18 +34,18 @@ import '@/editor/texts'
 interface Piece {
   id: string
   start: number
-  /** With the definitions that it needs behind it. */
+  /** The Markdown to render: the source, followed by the link and footnote definitions that it uses. */
   text: string
   source: string
-  /** Shown as it is written. */
+  /** Rendered as plain text. */
   isText: boolean
   prepared: PreparedMarkdown
 }
 
-/** The notes that this guest may read, by their ids. Links to any other keep a neutral word. */
+/** Titles of the notes that the guest may read, by id. Links to other notes have a neutral label. */
 export const LinkTitles = createContext<ReadonlyMap<string, string>>(new Map())
 
-/** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
+/** Everything that HTML in shared notes may contain. Replaces the default schema of `rehype-sanitize`. */
 const schema: Schema = {
   tagNames: words(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
@@ -73,17 +73,17 @@ const schema: Schema = {
   },
   required: { input: { disabled: true, type: 'checkbox' } },
   protocols: { href: ['http', 'https', 'mailto', 'tel', 'sms', 'note'], src: ['http', 'https', 'data'] },
-  // Footnotes find each other by their ids.
+  // Keeps ids without a prefix, since footnotes are linked by them.
   clobber: [],
 }
 
-/** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */
+/** Renders a Markdown note piece by piece from the top, so that long notes appear at once. */
 export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: boolean } {
   const pieces = useMemo(() => piecesOf(content), [content])
   const context = useMemo<PreviewContextValue>(
     () => ({
       headingIds: new Map(collectHeadingAnchors(content).map(({ pos, id }) => [pos, id])),
-      scrollToAnchor: () => {}, // clicks are followed by the page around the text
+      scrollToAnchor: () => {}, // see `contentClicks.ts`
     }),
     [content],
   )
@@ -111,14 +111,14 @@ function piecesOf(content: string): Piece[] {
   })
 }
 
-/** Drawn once, however often the page around it changes. */
+/** Memoized, since adding a piece renders the whole list again. */
 const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
   const { text, source, isText, prepared } = piece
   if (isText) return <p className="whitespace-pre-wrap break-words">{source}</p>
-  const lent = { ownLength: source.length, look: sharedFootnotes }
+  const options = { ownLength: source.length, look: sharedFootnotes }
   return (
     <Markdown
-      remarkPlugins={[...noteDialect(source), [remarkStandaloneFootnotes, lent]]}
+      remarkPlugins={[...noteDialect(source), [remarkStandaloneFootnotes, options]]}
       rehypePlugins={[rehypeRaw, [rehypeSanitize, schema], [rehypeRestoreMarkup, prepared]]}
       components={components}
       urlTransform={allowAddress}
@@ -135,11 +135,11 @@ function allowAddress(url: string, key: string): string | undefined {
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = ComponentProps<T> & { node?: unknown }
 
-/** Code has the same box as in rich text, and a diagram is no code. */
+/** Code blocks look as in rich text. Mermaid code becomes a diagram. */
 function Preformatted({ node, ...rest }: Props<'pre'>) {
   const [code, more] = (node as HastElement | undefined)?.children ?? []
   const [text] = code?.type === 'element' && code.tagName === 'code' ? code.children : []
-  // Written as HTML, it may hold more than text.
+  // `<pre>` in HTML may contain other elements.
   if (text?.type !== 'text' || more || (code as HastElement).children.length > 1) return <pre {...rest} />
   const source = text.value.replace(/\n$/, '')
   const names = (code as HastElement).properties.className
@@ -154,7 +154,7 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   return <CodeBox code={source} language={language ?? 'text'} />
 }
 
-/** Without colours at first. */
+/** Highlighted once the grammars are loaded. */
 function CodeBox({ code, language }: { code: string; language: string }) {
   const [html, setHtml] = useState(() => sharedCodeBox(code, language))
   useEffect(() => {
@@ -180,17 +180,17 @@ function Picture(props: Props<'img'>) {
 }
 
 function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
-  const known = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
+  const pixelWidth = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
   return (
     <TurnedPicture
       {...rest}
       attributes={rest}
       src={resolveAttachmentUrl(typeof src === 'string' ? src : '') || undefined}
       alt={alt ?? ''}
-      width={known}
+      width={pixelWidth}
       style={{
         display: 'inline-block',
-        width: known,
+        width: pixelWidth,
         maxWidth: '100%',
         height: 'auto',
         cursor: 'zoom-in',
@@ -211,7 +211,7 @@ function Video({ node: _, src, children, ...rest }: Props<'video'>) {
   )
 }
 
-/** Of all frames, guests get the players of videos. */
+/** Only frames with players of known video sites are shown. All others become links. */
 function Player({ src = '', title }: Props<'iframe'>) {
   const { t } = useTranslation()
   const address = playerAddress(src)
@@ -233,10 +233,10 @@ function Player({ src = '', title }: Props<'iframe'>) {
 
 function Link({ node: _, href, children, ...rest }: Props<'a'>) {
   const address = typeof href === 'string' ? href : ''
-  const beside = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
+  const newTab = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
   const followsTitle = (rest as Record<string, unknown>)['data-sorna-title-mode'] === 'auto'
   return (
-    <a {...rest} {...beside} href={address || undefined}>
+    <a {...rest} {...newTab} href={address || undefined}>
       {followsTitle ? <LinkTitle href={address}>{children}</LinkTitle> : children}
     </a>
   )
@@ -257,7 +257,10 @@ function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
   )
 }
 
-/** What the common reading puts in the place of formulas and embedded blocks; any other element stays as it is. */
+/**
+ * Renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. Other elements stay as they
+ * are.
+ */
 function withMarkup(Tag: 'div' | 'span') {
   return function MaybeMarkup({ node: _, ...rest }: Props<'div'>) {
     const { 'data-sorna-math-source': latex, 'data-sorna-block-embed': embed } = rest as Record<string, unknown>

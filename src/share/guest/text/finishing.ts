@@ -9,7 +9,7 @@ import { playerAddress } from './videos'
 import '../texts'
 import '@/editor/texts'
 
-/** Fills the placeholders of a text that stands in the page. The answer leaves to the next call what isn't filled yet. */
+/** Stops filling placeholders. The next call continues with those that are still empty. */
 type Cancel = () => void
 
 export function typesetSharedMath(container: Element): Cancel {
@@ -33,9 +33,9 @@ export function drawSharedDiagrams(container: Element): Cancel {
 }
 
 export function mountSharedPlayers(container: Element): void {
-  for (const place of container.querySelectorAll<HTMLElement>('[data-video-player]')) {
-    const address = playerAddress(place.dataset.videoPlayer ?? '')
-    if (!address || place.firstChild) continue
+  for (const placeholder of container.querySelectorAll<HTMLElement>('[data-video-player]')) {
+    const address = playerAddress(placeholder.dataset.videoPlayer ?? '')
+    if (!address || placeholder.firstChild) continue
     const frame = document.createElement('iframe')
     frame.title = t('video.label')
     frame.loading = 'lazy'
@@ -44,7 +44,7 @@ export function mountSharedPlayers(container: Element): void {
     frame.referrerPolicy = 'strict-origin-when-cross-origin'
     frame.setAttribute('sandbox', videoFrameSandbox)
     frame.src = address
-    place.append(frame)
+    placeholder.append(frame)
   }
 }
 

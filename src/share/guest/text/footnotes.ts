@@ -5,7 +5,9 @@ import '../texts'
 
 type Properties = Record<string, string | string[]>
 
-/** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
+/**
+ * Renders footnotes of Markdown notes like those of rich text. `contentClicks.ts` scrolls between reference and footnote.
+ */
 export const sharedFootnotes: FootnoteRenderer = {
   reference(identifier, number) {
     const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })

@@ -26,8 +26,8 @@ function Guest({ markdown }: { markdown: string }) {
   return <div>{useSharedMarkdown(markdown).text}</div>
 }
 
-/** Everybody who gets to see a Markdown note, and the guests of its rich-text twin. */
-const readers: Record<string, (markdown: string) => Node> = {
+/** All renderers of a Markdown note; `conversion` renders it for guests after converting it to rich text. */
+const renderers: Record<string, (markdown: string) => Node> = {
   preview: (markdown) => render(<MarkdownPreview markdown={markdown} />).container.querySelector('.note-text') as Node,
   guest: (markdown) => render(<Guest markdown={markdown} />).container,
   export: (markdown) => asPage(sanitizeDisplayHtml(markdownToHtml(markdown))),
@@ -43,10 +43,10 @@ function asPage(html: string): HTMLElement {
   return page
 }
 
-const signs: Record<string, string> = { STRONG: '*', EM: '/', MARK: '=', S: '~', DEL: '~', CODE: '`', U: '_' }
-const starts: Record<string, string> = { LI: '• ', TD: '| ', TH: '| ', BLOCKQUOTE: '> ', HR: '---' }
+const delimiters: Record<string, string> = { STRONG: '*', EM: '/', MARK: '=', S: '~', DEL: '~', CODE: '`', U: '_' }
+const prefixes: Record<string, string> = { LI: '• ', TD: '| ', TH: '| ', BLOCKQUOTE: '> ', HR: '---' }
 
-/** What a person sees, whichever elements it is made of. */
+/** Describes the visible result as text, so that renderers with different elements can be compared. */
 function describe(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? ''
   const inner = [...node.childNodes].map(describe).join('')
@@ -72,13 +72,13 @@ function describe(node: Node): string {
   if (node.matches('pre')) return ` \`\`\`${node.textContent} `
   const box = checked && !node.querySelector('input') ? (checked === 'true' ? '☑ ' : '☐ ') : ''
   const heading = /^H(\d)$/.exec(node.tagName)
-  const sign = signs[node.tagName] ?? ''
-  const isBlock = !sign && !['SPAN', 'SUP', 'SUB', 'KBD'].includes(node.tagName)
-  const text = `${heading ? '#'.repeat(Number(heading[1])) : ''}${starts[node.tagName] ?? ''}${box}${inner}`
-  return isBlock ? ` ${text} ` : sign + text + sign
+  const delimiter = delimiters[node.tagName] ?? ''
+  const isBlock = !delimiter && !['SPAN', 'SUP', 'SUB', 'KBD'].includes(node.tagName)
+  const text = `${heading ? '#'.repeat(Number(heading[1])) : ''}${prefixes[node.tagName] ?? ''}${box}${inner}`
+  return isBlock ? ` ${text} ` : delimiter + text + delimiter
 }
 
-const seen = (node: Node) => describe(node).replace(/\s+/g, ' ').trim()
+const describeVisible = (node: Node) => describe(node).replace(/\s+/g, ' ').trim()
 const id = '12345678-1234-4234-8234-123456789012'
 
 it.each([
@@ -137,12 +137,12 @@ it.each([
   ['\\*a\\* 1\\. \\# b', '*a* 1. # b'],
   ['a^[b] [^c] [d] [^a-z]', 'a^[b] [^c] [d] [^a-z]'],
   ['甲[^注] 乙\n\n[^注]: 丙', '甲^ 乙 ^: 丙'],
-])('%j reads the same for everybody', async (markdown, shown) => {
+])('all renderers show the same for %j', async (markdown, shown) => {
   await prepareRendering('"footnoteDefinition"')
-  for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
+  for (const [name, read] of Object.entries(renderers)) expect(describeVisible(read(markdown)), name).toBe(shown)
 })
 
-it('links say the titles of notes that a guest may read, and a neutral word for all others', async () => {
+it('links show the titles of notes that the guest may read, and a neutral label for others', async () => {
   const other = id.replace('1', '2')
   const text = `[[note:${id}]], [[note:${other}]], [[note:${id}|mine]], [own](note:${id})[^1]\n\n![[note:${id}#blk:blk_1]]`
   const footnote = `[^1]: [[note:${id}]] or [[note:${other}]]`
@@ -157,31 +157,31 @@ it('links say the titles of notes that a guest may read, and a neutral word for 
   const neutral = t('links.defaultLabel')
   expect(neutral).not.toBe(noteLinkLabel)
   for (const shown of [page.container, asPage(renderSharedContentHtml(richText, titles))]) {
-    const words = [...shown.querySelectorAll('a[href^="note:"]')].map(({ textContent }) => textContent)
-    expect(words).toEqual(['Plan *B*', neutral, 'mine', 'own', 'Plan *B*', 'Plan *B*', neutral])
+    const labels = [...shown.querySelectorAll('a[href^="note:"]')].map(({ textContent }) => textContent)
+    expect(labels).toEqual(['Plan *B*', neutral, 'mine', 'own', 'Plan *B*', 'Plan *B*', neutral])
   }
-  // Rich text has the titles that they once had.
+  // Rich text stores the title of the time when the link was made.
   const older = richText.replaceAll(`"text":"${noteLinkLabel}"`, '"text":"Plan A"')
   const shown = asPage(renderSharedContentHtml(older, titles))
   expect(shown.querySelector('p')?.textContent).toMatch(/^Plan \*B\*, Plan A, mine, own/)
 })
 
-it('links within a note lead to the same headings for members and guests', () => {
+it('headings have the same ids for members and guests', () => {
   for (const name of ['preview', 'guest']) {
-    const shown = readers[name]?.('# Begin\n\n<b>a</b>\n\n## The end\n\n结尾\n---\n\n# Begin') as ParentNode
+    const shown = renderers[name]?.('# Begin\n\n<b>a</b>\n\n## The end\n\n结尾\n---\n\n# Begin') as ParentNode
     const ids = [...shown.querySelectorAll('h1, h2')].map(({ id }) => id)
     expect(ids, name).toEqual(['begin', 'the-end', '结尾', 'begin-1'])
   }
 })
 
-it('code has the box of its theme around it, in Markdown as in rich text', () => {
+it('highlights code blocks in Markdown and rich text', () => {
   for (const name of ['guest', 'conversion']) {
-    const shown = readers[name]?.('```js\nlet a\n```') as ParentNode | undefined
+    const shown = renderers[name]?.('```js\nlet a\n```') as ParentNode | undefined
     expect(shown?.querySelector('.shared-code-block .hljs')?.textContent, name).toBe('let a')
   }
 })
 
-/** Kinds that hold no text show nothing unless each reader knows them. */
+/** One node of each kind without text. These are invisible unless a renderer supports them. */
 const samples: Record<EmptyKindName, object> = {
   horizontalRule: {},
   hardBreak: {},
@@ -194,7 +194,7 @@ const samples: Record<EmptyKindName, object> = {
   blockEmbed: { href: `note:${id}#blk:blk_1` },
 }
 
-it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees its %s', (missing) => {
+it.each(Object.keys(samples))('shows %s in Markdown converted from rich text', (missing) => {
   const write = (kinds: string[]) => {
     const text = { type: 'text', text: 'a' }
     const nodes = kinds.map((type) => ({ type, attrs: samples[type as EmptyKindName] }))
@@ -204,12 +204,12 @@ it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees
   }
   const kinds = Object.keys(samples)
   for (const name of ['preview', 'guest']) {
-    const shown = (markdown: string) => readers[name] && seen(readers[name](markdown))
+    const shown = (markdown: string) => renderers[name] && describeVisible(renderers[name](markdown))
     expect(shown(write(kinds)), name).not.toBe(shown(write(kinds.filter((kind) => kind !== missing))))
   }
 })
 
-const to = { type: 'link', attrs: { href: `note:${id}`, rel: 'sorna-title-alias' } }
+const noteLink = { type: 'link', attrs: { href: `note:${id}`, rel: 'sorna-title-alias' } }
 const bold = { type: 'bold' }
 const picture = { type: 'image', attrs: { src: '/a.png', alt: 'dot' } }
 const formula = { type: 'mathInline', attrs: { latex: 'x^2' } }
@@ -219,7 +219,7 @@ it.each<[string, [content: string | object, ...marks: object[]][]]>([
     'See aim, then.',
     [
       ['See ', bold],
-      ['aim', to, bold],
+      ['aim', noteLink, bold],
       [', then.', bold],
     ],
   ],
@@ -227,49 +227,49 @@ it.each<[string, [content: string | object, ...marks: object[]][]]>([
     '粗体，目标，然后。',
     [
       ['粗体，', bold],
-      ['目标', to],
+      ['目标', noteLink],
       ['，然后。', bold],
     ],
   ],
-  ['A the aim, then.', [['A '], ['the ', to], ['aim', to, bold], [', then.', bold]]],
+  ['A the aim, then.', [['A '], ['the ', noteLink], ['aim', noteLink, bold], [', then.', bold]]],
   [
     'a b! c',
     [
       ['a ', bold],
-      ['b', to, bold, { type: 'italic' }],
+      ['b', noteLink, bold, { type: 'italic' }],
       ['! c', { type: 'italic' }],
     ],
   ],
-  ['a b c', [['a '], ['b', to, { type: 'strike' }], [' c']]],
+  ['a b c', [['a '], ['b', noteLink, { type: 'strike' }], [' c']]],
   [
     'a, see ▣dot, b',
     [
       ['a, ', bold],
-      ['see ', to, bold],
-      [picture, to],
+      ['see ', noteLink, bold],
+      [picture, noteLink],
       [', b', bold],
     ],
   ],
-  ['a ▣dot b', [['a '], [picture, to], [' b']]],
-  ['a see ƒ(x^2) b', [['a '], ['see ', to], [formula, to], [' b']]],
-  ['a see this', [['a '], ['see', to], [{ type: 'hardBreak' }, to], ['this', to]]],
-])('"%s" with a link to a note reads the same in Markdown', async (shown, parts) => {
+  ['a ▣dot b', [['a '], [picture, noteLink], [' b']]],
+  ['a see ƒ(x^2) b', [['a '], ['see ', noteLink], [formula, noteLink], [' b']]],
+  ['a see this', [['a '], ['see', noteLink], [{ type: 'hardBreak' }, noteLink], ['this', noteLink]]],
+])('"%s" keeps its note link when converted to Markdown', async (shown, parts) => {
   const content = parts.map(([part, ...marks]) => ({
     ...(typeof part === 'string' ? { type: 'text', text: part } : part),
     marks,
   }))
   const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content }] })
   await prepareRendering(markdown)
-  for (const [name, read] of Object.entries(readers)) {
+  for (const [name, read] of Object.entries(renderers)) {
     const page = read(markdown).cloneNode(true) as HTMLElement
     for (const mark of page.querySelectorAll('strong, em, s, del')) mark.replaceWith(...mark.childNodes)
-    const text = seen(page)
+    const text = describeVisible(page)
     expect(text, name).toContain(`→note:${id}`)
     expect(text.replaceAll(`→note:${id}`, '').replace(/\s/g, ''), `${name}: ${markdown}`).toBe(shown.replace(/\s/g, ''))
   }
 })
 
-it('formulas show in tables that Markdown can hold as HTML only', () => {
+it('shows formulas in tables that Markdown stores as HTML', () => {
   const math = [
     { type: 'paragraph', content: [{ type: 'mathInline', attrs: { latex: 'x' } }] },
     { type: 'mathBlock', attrs: { latex: 'y\nz' } },
@@ -277,12 +277,13 @@ it('formulas show in tables that Markdown can hold as HTML only', () => {
   const cell = { type: 'tableCell', attrs: { colspan: 2 }, content: math }
   const table = { type: 'table', content: [{ type: 'tableRow', content: [cell] }] }
   const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [table] })
-  for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe('| ƒ(x) ƒ(y z)')
+  for (const [name, read] of Object.entries(renderers))
+    expect(describeVisible(read(markdown)), name).toBe('| ƒ(x) ƒ(y z)')
 })
 
 const deepList = Array.from({ length: 600 }, (_, level) => `${'  '.repeat(level)}- words\n`).join('')
 
-/** Only the work counts: other tests may keep the machine busy. */
+/** Measures CPU time, since other tests may run at the same time. */
 it.each([
   ...['[', ']', '![', '*a_b', '==a', '>', '> - '].map(
     (unit) => [unit, unit.repeat(150_000 / unit.length), 50_000] as const,
@@ -290,8 +291,8 @@ it.each([
   ['a list in a list', deepList, 3000] as const,
   ['|', `${'|a'.repeat(500)}|\n${'|-'.repeat(500)}|\n${'|\n'.repeat(500)}`, 500] as const,
   ['> many times on each line', `${'> '.repeat(45)}words\n\n`.repeat(150), 5] as const,
-])('nobody waits long for a text of "%s"', (_, markdown, least) => {
-  const { preview, guest } = readers
+])('renders a long text of "%s" within 4 seconds', (_, markdown, least) => {
+  const { preview, guest } = renderers
   const task = () => render(<TaskDescriptionPreview description={markdown} placeholder="" />).container
   for (const [reader, read] of Object.entries({ preview, guest, task })) {
     const start = process.cpuUsage()

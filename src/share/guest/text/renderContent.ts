@@ -19,24 +19,24 @@ import { playerAddress } from './videos'
 import '../texts'
 
 /*
- * A note's stored text as HTML for people who only read it. What comes out has to pass `sanitizeSharedHtml`; formulas
- * and diagrams are placeholders, which `finishing.ts` fills in the page.
+ * Renders stored rich text as HTML for guests. The result must pass `sanitizeSharedHtml`. Formulas and diagrams are
+ * placeholders, which `finishing.ts` fills in the page.
  */
 
 type Render = (node: RichTextNode, children: () => string) => string
 type Wrap = (html: string, attrs: Record<string, unknown>) => string
 
-/** Detection tries every grammar, which takes too long for more than this. */
+/** Language detection tries every grammar, so longer code isn't highlighted without a language. In characters. */
 const maxDetected = 20_000
-/** About three screens of text. */
+/** About three screens of text, in characters. */
 const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
-/** Of the notes that this guest may read, by their ids. */
+/** Titles of the notes that the guest may read, by id. */
 let titles: ReadonlyMap<string, string> = new Map()
 let highlighter: CodeHighlighter | null = null
 let footnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
 
-/** To be awaited before a text is rendered: what only some texts need. Without it code has no colours, and footnotes are plain. */
+/** Loads what the content needs. Call before rendering: otherwise code isn't highlighted, and footnotes are plain text. */
 export async function prepareRendering(content: string): Promise<void> {
   await Promise.all([
     content.includes('"codeBlock"') && prepareHighlighting(),
@@ -70,7 +70,7 @@ async function prepareFootnotes(): Promise<void> {
 export const renderSharedContentHtml = (content: string | null | undefined, linkTitles?: ReadonlyMap<string, string>) =>
   renderSharedBlocks(content, linkTitles).join('')
 
-/** The same in two pieces, the second empty for most: nobody waits for the end of a long note. */
+/** Splits long notes, so that their beginning can be shown first. `rest` is '' for most. */
 export function renderSharedPieces(
   content: string,
   linkTitles: ReadonlyMap<string, string>,
@@ -108,7 +108,7 @@ function renderSharedBlocks(
 
 const paragraph = (text: string) => `<p>${escapeSharedNoteHtml(text)}</p>`
 
-/** null: no JSON after all. */
+/** null: invalid JSON. 'other': JSON that is no document. */
 function parseDocument(text: string): RichTextDocument | 'other' | null {
   try {
     const value = JSON.parse(text) as Partial<RichTextDocument> | null
@@ -124,7 +124,7 @@ function renderTiptapJSON(document: RichTextDocument): string[] {
   return mergeCode(document.content ?? []).map(renderSharedNode)
 }
 
-/** Pieces of code in one language that follow each other were one before they were pasted. */
+/** Joins adjacent code blocks of one language, since pasting splits code into several blocks. */
 function mergeCode(nodes: readonly RichTextNode[]): RichTextNode[] {
   const merged: RichTextNode[] = []
   for (const node of nodes) {
@@ -154,7 +154,7 @@ function styleOf(styles: readonly (string | number | false | undefined)[]): stri
   return style && ` style="${style}"`
 }
 
-/** Table cells keep what they span, the width that their column was given, and the side to which their text goes. */
+/** Table cells keep spans, column width and alignment. */
 function cell(tag: 'td' | 'th'): Render {
   return ({ attrs }, children) => {
     const spans = (['colspan', 'rowspan'] as const).flatMap((name) => {
@@ -162,7 +162,7 @@ function cell(tag: 'td' | 'th'): Render {
       return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
     })
     const [width, ...others] = Array.isArray(attrs?.colwidth) ? attrs.colwidth.map(pixels) : []
-    // On a phone, a wide one leaves room for the next.
+    // On phones, part of the next column stays visible.
     const size = width && others.length === 0 && `min(${width}px, 66vw)`
     const styles = [
       blockLayoutStyle({ ...attrs, textAlign: attrs?.align }),
@@ -224,7 +224,7 @@ function renderChildNodesHtml(node: RichTextNode): string {
   return node.content ? node.content.map(renderSharedNode).join('') : escapeSharedNoteHtml(node.text ?? '')
 }
 
-/** null: an ordinary quote. */
+/** null: a quote without a callout header. */
 function callout({ content = [] }: RichTextNode): string | null {
   const [first, ...rest] = content
   const header = first?.type === 'paragraph' && parseCalloutHeader(richTextToPlainText(first))
@@ -244,7 +244,7 @@ function image(attrs: RichTextNode['attrs']): string {
   return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${turns}${size}${look}">`
 }
 
-/** `finishing.ts` puts the players of other sites into their places. */
+/** `finishing.ts` adds the players of video sites. */
 function sharedVideo(attrs: RichTextNode['attrs']): string {
   const [src, name, page] = [textOf(attrs?.src), textOf(attrs?.filename), textOf(attrs?.originalUrl)]
   const caption = name && `<figcaption>${escapeSharedNoteHtml(name)}</figcaption>`
@@ -258,7 +258,7 @@ function sharedVideo(attrs: RichTextNode['attrs']): string {
   return address && `<p><a href="${address}">${caption ? escapeSharedNoteHtml(name) : address}</a></p>`
 }
 
-/** Whole pixels; undefined for any other measure. */
+/** Rounded; undefined for other units. */
 export function pixels(width: unknown): number | undefined {
   const isNumber = typeof width === 'number' || (typeof width === 'string' && /^\d+(?:\.\d+)?$/.test(width.trim()))
   const value = isNumber ? Math.round(Number(width)) : 0
@@ -287,7 +287,7 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
   )
 }
 
-/** A link without words of its own has those of the note that it leads to, as far as a guest may know them. */
+/** The label of links that follow the title of their note. Neutral if the guest can't read that note. */
 const titleOf = (href: string) => titles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
 
 // ---- marks ----
@@ -346,7 +346,7 @@ function renderSharedCodeBlock(node: RichTextNode): string {
   return sharedCodeBox(code, language)
 }
 
-/** With its language, a button that copies it, and the colours of its theme. */
+/** A highlighted code block with its language and a copy button, as HTML. */
 export function sharedCodeBox(code: string, language: string): string {
   const name = escapeSharedNoteHtml(language)
   const dots = ['#ff5f57', '#febc2e', '#28c840'].map(
@@ -384,7 +384,7 @@ function mathPlaceholder(latex: string, isBlock: boolean): string {
   )
 }
 
-/** Footnotes come with formulas as the editor has them. */
+/** Replaces the editor's formulas, which footnotes contain, by placeholders. */
 function withFormulaPlaceholders(html: string): string {
   if (!html.includes('data-latex')) return html
   const template = document.createElement('template')
@@ -395,7 +395,7 @@ function withFormulaPlaceholders(html: string): string {
   return template.innerHTML
 }
 
-/** As base64 of UTF-8, so that no markup can be read into it. Empty for a text that is broken in itself. */
+/** Base64 of UTF-8, safe in attributes. '' for text with lone surrogates. */
 export function encodeSource(text: string): string {
   try {
     encodeURIComponent(text)

@@ -30,14 +30,14 @@ it.each([
   ],
 ])('renders %j', (node, html) => expect(shown(node)).toBe(html))
 
-it('joins code of one language, and shows other content as it is or as text', () => {
+it('joins adjacent code of one language, and keeps HTML and plain text', () => {
   expect(shown(code('python', 'a'), code('python', 'b'), code(null, 'c')).match(/<pre/g)).toHaveLength(2)
   expect(renderSharedContentHtml('[1, 2]')).toBe('<p>[1, 2]</p>')
   expect(renderSharedContentHtml('<b>x</b>')).toBe('<b>x</b>')
   expect(renderSharedContentHtml('< b')).toBe('<p>&lt; b</p>')
 })
 
-it('draws formulas in footnotes, too', async () => {
+it('renders formulas in footnotes', async () => {
   await prepareRendering('"footnoteDefinition"')
   const content = 'About $x < "2"$'
   const html = shown({ type: 'footnoteDefinition', attrs: { identifier: '1', content } })
@@ -45,7 +45,7 @@ it('draws formulas in footnotes, too', async () => {
   expect(html).toContain(`About ${formula.replaceAll('&quot;', '"')}`)
 })
 
-it('lets nothing through that acts by itself', () => {
+it('removes scripts, event handlers and other active content', () => {
   const box = document.createElement('div')
   const html =
     '<input type="checkbox" disabled checked><input value="x"><button>no</button><a href="javascript:alert(1)">a</a>' +

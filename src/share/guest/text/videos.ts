@@ -1,6 +1,6 @@
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 
-/** The player of a known site of videos. null: nothing that guests get to see in a frame. */
+/** URL of the player for a video on a known site. null for all other addresses. */
 export function playerAddress(address: string): string | null {
   const embed = resolveVideoEmbed(address)
   return embed?.kind === 'iframe' ? embed.embedUrl : null
