@@ -7,12 +7,12 @@ interface NamedEvent {
   data: unknown
 }
 
-/** Proxies close lines on which nothing comes. */
+/** Interval of keep-alive messages, because proxies close idle connections. */
 const beatEvery = 15_000
 
 /**
- * Sends an answer as it arrives. Until its first words, a failure is an answer like any other; later, it becomes an
- * `error` event where the client knows those, and otherwise the line breaks. Whoever leaves ends the work.
+ * Streams an answer. An error before the first text is answered with its status; a later one is sent as an
+ * `error` event if the client supports it, or closes the connection. The work ends when the client disconnects.
  */
 export async function streamAnswer(
   request: FastifyRequest,
@@ -27,7 +27,7 @@ export async function streamAnswer(
   try {
     await Promise.race([first, new Promise((resolve) => setTimeout(resolve, beatEvery).unref())])
   } catch (error) {
-    // Nobody is there to be told, and nothing went wrong.
+    // The client has disconnected, so this isn't an error.
     throw gone.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
   }
 
@@ -72,7 +72,7 @@ export async function streamAnswer(
     .headers({
       'Content-Type': 'text/event-stream; charset=utf-8',
       'Cache-Control': 'no-store',
-      // Some proxies collect answers before they pass them on.
+      // Prevents proxies from buffering the answer.
       'X-Accel-Buffering': 'no',
     })
     .send(body)

@@ -51,7 +51,7 @@ async function write(visitor: Visitor, title: string, contentText: string, field
   return (await visitor.ask<Note>('/notes', post(body))).body
 }
 
-it('answers from notes without a model, and from the model once there is one', async () => {
+it('answers with excerpts of notes without a model, and with the model once configured', async () => {
   const ann = await server.register('ann')
   await write(ann, 'Cellar', 'The spare keys hang behind the boiler.')
   await write(ann, 'Garden', 'Tulips want sun.')
@@ -86,7 +86,7 @@ it('answers from notes without a model, and from the model once there is one', a
   expect(provider.requests.length).toBe(count)
 })
 
-it('changes a conversation one message at a time', async () => {
+it('stores a conversation message by message', async () => {
   const ben = await server.register('ben')
   const { conversation } = (await ben.ask<{ conversation: { id: string } }>('/ai/conversations', post({}))).body
   const conversationId = conversation.id
@@ -117,7 +117,7 @@ it('changes a conversation one message at a time', async () => {
   ])
 })
 
-it('has the words of an instruction once, though an answer got lost and others have written in it', async () => {
+it('applies a repeated change of a prompt once, and merges changes of others', async () => {
   const cora = await server.register('cora')
   const base = { name: 'Letter', prompt: 'Write a letter' }
   const { id } = (await cora.ask<{ id: string }>('/ai/prompts', post(base))).body
@@ -131,7 +131,7 @@ it('has the words of an instruction once, though an answer got lost and others h
   })
 })
 
-it('sends a key to no other address, and shows it to nobody', async () => {
+it('never sends a key to another address, and never returns it', async () => {
   const other = await startTestProvider()
   const detour = createServer((_, response) => response.writeHead(307, { Location: `${other.url}/models` }).end())
   await new Promise<void>((resolve) => detour.listen(0, '127.0.0.1', resolve))
@@ -158,7 +158,7 @@ it('sends a key to no other address, and shows it to nobody', async () => {
   await other.close()
 })
 
-it('refuses whoever would replace a provider that another device has changed, but not the same key once more', async () => {
+it('rejects an outdated change of a provider, but accepts the same key again', async () => {
   const dora = await server.register('dora')
   const opened = (await enterProvider(dora)).body.profile
   const base = { ...form(provider.url), connection: opened.connection }
@@ -171,7 +171,7 @@ it('refuses whoever would replace a provider that another device has changed, bu
   expect((await save({ name: 'At home' })).body.profile).toMatchObject({ name: 'At home', apiKeySet: true })
 })
 
-it('lets members reach only those addresses at home that an administrator has entered', async () => {
+it('allows users only those private addresses that an administrator has configured', async () => {
   const eve = await server.register('eve')
   const hidden = await startTestProvider()
   const ask = (url: string) => eve.ask('/user-preferences/ai-profiles/discover-models', post(form(url, 'sk-test')))
@@ -185,7 +185,7 @@ it('lets members reach only those addresses at home that an administrator has en
   await hidden.close()
 })
 
-it('tells of a provider that breaks off, and ends its work when nobody waits', async () => {
+it('reports an interrupted provider, and cancels its request when the client disconnects', async () => {
   const finn = await server.register('finn')
   await enterProvider(finn)
   provider.answer({ pieces: ['Half an ans'], isCut: true })
@@ -195,7 +195,7 @@ it('tells of a provider that breaks off, and ends its work when nobody waits', a
   provider.answer({ pieces: ['Half an ans'], isCut: true })
   expect((await stream(finn, '/ai/chat', { action: 'explain', text: 'x' })).text).toBe('broken line')
 
-  // Whoever asks again is answered.
+  // The next question is answered.
   const question = { action: 'explain', text: 'again' }
   const key = { 'X-Request-Key': 'a-question-that-is-asked-twice' }
   provider.answer({ pieces: ['Half an ans'], isCut: true }, { pieces: ['A whole answer'] })
@@ -222,7 +222,7 @@ it('tells of a provider that breaks off, and ends its work when nobody waits', a
   await expect.poll(() => provider.requests.at(-1)?.wasLeft).toBe(true)
 })
 
-it('keeps the indentation of code, and tries a shorter question once', async () => {
+it('keeps the indentation of code, and retries once with a shorter text', async () => {
   const gil = await server.register('gil')
   await enterProvider(gil)
   const text = 'if (a) {\n    b()\n}'
@@ -241,7 +241,7 @@ it('keeps the indentation of code, and tries a shorter question once', async () 
   expect(second).toBeLessThan(first! * 0.6)
 })
 
-it('shows nothing of what somebody may not read, of the trash, or behind a closed password', async () => {
+it('never uses unreadable, trashed or locked notes', async () => {
   const owner = await server.register('owner')
   const word = 'Zitronenfalter'
   const makeFolder = async (name: string) => (await owner.ask<Notebook>('/notebooks', post({ name }))).body
@@ -261,7 +261,7 @@ it('shows nothing of what somebody may not read, of the trash, or behind a close
   expect(await ask(await server.register('nobody'))).not.toContain(word)
 })
 
-it('finds what the files of a note say, for those who may have the file', async () => {
+it('finds text in attached files, for users who may download them', async () => {
   const hal = await server.register('hal')
   const note = await write(hal, 'Insurance', 'See the policy.')
   const form = new FormData()

@@ -5,12 +5,12 @@ import type { Database } from '../types'
 
 /** Where a user's requests to models go. */
 export interface Endpoint {
-  /** Of an OpenAI-compatible interface. */
+  /** The base address of an OpenAI-compatible API. */
   url: string
   key: string
-  /** As its profile names it; only shown. */
+  /** The name of the provider, only for display. */
   provider: string
-  /** Whether this user may reach the server's own network there. */
+  /** Whether the address may be in the server's private network. */
   mayBePrivate: boolean
 }
 
@@ -20,7 +20,7 @@ export interface StoredProfile {
   name: string
   provider: string
   apiUrl: string
-  /** Sealed. */
+  /** Encrypted. */
   apiKey: string | null
   model: string
 }
@@ -30,7 +30,7 @@ interface StoredSettings {
   activeProfileId: string | null
   embeddingProfileId: string
   embeddingUrl: string
-  /** Sealed. */
+  /** Encrypted. */
   embeddingKey: string | null
   embeddingModel: string
 }
@@ -46,7 +46,7 @@ const untouched: StoredSettings = {
   embeddingModel: '',
 }
 
-/** What each user has entered about providers and models. */
+/** The users' settings of providers and models. */
 export function createConfiguration(db: Database, secrets: Secrets) {
   const findSettings = db.prepare('SELECT * FROM ai_settings WHERE userId = ?')
   const findProfile = db.prepare('SELECT * FROM ai_profiles WHERE id = ? AND userId = ?')
@@ -68,7 +68,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
   const activeProfile = (userId: string): StoredProfile | undefined =>
     profile(userId, settingsOf(userId).activeProfileId)
 
-  /** Administrators enter addresses of the private network; others use those. */
+  /** Private addresses are allowed for administrators, and for others if an administrator has configured them. */
   function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
     const origin = originOf(url)
     const mayBePrivate =
@@ -82,7 +82,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
 
   const keyOf = (sealed: string | null): string => (sealed === null ? '' : secrets.unseal(sealed))
 
-  /** Refuses without a model. While the switch is off, no note's text leaves. */
+  /** The model for chats. Throws if none is configured or AI is disabled. */
   function chatModel(userId: string): { endpoint: Endpoint; model: string } {
     if (!settingsOf(userId).isEnabled) throw disabled()
     const active = activeProfile(userId)
@@ -90,7 +90,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return { endpoint: endpointOf(active), model: active.model }
   }
 
-  /** Where vectors come from. A typed key counts before a stored one, which belongs to the origin it was entered for. */
+  /** The endpoint for embeddings. A typed key takes precedence over the stored one, which is only sent to its own origin. */
   function embeddingEndpoint(userId: string, probe?: EmbeddingProbe): Endpoint | undefined {
     const settings = settingsOf(userId)
     const source = probe?.source ?? sourceOf(settings)
@@ -105,7 +105,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return found?.apiUrl ? endpointOf(found) : undefined
   }
 
-  /** undefined: search by words only. */
+  /** The embedding model, or `undefined` if only full-text search is used. */
   function embeddingModel(userId: string): { endpoint: Endpoint; model: string } | undefined {
     const { isEnabled, embeddingModel: model } = settingsOf(userId)
     const found = isEnabled && model ? embeddingEndpoint(userId) : undefined
@@ -133,7 +133,7 @@ function sourceOf({ embeddingProfileId, embeddingUrl, embeddingKey }: StoredSett
 
 export const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
 
-/** An address as it is stored; empty while somebody is still choosing. */
+/** Validates an address. It may be empty while the user is still configuring. */
 export function readAddress(typed: string): string {
   const url = typed.trim()
   if (url && !(URL.canParse(url) && /^https?:$/.test(new URL(url).protocol))) {

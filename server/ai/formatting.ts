@@ -14,10 +14,10 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { parseStoredJson } from '../requests/json'
 import { convertText, findLoss } from '../scheduling/contentWorker'
 
-/** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
+/** HTML tags in Markdown, such as colors and sizes, which a model may drop. */
 const tag = /<[a-z][^<>]*>/i
 
-/** The note with links that say in Markdown what people read there. */
+/** Adds the titles of linked notes to the links. */
 export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
   const { content, contentFormat } = note
   if (contentFormat === 'markdown') {
@@ -31,7 +31,7 @@ export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNo
   }
 }
 
-/** Its new text, with links that follow their titles where they did before. */
+/** Removes these titles from links that had none before, so that they follow the title of their note again. */
 export function followingTitles(
   next: ConvertedText,
   { content: before }: StoredContent,
@@ -49,7 +49,7 @@ export function followingTitles(
   return { ...next, content: JSON.stringify(content) }
 }
 
-/** The note as Markdown that can be given away and come back; undefined: it holds what Markdown can't. */
+/** Converts a note to Markdown, or returns `undefined` if it can't be converted back without loss. */
 export async function plainMarkdown(note: Required<StoredContent>): Promise<string | undefined> {
   if (!note.content.trim()) return ''
   if (note.contentFormat === 'html') return undefined
@@ -80,7 +80,7 @@ interface Node {
   content?: Node[]
 }
 
-/** What a document makes use of. An indentation or a width that the way back doesn't know is missing there. */
+/** The node types and attributes used in a document, to detect losses of a conversion. */
 function traitsOf(node: Node, traits = new Set<string>()): Set<string> {
   traits.add(node.type)
   for (const [name, value] of Object.entries(node.attrs ?? {})) {
@@ -90,13 +90,13 @@ function traitsOf(node: Node, traits = new Set<string>()): Set<string> {
   return traits
 }
 
-/** Some answer in a fence however often they are told not to. */
+/** Removes a code fence around the answer, which some models add despite the instructions. */
 export function unwrapFence(answer: string): string {
   const [, fence, text] = /^\s*(`{3,})(?:markdown|md)?[ \t]*\n([\s\S]*?)\n?\1\s*$/.exec(answer) ?? []
   return fence && text !== undefined && !text.includes(`\n${fence}`) ? text : answer.trim()
 }
 
-/** What other notes link to keeps its name. undefined: one of those blocks is no longer there. */
+/** Restores the ids of linked blocks. Returns `undefined` if one of these blocks is missing. */
 export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<string>): string | undefined {
   const lines = stripBlockMarkers(after).split('\n')
   for (const { from, blockId } of findBlockMarkers(before)) {
@@ -111,7 +111,7 @@ export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<
 
 const lettersOf = (line: string) => (line.match(/[\p{L}\p{N}]+/gu) ?? []).join('')
 
-/** Whether the second text says all that the first one did, with its links and files. */
+/** Whether the new text contains all words, links and files of the old one. */
 export async function saysAll(before: StoredContent, after: StoredContent): Promise<boolean> {
   const { words, links } = await findLoss({ before, after })
   return words.length === 0 && links.length === 0

@@ -7,23 +7,22 @@ import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { parseStoredJson } from '../requests/json'
 
 /*
- * What models and their index read of a note. In place of a link that follows its target's title stands a mark, so that the
- * text stays the same whatever the title is, and each reader gets the titles that are for them. Rich text has the title that
- * it once had: whoever may not read the new one knows that one.
+ * The text of a note for models and their index. Links without own text are replaced by placeholders, which are later filled
+ * with the titles that each user may read. This way, the indexed text doesn't depend on titles of other notes.
  */
 
 const mark = /⟦note:([0-9a-f-]{36})(?::([\w-]*))?⟧/g
-/** Long texts are cut between words and sentences, and this is one word. */
+/** The placeholder contains no spaces, so that it isn't split when long texts are shortened. */
 const markOf = (noteId: string, words = '') =>
   `⟦note:${noteId}${words && `:${Buffer.from(words).toString('base64url')}`}⟧`
-/** The marks of a book are not worth the second that it takes to find them. */
+/** Links in longer texts aren't replaced, because finding them takes too long. */
 const maxRead = 500_000
 
 export function textForModels(note: IndexedText): string {
   const { content, contentFormat } = note
   const contentText = contentFormat === 'tiptap-json' ? withMarks(note) : note.contentText
   if (contentFormat !== 'markdown' && contentText.length <= maxRead && contentText.includes('[[note:')) {
-    // Of footnotes, which are Markdown within rich text.
+    // Footnotes in rich text contain Markdown links.
     return replaceLinksWithText(contentText, ({ noteId }) => markOf(noteId))
   }
   if (contentFormat !== 'markdown' || content.length > maxRead || !/\[\[note:[^|\]]*\]\]/i.test(content)) {

@@ -4,7 +4,7 @@ import type { AiTurn } from '@/api/records'
 import { invalid } from '../refusal'
 import type { ModelMessage } from './provider'
 
-/** What the writing assistant is told for each of its actions. */
+/** The instructions for each action of the writing assistant. */
 const instructions: Record<string, string> = {
   continue:
     'Continue the text where it ends, in its language, tone and format. Answer only with the continuation, without repeating the text.',
@@ -30,7 +30,7 @@ const instructions: Record<string, string> = {
     'Draw the text as a Mermaid mind map. Answer only with its source, which begins with the line "mindmap"; indent by two spaces, one root, at most four levels, short names. A name with brackets or colons stands as ["9:00 (draft)"].',
 }
 
-/** The diagrams that a folder can be drawn as. */
+/** The instructions for diagrams of folders. */
 export const diagramInstructions: Record<string, string> = {
   mindmap: instructions.mermaid_mindmap ?? '',
   flowchart:
@@ -41,12 +41,12 @@ export const diagramInstructions: Record<string, string> = {
 const onlyResult =
   'Answer only with the result: no introduction, no remarks, no explanation of what you did. Do not repeat the marks around the text. Signs such as ⟦1⟧ in it stand for pictures, files and tables: leave each in its place.'
 
-/** What the assistant's panel puts into one request; a text above it reaches us shortened beside the whole. */
+/** Token budget of the assistant's panel. For longer texts, the client also sends a shortened version. */
 const panelBudget = 1800
 
 /**
- * `context` is the same text made to fit. It has lost the indentation of code, so it counts only where the text itself
- * is missing or too long.
+ * `context` is the shortened text. It lacks the indentation of code, so it is only used if the text itself is missing or too
+ * long.
  */
 export function writingMessages(
   action: string,
@@ -60,7 +60,7 @@ export function writingMessages(
   return aboutText(told, isWhole ? text : (context ?? ''))
 }
 
-/** An instruction, and a text that never counts as one. */
+/** An instruction with a text that the model must not treat as instructions. */
 export function aboutText(instruction: string, text: string): ModelMessage[] {
   const quote = quotation()
   return [
@@ -72,10 +72,10 @@ export function aboutText(instruction: string, text: string): ModelMessage[] {
   ]
 }
 
-/** No text can close a mark that it doesn't know. */
+/** A random delimiter, so that the text can't contain its end. */
 const quotation = () => `text-${randomBytes(4).toString('hex')}`
 
-/** The answer to `messages`. Some models repeat the marks around the text however often they are told not to. */
+/** Removes the delimiters from an answer, because some models repeat them. */
 export async function* withoutQuotation(
   messages: readonly ModelMessage[],
   pieces: AsyncIterable<string>,
@@ -90,7 +90,7 @@ export async function* withoutQuotation(
   let waiting = ''
   for await (const piece of pieces) {
     const text = (waiting + piece).replace(marks, '')
-    // The rest of a mark may come with the next piece.
+    // A delimiter may be split between two chunks.
     const beginsMark = (from: number) => starts.some((mark) => mark.startsWith(text.slice(from)))
     let end = Math.max(0, text.length - quote.length - 4)
     while (end < text.length && !beginsMark(end)) end += 1
@@ -106,7 +106,7 @@ interface QuotedSource {
   text: string
 }
 
-/** A question with what was found for it. Sources are numbered as the answer's references are. */
+/** A question with its sources, which are numbered like the references in the answer. */
 export function questionMessages(
   question: string,
   history: readonly AiTurn[],
@@ -131,7 +131,7 @@ export function questionMessages(
   ]
 }
 
-/** The latest turns that fit, beginning with a question. */
+/** The latest messages of the chat that fit into the budget, starting with a question. */
 export function latestTurns(history: readonly AiTurn[], budget: number): AiTurn[] {
   let left = budget
   let from = history.length

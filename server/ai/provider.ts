@@ -10,9 +10,8 @@ import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
 /*
- * The few requests of the OpenAI-compatible interface that all providers answer. Routes call `askModel` with messages of
- * `prompts.ts`; what a model may be shown of the notes comes from `findEvidence` (`evidence/`). Tests start a provider of their
- * own with `startTestProvider`.
+ * Client for OpenAI-compatible APIs. Routes call `askModel` with messages from `prompts.ts`; the notes for a question are
+ * selected by `findEvidence` (`evidence/`). Tests use `startTestProvider`.
  */
 
 export interface ModelMessage {
@@ -22,7 +21,7 @@ export interface ModelMessage {
 
 export type Provider = ReturnType<typeof createProvider>
 
-/** Models at home may first have to be loaded. */
+/** Long, because local models may have to be loaded first. */
 const silenceTimeout = 3 * 60_000
 const maxListLength = 30_000
 const maxAnswerSize = 64 * 2 ** 20
@@ -33,8 +32,8 @@ const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务�
 
 export function createProvider(configuration: Configuration) {
   /**
-   * The answer of the user's model, piece by piece, without its reasoning. Refuses with 409 where there is no model, and
-   * with 502 for whatever the provider did not do. Leaving the loop ends the provider's request, too.
+   * Streams the answer of the user's model without its reasoning. Throws 409 without a model and 502 for errors of the
+   * provider. Leaving the loop cancels the request.
    */
   async function* askModel(
     user: Pick<Principal, 'id'>,
@@ -48,7 +47,7 @@ export function createProvider(configuration: Configuration) {
   return { askModel }
 }
 
-/** The whole answer at once. */
+/** Collects a streamed answer. */
 export async function wholeAnswer(pieces: AsyncIterable<string>): Promise<string> {
   let answer = ''
   for await (const piece of pieces) answer += piece
@@ -74,7 +73,7 @@ export async function* streamChat(
     const answer = await send(endpoint, '/chat/completions', { model, messages, stream: true }, either)
     body = answer.body
     if (!answer.headers['content-type']?.includes('event-stream')) {
-      // Some know no streams, and give all of it at once.
+      // Some providers don't support streaming.
       const whole = await readJson(answer, endpoint)
       isComplete = true
       const text = contentOf(whole, 'message')
@@ -116,7 +115,7 @@ export async function* streamChat(
   }
 }
 
-/** What the provider offers. Models for search are guessed by their names: no provider says which they are. */
+/** Lists the models of a provider. Embedding models are recognized by their names, because the API doesn't mark them. */
 export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Promise<AiModel[]> {
   const answer = await send(endpoint, '/models', undefined, within(maxListLength, signal))
   const { data } = await readJson(answer, endpoint)
@@ -129,7 +128,7 @@ export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Prom
 
 const isForSearch = (model: string) => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
 
-/** One vector for each text, in their order. */
+/** Returns one vector per text, in the same order. */
 export async function embedTexts(
   endpoint: Endpoint,
   model: string,
@@ -219,7 +218,7 @@ function contentOf(value: Record<string, unknown>, name: 'delta' | 'message'): s
   return typeof content === 'string' ? content : undefined
 }
 
-/** In a provider's own words, which may repeat the key. */
+/** Shortens an error message of a provider and removes the key from it. */
 function clean(text: string, { key }: Endpoint): string {
   return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, maxReasonLength)
 }
@@ -252,7 +251,7 @@ function failed(
 
 const unheard = (said: LocalizedText) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
 
-/** Whether there was more text than the model takes. */
+/** Whether the provider has rejected a text because of its length. */
 export function isTooLong(error: unknown): boolean {
   if (!(error instanceof Refusal) || error.code !== 'AI_PROVIDER_FAILED') return false
   const { upstreamStatus } = error.details

@@ -2,7 +2,7 @@ const opening = /^\s*<\s*(think|thinking|reasoning|思考|推理)(?:\s[^>]*)?>/i
 const mayOpen = /^\s*(<[^>]{0,200})?$/
 
 /**
- * Takes out what a model thinks before it answers. Only at the beginning: further on, the same tags may be part of a text.
+ * Removes the reasoning at the beginning of an answer. Later, the same tags may be part of the text.
  */
 export async function* withoutReasoning(pieces: AsyncIterable<string>): AsyncGenerator<string, void, undefined> {
   let held = ''
@@ -19,11 +19,11 @@ export async function* withoutReasoning(pieces: AsyncIterable<string>): AsyncGen
     held = ''
     yield rest
   }
-  // A block that never ends may hold the answer after all; a lone "<" is one.
+  // A block without an end may contain the answer, and a single "<" is text.
   if (!isAnswer && held.trim()) yield opening.test(held) ? afterMarker(held) : held
 }
 
-/** undefined while it isn't clear yet. */
+/** Returns the answer after the reasoning, or `undefined` while it is incomplete. */
 function answerIn(text: string): string | undefined {
   let rest = text
   while (true) {

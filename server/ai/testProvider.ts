@@ -3,15 +3,15 @@ import type { AddressInfo } from 'node:net'
 import { indexText } from '../notes/searchText'
 import type { ModelMessage } from './provider'
 
-/** What the next chat request is answered with. */
+/** The answer to a chat request. */
 export interface TestAnswer {
-  /** Streamed one after the other. */
+  /** Streamed chunks. */
   pieces?: string[]
   /** Milliseconds before each piece. */
   pause?: number
-  /** Breaks off after the last piece. */
+  /** Closes the connection after the last chunk. */
   isCut?: boolean
-  /** Never ends, and says no more after its pieces. */
+  /** Keeps the connection open after the last chunk. */
   hangs?: boolean
   /** An error instead of an answer. */
   status?: number
@@ -22,14 +22,14 @@ export interface TestRequest {
   path: string
   key: string
   body: { model?: string; messages?: ModelMessage[]; input?: string[] }
-  /** The client left before the answer was complete. */
+  /** The client disconnected before the answer was complete. */
   wasLeft: boolean
 }
 
 type Answering = TestAnswer | ((messages: readonly ModelMessage[]) => TestAnswer)
 export type TestProvider = Awaited<ReturnType<typeof startTestProvider>>
 
-/** Words that mean the same, for texts that share none. */
+/** Synonyms, so that texts without common words can be similar. */
 const synonyms = [
   ['holiday', 'vacation', 'trip', '假期', '旅行'],
   ['car', 'vehicle', 'automobile', '汽车', '车辆'],
@@ -45,15 +45,15 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     url: '',
     key,
     requests,
-    /** While set, every request is refused with this status. */
+    /** If set, every request fails with this status. */
     refusal: undefined as number | undefined,
-    /** Milliseconds that vectors take. */
+    /** Delay of embedding requests in milliseconds. */
     vectorTime: 0,
-    /** Texts that it never makes vectors of. */
+    /** Texts for which embeddings are rejected. */
     unwelcome: undefined as RegExp | undefined,
-    /** For chat requests that nothing was handed over for. */
+    /** The default answer to chat requests. */
     otherwise: { pieces: ['Hello ', 'world.'] } as Answering,
-    /** Answers the next chat requests, one each. */
+    /** Sets the answers to the next chat requests. */
     answer: (...next: Answering[]) => void answers.push(...next),
     lastMessages: () => requests.findLast(({ path }) => path === '/chat/completions')?.body.messages ?? [],
     close: () =>
@@ -126,7 +126,7 @@ async function stream(
   }
   if (hangs) return
   if (isCut) {
-    // What was written has to leave first.
+    // The written data has to be sent first.
     setTimeout(() => response.destroy(), 20)
     return
   }
@@ -136,7 +136,7 @@ async function stream(
 
 const dimension = 128
 
-/** Texts with the same words, or words that mean the same, lie near each other. */
+/** Creates similar vectors for texts with equal or synonymous words. */
 function vectorOf(text: string): number[] {
   const vector = new Array<number>(dimension).fill(0)
   const plain = text.toLowerCase()

@@ -34,7 +34,7 @@ const write = async (title: string, content: string, fields: object = {}) =>
 
 const read = async (id: string) => (await admin.ask<Note>(`/notes/${id}`)).body
 
-/** What stands between the marks around a text. */
+/** Extracts the text between the delimiters. */
 const quoted = (text = '') => /^<[^>]+>\n([\s\S]*)\n<\/[^>]+>$/.exec(text)?.[1] ?? ''
 
 async function format(...notes: Note[]): Promise<BatchCounts> {
@@ -51,7 +51,7 @@ async function resultOf({ id }: BackgroundJob): Promise<BatchCounts> {
   return (await look())!
 }
 
-it('formats notes without losing a word, and leaves alone what would suffer', async () => {
+it('formats notes without losing text, and skips notes that would lose something', async () => {
   const paragraph = (text: string, marks?: object[]) => ({
     type: 'paragraph',
     content: [{ type: 'text', text, marks }],
@@ -84,7 +84,7 @@ it('formats notes without losing a word, and leaves alone what would suffer', as
   expect(versions.map(({ changeSummary }) => changeSummary)).toEqual(['Formatted by AI', null])
 })
 
-it('a model reads what links say, and leaves them as they were', async () => {
+it('shows link titles to the model, and keeps the links unchanged', async () => {
   const jam = await write('Plum jam', 'Sugar and plums')
   const marks = [
     { type: 'link', attrs: { href: `note:${jam.id}`, rel: 'noopener noreferrer nofollow sorna-title-auto' } },
@@ -123,9 +123,9 @@ it('a model reads what links say, and leaves them as they were', async () => {
   }
 })
 
-it('leaves out the marks around the text when a model repeats them', async () => {
+it('removes delimiters repeated by a model', async () => {
   const note = await write('Marks', 'Milk <3\nTwo eggs')
-  // Half of them comes with the next piece.
+  // Split between two chunks.
   provider.otherwise = (messages) => ({ pieces: messages.at(-1)?.content.match(/[\s\S]{1,7}/g) ?? [] })
   expect(await format(note)).toEqual({ success: 1, failed: 0 })
   expect((await read(note.id)).content).toBe('Milk <3\nTwo eggs')
@@ -135,7 +135,7 @@ it('leaves out the marks around the text when a model repeats them', async () =>
   expect(Array.from(answer.matchAll(/"t":"([^"]*)"/g), ([, text]) => text).join('')).toBe('Milk')
 })
 
-it('keeps the names of blocks that other notes link to', async () => {
+it('keeps the ids of linked blocks', async () => {
   const id = 'blk_0b3e8c1a-1111-4111-8111-111111111111'
   const target = await write('Target', `First line\n\nSecond line ^${id}\n\nThird line`)
   await write('Source', `See [[note:${target.id}#blk:${id}]]`)
@@ -145,7 +145,7 @@ it('keeps the names of blocks that other notes link to', async () => {
   expect((await read(target.id)).content).toContain(`## Second line ^${id}`)
 })
 
-it('suggests only folders where one may write, and steps for a task', async () => {
+it('suggests only writable folders, and subtasks for a task', async () => {
   const make = async (name: string, parentId?: string) =>
     (await admin.ask<Notebook>('/notebooks', post({ name, parentId }))).body
   const work = await make('Work')
@@ -225,7 +225,7 @@ it('says that a damaged document cannot be read', async () => {
   }
 })
 
-it('makes notes of documents, with their pictures as files', async () => {
+it('imports documents as notes with their images', async () => {
   const form = new FormData()
   const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   form.append('files', new File([wordFile()], 'Report 2.docx'))

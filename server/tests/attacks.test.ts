@@ -17,7 +17,7 @@ afterAll(() => server.close())
 const signIn = (username: string, password: string, headers: Record<string, string> = {}) =>
   server.visitor().ask('/auth/login', { method: 'POST', body: { username, password }, headers })
 
-it('takes the first password from its own pages only', async () => {
+it('accepts the default password only from its own pages', async () => {
   const foreign: Record<string, string>[] = [
     { 'Sec-Fetch-Site': 'cross-site' },
     { 'Sec-Fetch-Site': 'same-site' },
@@ -36,7 +36,7 @@ it('takes the first password from its own pages only', async () => {
   }
 })
 
-it('knows visitors behind the proxies that are named, and sees one visitor behind any other', async () => {
+it('distinguishes visitors only behind configured proxies', async () => {
   const behind = await startTestServer({ trustedProxies: ['172.18.0.0/16'] })
   for (const [way, address] of [
     ['203.0.113.7, 172.18.0.2', '203.0.113.7'],
@@ -61,7 +61,7 @@ it.each([
   ['', false],
 ])('"%s" names a proxy: %s', (text, isRight) => expect(isNetwork(text)).toBe(isRight))
 
-it('makes no account for a foreign web page, but for the apps', async () => {
+it('creates accounts for the apps, but not for foreign web pages', async () => {
   const electron = { 'User-Agent': 'Mozilla/5.0 Chrome/130.0 Electron/33.0 Safari/537.36' }
   const cases: [number, Record<string, string>][] = [
     [403, { Origin: 'https://elsewhere.example', 'Sec-Fetch-Site': 'cross-site' }],
@@ -76,7 +76,7 @@ it('makes no account for a foreign web page, but for the apps', async () => {
     const answer = await server.visitor().ask('/auth/register', { method: 'POST', body, headers })
     expect(answer.status, JSON.stringify(headers)).toBe(status)
   }
-  // Over plain HTTP, and behind a proxy that changes the host's name, browsers tell only by asking first.
+  // Over plain HTTP, or behind a proxy that changes the host name, only the preflight request reveals foreign pages.
   const mayAsk = async (path: string, origin: string) => {
     const headers = { Origin: origin, 'Access-Control-Request-Method': 'POST' }
     const answer = await server.visitor().fetch(path, { method: 'OPTIONS', headers })
@@ -92,7 +92,7 @@ it('makes no account for a foreign web page, but for the apps', async () => {
   expect((await server.visitor().ask('/auth/register', { ...proxied, headers })).status).toBe(200)
 })
 
-it('many addresses that guess together are stopped, and the owner still gets in from home', async () => {
+it('stops guesses from many addresses, while the owner can still sign in from a known network', async () => {
   const gerda = await server.register('gerda')
   const from = (address: string, password: string) => signIn('gerda', password, { 'X-Forwarded-For': address })
   const home = '2001:db8:1:2::7'
@@ -104,7 +104,7 @@ it('many addresses that guess together are stopped, and the owner still gets in 
   for (const known of ['2001:db8:1:2::8', '198.51.100.9']) {
     expect((await from(known, 'secret-password')).status).toBe(200)
   }
-  // Fifty passwords are checked in earnest, which a busy machine takes its time for.
+  // Checks fifty real password hashes, which takes a while on a busy machine.
 })
 
 it.each([
@@ -115,7 +115,7 @@ it.each([
   ['10.0.0.1', '10.0.0.1'],
 ])('%s counts as %s', (address, network) => expect(networkOf(address)).toBe(network))
 
-it('refuses requests that unpack to more values than there is memory', async () => {
+it('rejects compressed requests that would exceed the memory', async () => {
   const someone = await server.register('mallory')
   for (const body of [`{"a":[${'{},'.repeat(3_000_000)}1]}`, `{"a":${'['.repeat(100_000)}`]) {
     const headers = { 'Content-Type': 'application/json' }
@@ -123,7 +123,7 @@ it('refuses requests that unpack to more values than there is memory', async () 
   }
 })
 
-it('refuses notes that are none, and answers thousands of tags', async () => {
+it('rejects invalid notes, and handles thousands of tags', async () => {
   const admin = await server.signIn()
   const [notebook] = (await admin.ask<Notebook[]>('/notebooks')).body
   const note = (await admin.ask('/notes', { method: 'POST', body: { notebookId: notebook?.id, title: 'a' } })).body
@@ -135,13 +135,13 @@ it('refuses notes that are none, and answers thousands of tags', async () => {
   expect(await admin.ask(`/notes?tagIds=${tags}`)).toMatchObject({ status: 200, body: [] })
 })
 
-it('no answer lets a browser guess its type', async () => {
+it('prevents content type sniffing in all answers', async () => {
   for (const path of ['/', '/api/health', '/api/nothing', '/assets/nothing.js']) {
     expect((await server.visitor().fetch(path)).headers.get('X-Content-Type-Options')).toBe('nosniff')
   }
 })
 
-it('closes the database to other accounts, in a folder from before, too', async () => {
+it('protects the database from other system users, also in existing folders', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'sorna-server-'))
   const path = join(folder, 'sorna-note.db')
   writeFileSync(path, '')

@@ -12,8 +12,8 @@ import { listRoutes } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
- * Two people have the same form open, and each changes something else: both changes stand, whoever saves last. New routes
- * have to be listed here, or say why they can't take anything back.
+ * Two people have the same form open and change different fields: both changes are kept, in either order. New routes have
+ * to be listed here, or state why they can't overwrite anything.
  */
 
 const saves: Saves = {
@@ -46,7 +46,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('names every route that changes something', () => {
+it('lists every route that changes data', () => {
   const routes = listRoutes(server.app)
     .filter(({ method }) => method === 'PUT' || method === 'PATCH')
     .map(({ method, pattern }) => `${method} ${pattern.replace('/api', '')}`)
@@ -54,7 +54,7 @@ it('names every route that changes something', () => {
 })
 
 describe.each(forms)('%s', (route, { by, begin }) => {
-  it.each(['mine', 'theirs'] as const)(`keeps both changes of ${by}, whoever is first: %s`, async (first) => {
+  it.each(['mine', 'theirs'] as const)(`keeps both changes of ${by}, first saved: %s`, async (first) => {
     const form = await begin({ ...people, server })
     const who = form.who ?? people.ann
     for (const whose of first === 'mine' ? (['mine', 'theirs'] as const) : (['theirs', 'mine'] as const)) {

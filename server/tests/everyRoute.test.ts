@@ -13,8 +13,7 @@ import { listRoutes, type Route } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
- * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden
- * holds the word below.
+ * Calls every registered route, so that new ones are covered automatically. All private content contains the word below.
  */
 
 const secret = 'Zitronenfalter'
@@ -181,7 +180,7 @@ const endings: [string, () => Promise<string>][] = [
   ],
 ]
 
-it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
+it.each(endings)('gives %s no access', async (_, tokenOf) => {
   const token = await tokenOf()
   const before = stored(shared)
   const answered = []
@@ -350,7 +349,7 @@ function guarded(things: Things, right: Right | undefined) {
   }
 }
 
-it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more than that', async (stranger) => {
+it.each([...members, ...guests, ...outsiders, ...programs])('gives $who only their rights', async (stranger) => {
   const { right } = stranger
   const things = await createThings(stranger.workspaceId())
   const token = await stranger.enter(things)
@@ -476,7 +475,7 @@ const doorways: Doorway[] = [
   },
 ]
 
-it.each(doorways)('gives the guest of $of what was opened, and nothing beside it', async (doorway) => {
+it.each(doorways)('gives guests of $of access to the shared content only', async (doorway) => {
   const things = await createThings('personal')
   const token = await doorway.open(things)
   const others = () => {
@@ -504,7 +503,7 @@ it.each(doorways)('gives the guest of $of what was opened, and nothing beside it
   expect(others()).toEqual(before)
 })
 
-it('tells everybody but those who are alone in their space what they may do with a note', async () => {
+it('sends the rights on a note to all users of shared spaces', async () => {
   const writer = await server.register('writer-of-notes')
   const ofWriter = (await writer.ask<Note>('/notes', { method: 'POST', body: { title: 'Mine' } })).body
   expect(ofWriter.permission).toBeUndefined()
@@ -523,7 +522,7 @@ it('tells everybody but those who are alone in their space what they may do with
   }
 })
 
-it('takes no odd input for a fault of its own', async () => {
+it('never answers invalid input with a server error', async () => {
   const writer = await server.register('writer')
   const notebook = (await writer.ask<Notebook[]>('/notebooks')).body[0]!
   const note = (await writer.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook.id } })).body

@@ -10,8 +10,8 @@ import { startTestServer, type TestServer, type Visitor } from './testServer'
 import { openNote } from './testSharedNotes'
 
 /*
- * Every road on which a text is stored again, by somebody else than who wrote it. Mallory names a private picture of Ann's
- * in a text that both see; whatever Ann then does with it, the picture stays hers.
+ * Covers every way in which text is stored again by another user than its author. Mallory mentions a private image of Ann in
+ * a shared text; whatever Ann does with that text, the image must stay private.
  */
 
 let server: TestServer
@@ -231,12 +231,12 @@ const roads: Record<string, () => Promise<unknown>> = {
   },
 }
 
-it.each(Object.entries(roads))('opens no file to whoever has named it: %s', async (_, walk) => {
+it.each(Object.entries(roads))('mentioning a file gives no access to it: %s', async (_, walk) => {
   await walk()
   expect([await sees(ann), await sees(mallory)]).toEqual([true, false])
 })
 
-it('shows everybody what its owner has put in, also in copies and after a restore', async () => {
+it('shows files added by their owner to all readers, also in copies and after a restore', async () => {
   const note = await sharedNote('Hello')
   const photo = await upload((await make<Note>('/notes', { notebookId: own.id, title: 'Album' })).id)
   expect(await sees(mallory, photo)).toBe(false)
@@ -251,7 +251,7 @@ it('shows everybody what its owner has put in, also in copies and after a restor
   expect(await sees(mallory, photo)).toBe(true)
 })
 
-it('shows what a note or a task showed also in what its readers make of it after it is gone', async () => {
+it('keeps files visible in copies after the original note or task was deleted', async () => {
   const album = await make<Note>('/notes', { notebookId: own.id, title: 'Album' })
   const [photo, map] = [await upload(album.id), await upload(album.id)]
   const note = await write((await sharedNote('Hello')).id, `Hello ![](${photo.url})`)

@@ -11,8 +11,8 @@ import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
- * Every detour on which rights might grow: people leave and come back, accounts and folders change hands. Whoever looks
- * at the notes afterwards sees what they saw before, or less. Only the receiver of what is handed over gains by it.
+ * Sequences of actions that might increase rights: members leave and return, accounts and folders are transferred. Nobody
+ * may see more afterwards than before, except the new owner of transferred content.
  */
 
 /** Each has a way of their own to the notes. */
@@ -544,7 +544,7 @@ for (const [how, end] of Object.entries(endings)) {
   }
 }
 
-it('ends with a member what they could know, as the question before it says, and nothing else', async () => {
+it('removing a member invalidates the links and codes that they could know, and nothing else', async () => {
   const { owner, admin, editor, viewer } = people
   const listed = async () =>
     (await ask<WorkspaceInvite[]>(owner, 'GET', `/workspaces/${teamId}/invites`)).map(({ code }) => code)
@@ -596,7 +596,7 @@ async function sendPackage(who: Visitor, file: Blob, place: string, fields: obje
   return who.fetch(`/api/export/import/sorna-package?workspaceId=${teamId}&${place}`, { method: 'POST', body: form })
 }
 
-it('lets people back in: by a code they knew as they were, by a new one as it says', async () => {
+it('returning members get their previous role with an old code, and the role of a new code', async () => {
   const { editor, owner } = people
   const roleOf = async () => (await editor.ask<Workspace>(`/workspaces/${teamId}`)).body.role
   await post(editor, `/workspaces/${teamId}/leave`)
@@ -609,7 +609,7 @@ it('lets people back in: by a code they knew as they were, by a new one as it sa
   expect(await roleOf()).toBe('admin')
 })
 
-it('lets whoever left a team into one of its folders by a new link, as anybody else', async () => {
+it('former members can join a folder by a new link like anybody else', async () => {
   const folder = `/notebooks/${folders.plans.id}`
   await ask(people.owner, 'PUT', `/knowledge-tree/nodes/note:${notes.plans.id}/permissions`, {
     subject: ids.viewer,
@@ -623,7 +623,7 @@ it('lets whoever left a team into one of its folders by a new link, as anybody e
   expect(await rightOn(notes.plans, people.viewer)).toBe(rights.indexOf('write'))
 })
 
-it('opens what is given in person, whatever stood there before somebody left', async () => {
+it('rights granted individually apply regardless of earlier ones', async () => {
   const { owner, editor, viewer, collaborator } = people
   const rule = (who: Person, permission: string) =>
     ask(owner, 'PUT', `/notebooks/${folders.plans.id}/permission-overrides/${ids[who]}`, { permission })
@@ -641,7 +641,7 @@ it('opens what is given in person, whatever stood there before somebody left', a
   expect([await rightOn(notes.home, collaborator), await rightOn(notes.safe, collaborator)]).toEqual([1, 0])
 })
 
-it('lists who is shut out of a note since its folder is gone, and lets them in again', async () => {
+it('lists users excluded from a note after its folder was deleted, and can admit them again', async () => {
   const { owner, admin, shutOut } = people
   const permissions = `/knowledge-tree/nodes/note:${notes.salaries.id}/permissions`
   const listed = async () => (await ask<{ direct: NodeMember[] }>(owner, 'GET', permissions)).direct
@@ -653,7 +653,7 @@ it('lists who is shut out of a note since its folder is gone, and lets them in a
   expect(await rightOn(notes.salaries, shutOut)).toBe(rights.indexOf('write'))
 })
 
-it('ends the links of members with their workspace, for good', async () => {
+it('deleting a workspace permanently ends the links of its members', async () => {
   const { owner, editor } = people
   await ask(owner, 'DELETE', `/workspaces/${teamId}`)
   const rule = { permission: 'write', allowReshare: true }
@@ -662,7 +662,7 @@ it('ends the links of members with their workspace, for good', async () => {
   expect((await look())["the editor's link"]).toEqual({ open: 0 })
 })
 
-it('ends the addresses of pictures with the right to see them', async () => {
+it('file addresses expire with the right to see the file', async () => {
   const [[id = '', address = ''] = []] = Object.entries(pictures.editor ?? {})
   const statusOf = async (path: string) => (await server.visitor().fetch(path)).status
   expect([await statusOf(address), await statusOf(`/api/attachments/${id}`)]).toEqual([200, 404])

@@ -1,6 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 
-/* The smallest documents that say something, for tests. */
+/* Minimal documents with text, for tests. */
 
 export function pdfWith(line: string): Uint8Array {
   const stream = `BT /F1 12 Tf 50 700 Td (${line}) Tj ET`

@@ -1,11 +1,11 @@
 declare module 'vitest' {
   interface TaskMeta {
-    /** The longest time that others waited, in milliseconds, by what they waited for. */
+    /** The longest delays of other requests in milliseconds, by cause. */
     waits?: Record<string, number>
   }
 }
 
-/** `npm run bench floods` runs these tests at full size, and prints the `waits` that they leave. Other runs need no clock. */
+/** `npm run bench floods` runs these tests at full size and prints the measured delays. Other runs don't measure. */
 export const isBench = !!process.env.SORNA_BENCH
-/** `SORNA_FLOOD_SECONDS=600 npm run bench floods`: ten minutes of everything at once, and texts as long as requests. */
+/** With `SORNA_FLOOD_SECONDS=600`, `npm run bench floods` runs for ten minutes with texts of maximum length. */
 export const floodSeconds = Number(process.env.SORNA_FLOOD_SECONDS || 0)

@@ -5,7 +5,7 @@ export interface Route {
   pattern: string
 }
 
-/** Every route that is registered. The framework prints them as a tree, with all names that one part of them has. */
+/** Lists all registered routes by parsing the route tree that the framework prints. */
 export function listRoutes(app: FastifyInstance): Route[] {
   const above: string[] = []
   const tree = app.printRoutes({ commonPrefix: false })

@@ -19,22 +19,22 @@ interface Options {
   headers?: Record<string, string>
 }
 
-/** A person at the real server, signed in or not. */
+/** A user of the test server, signed in or not. */
 export interface Visitor {
   token: string
-  /** JSON both ways; failures are answers too. */
+  /** Sends and receives JSON. Errors are returned as answers. */
   ask<T = Record<string, unknown>>(path: string, options?: Options): Promise<Answer<T>>
   fetch(path: string, init?: RequestInit): Promise<Response>
-  /** Opens the realtime channel and waits for the greeting. */
+  /** Opens a realtime connection and waits for its first message. */
   listen(): Promise<Listener>
 }
 
 export interface Listener {
   connectionId: string
   send(message: Record<string, unknown>): void
-  /** The next message of this type that has not been taken yet. */
+  /** Waits for the next unread message of this type. */
   next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]>
-  /** What came and was not taken. */
+  /** The types of unread messages. */
   waiting(): string[]
   closed: Promise<number>
   close(): void
@@ -42,7 +42,7 @@ export interface Listener {
 
 export type TestServer = Awaited<ReturnType<typeof startTestServer>>
 
-/** The server on a free port with an empty data folder, for tests. */
+/** Starts the server on a free port with an empty data folder. */
 export async function startTestServer(settings: Partial<Settings> = {}) {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-server-'))
   const server = await startServer({ dataFolder, ...settings }, { port: 0, host: '127.0.0.1' })
@@ -98,7 +98,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     visitor,
     signIn,
     register,
-    /** The data stay. */
+    /** Stops the server but keeps its data. */
     stop: server.close,
     close,
   }

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Passwords take long on purpose, and tests ask for thousands of them. */
+/** Uses fast password hashes, because tests need thousands of them. */
 vi.mock('node:crypto', async (load) => {
   const crypto = await load<typeof import('node:crypto')>()
   const scrypt = (...[password, salt, length, options, done]: Parameters<typeof crypto.scrypt>) =>

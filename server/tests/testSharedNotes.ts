@@ -4,7 +4,7 @@ import type { Visitor } from './testServer'
 export const encode = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 export const decode = (text = '') => new Uint8Array(Buffer.from(text, 'base64'))
 
-/** A page that shows a shared note, as the client does. */
+/** Opens a shared note like the client. */
 export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc = new Y.Doc()) {
   const line = await by.listen()
   line.send({ type: 'y:join', noteId })
@@ -24,7 +24,7 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
     line,
     send,
     text: () => text.toString(),
-    /** Resolves once it is stored. */
+    /** Types text and resolves when it is stored. */
     async type(at: number, words: string, remove = 0) {
       doc.transact(() => {
         text.delete(at, remove)
@@ -39,12 +39,11 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
 }
 
 /**
- * A change made with malice: each letter says that it was written between the beginning and another letter of the text, and
- * looks for its place among all others. The note holds one long line. `state`: its document. `from`: so many letters were
- * sent before.
+ * Creates a malicious update that is slow to apply: each letter claims a position that conflicts with all others. The note
+ * contains one long line. `state` is its document, `from` the number of letters sent before.
  */
 export function slowChange(state: Uint8Array, count: number, from = 0): Uint8Array {
-  // Whoever has written most.
+  // The client with the most letters.
   const writers = [...stateOf(state)].filter(([client]) => client !== spoiler).sort(([, a], [, b]) => b - a)
   const server = writers[0]?.[0] ?? 0
   const letterAt = (place: number) => [0x44, ...number(server), ...number(place + 2), 1, 0x78]
@@ -55,9 +54,9 @@ export function slowChange(state: Uint8Array, count: number, from = 0): Uint8Arr
 const spoiler = 1
 const stateOf = (state: Uint8Array) => Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
 
-/** How many of those letters the document holds. */
+/** The number of malicious letters in a document. */
 export const countSlowLetters = (state: Uint8Array): number => stateOf(state).get(spoiler) ?? 0
 
-/** As updates spell it: seven bits a byte. */
+/** Encodes a number with seven bits per byte, as in updates. */
 const number = (value: number): number[] =>
   value < 128 ? [value] : [(value % 128) + 128, ...number(Math.floor(value / 128))]

@@ -2,24 +2,24 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /*
- * Somebody who wants to see her folders, again and again, writes in between, and signs in anew at times. She has a process of her own: that of
+ * A user who loads folders, saves notes and signs in repeatedly. It runs in a separate process, because that of
  * a test that attacks a server would hear its answers late. Each line tells of one answer.
  *
  *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
  */
 
 export interface Wait {
-  /** When it began. */
+  /** The time of the request. */
   at: number
   status: number
   isSave: boolean
   /** Milliseconds. */
   wait: number
-  /** What the server's own thread worked meanwhile: a busy machine holds everybody up by itself. */
+  /** CPU time of the server's main thread during the request, to tell a busy server from a busy machine. */
   work: number
-  /** The same for the busiest of its other threads, where passwords are checked. */
+  /** The same for the busiest of its other threads, which check passwords. */
   workBeside: number
-  /** Bytes that the server holds. */
+  /** Memory of the server in bytes. */
   memory: number
 }
 
@@ -48,7 +48,7 @@ async function saveLongText(token: string): Promise<number> {
   return answer.status
 }
 
-/** What each of the server's threads has worked so far, in milliseconds. */
+/** CPU time of each thread of the server in milliseconds. */
 function readWork(): Map<string, number> {
   return new Map(readdirSync(`/proc/${pid}/task`).map((thread) => [thread, workOf(thread)]))
 }
@@ -57,7 +57,7 @@ function workOf(thread: string): number {
   try {
     return Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6
   } catch {
-    return 0 // ended in this moment
+    return 0 // the thread has just ended
   }
 }
 

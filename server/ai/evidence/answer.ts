@@ -11,7 +11,7 @@ import { type Evidence, type FittedSource, fitEvidence } from './evidence'
 const evidenceBudget = 6000
 const historyBudget = 2000
 
-/** One answer, and what is told of how it came about. Both are known with its first words. */
+/** Answers a question, and reports which sources were used. */
 export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,
@@ -36,7 +36,7 @@ export function answerQuestion(
           yield listSources(fitted.sources, question, localizerFor(request), error.code === 'AI_DISABLED')
           return
         }
-        // Nobody knows how much a model takes before it complains.
+        // The limit of a model is unknown until it returns an error.
         if (isBegun || share < 1 || !isTooLong(error)) throw error
       }
     }
@@ -63,7 +63,7 @@ export function answerQuestion(
   return { answer, references, diagnostics }
 }
 
-/** Without a model, the notes speak for themselves. */
+/** The answer without a model: a list of matching excerpts. */
 function listSources(sources: readonly FittedSource[], question: string, say: Localize, isOff: boolean): string {
   const why = isOff
     ? { en: 'The AI configuration is switched off.', zh: 'AI 配置已关闭。' }
@@ -80,7 +80,7 @@ function listSources(sources: readonly FittedSource[], question: string, say: Lo
   return [say({ en: `${why.en} ${what.en}`, zh: why.zh + what.zh }), ...list].join('\n\n')
 }
 
-/** Words of a note are no Markdown of ours. */
+/** Escapes text of notes for Markdown. */
 function plain(text: string): string {
   return text
     .replace(/\s+/g, ' ')

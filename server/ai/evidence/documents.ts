@@ -12,7 +12,7 @@ interface Waiting {
 export interface FoundDocument {
   attachmentId: string
   filename: string
-  /** A note that shows it, and that the reader may read. */
+  /** A note with this file that the user may read. */
   noteId: string
 }
 
@@ -22,19 +22,19 @@ interface Notes {
 }
 
 const maxDocumentSize = 50 * 2 ** 20
-/** Later pages of a book are not looked through. */
+/** Text beyond this length isn't searched. */
 const maxTextLength = 300_000
 const readDelay = 50
 
 const isDocument = `(${documentExtensions.map((extension) => `attachments.filename LIKE '%${extension}'`).join(' OR ')})
   AND attachments.size <= ${maxDocumentSize}`
 
-/** What the files of notes say. They are read one after the other, beside all other work, and found by their words. */
+/** Full-text search in attached documents. Their text is extracted in the background, one document at a time. */
 export function createDocuments({ db, files, access, transaction }: Services) {
   let isReading = false
   let isClosed = false
 
-  /** Files come without telling; what is missing is read when somebody looks. */
+  /** Extracts the text of new files when somebody searches. */
   async function readMissing(): Promise<void> {
     if (isReading) return
     isReading = true
@@ -65,7 +65,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
       const text = await documentText(await files.localPath(id), filename)
       return text.slice(0, maxTextLength)
     } catch {
-      // Damaged or protected: its name still finds it.
+      // Damaged or protected documents are only found by their name.
       return ''
     }
   }
@@ -84,7 +84,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     })
   }
 
-  /** Their text is as good as the file, so it is only for those who may download that. */
+  /** Searches documents that the user may download, because their text reveals their content. */
   function findByWords(user: Principal, expression: string, { where, values }: Notes, limit: number): FoundDocument[] {
     const rows = db
       .prepare(

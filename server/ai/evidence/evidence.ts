@@ -17,13 +17,13 @@ export interface EvidenceScope {
   currentNoteId?: string
   selectedText?: string
   notebookId?: string
-  /** Also what lies in the folder's own folders. */
+  /** Includes subfolders. */
   includeChildren?: boolean
 }
 
 interface Source {
   kind: 'note' | 'attachment' | 'selection'
-  /** The note's id; empty for a text that somebody selected. */
+  /** The id of the note, or empty for selected text. */
   id: string
   title: string
   attachmentId?: string
@@ -35,16 +35,16 @@ interface Source {
 }
 
 interface Passage {
-  /** Where it stands in the text. */
+  /** Its position in the text. */
   place: number
   text: string
 }
 
 export interface Evidence {
   sources: Source[]
-  /** The ways on which something was found. */
+  /** The search methods that were used. */
   retrieval: string[]
-  /** The index is behind the notes. */
+  /** The index isn't up to date. */
   isStale: boolean
 }
 
@@ -55,7 +55,7 @@ interface NoteText extends IndexedText {
 }
 
 export interface FittedSource extends Source {
-  /** Its passages in the order of the text. */
+  /** Its passages in text order. */
   text: string
 }
 
@@ -63,10 +63,10 @@ const maxNotes = 8
 const maxFound = 24
 const maxPassages = 3
 const maxDocuments = 6
-/** A note this short is quoted whole. */
+/** Notes up to this length are quoted completely. */
 const maxShortNote = 600
 
-/** On which ways something was found, as people read it. */
+/** Names of the search methods for users. */
 const ways = {
   selection: { en: 'Selected text', zh: '选中文本' },
   currentNote: { en: 'current note', zh: '当前笔记' },
@@ -78,7 +78,7 @@ const ways = {
   wordsAndMeaning: { en: 'words and meaning', zh: '关键词与语义' },
 }
 
-/** What a model may be shown for a question: never more than whoever asks may read. */
+/** Finds the texts that a model gets for a question. They never include anything that the user may not read. */
 export function createEvidence(services: Services) {
   const { db, access: everywhere, auth, vectors } = services
   const access = { ...everywhere, ...everywhere.of('notes') }
@@ -88,7 +88,7 @@ export function createEvidence(services: Services) {
     `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
   )
 
-  /** The notes in question, as a condition on `notes`. */
+  /** The searched notes as an SQL condition on `notes`. */
   function within(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
     const listed = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
     const where = [listed.where, 'notes.isTrashed = 0']
@@ -132,7 +132,7 @@ export function createEvidence(services: Services) {
 
     const notes = within(request, user, space, scope)
     const titled = titling(request, user)
-    // Asked first: the words are looked up while the other thread is at work.
+    // Started first, so that the full-text search runs while the other thread is working.
     const nearest = words.hasSubject(question) ? vectors.search(user, question, notes) : undefined
     const asked = words.rarestWords(question)
     const expression = asked.map(({ phrase }) => phrase).join(' OR ')
@@ -154,7 +154,7 @@ export function createEvidence(services: Services) {
       ...(byWords.length + found.size > 0 ? [say(ways.fullText)] : []),
       ...(near.length > 0 ? [say(ways.vectors)] : []),
     ]
-    // Notes about something else would only be named for nothing.
+    // Without any match, unrelated notes aren't useful.
     if (best.length === 0 && nearest && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
@@ -186,7 +186,7 @@ export function createEvidence(services: Services) {
       .prepare(`SELECT notes.id FROM ${bestMatches(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`)
       .pluck()
     const found = find.all(expression, maxFound * 8, ...values) as string[]
-    // The best of all may lie elsewhere.
+    // The best matches overall may be outside of the scope.
     return found.length === maxFound ? found : (find.all(expression, -1, ...values) as string[])
   }
 
@@ -197,13 +197,13 @@ export function createEvidence(services: Services) {
       .all(...values) as string[]
   }
 
-  /** Puts the titles of linked notes into a text, as far as whoever asks may read them. */
+  /** Replaces links with the titles of their notes, if the user may read them. */
   function titling(request: FastifyRequest, user: SignedInUser): (text: string) => string {
     const titleOf = titlesFor(services, user, access.lockedFor(request, user), linkLabel(request))
     return (text) => withTitles(text, titleOf)
   }
 
-  /** The notes' best passages, in the order of the ids. */
+  /** Selects the best passages of the notes. */
   function quote(
     ids: readonly string[],
     titled: (text: string) => string,
@@ -245,7 +245,7 @@ export function createEvidence(services: Services) {
   return { findEvidence, within, titling, documents }
 }
 
-/** What merging adds for a place in one of the lists: the first ones count most, and both lists alike. */
+/** The score of a position in one of the merged result lists. */
 const weightOf = (place: number) => 1 / (20 + place)
 
 function passagesOf(
@@ -273,7 +273,7 @@ function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: re
   return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, maxPassages)
 }
 
-/** What of the evidence goes into a budget, best first. */
+/** Selects the best passages that fit into a token budget. */
 export function fitEvidence({ sources }: Evidence, budget: number) {
   const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
   let left = budget
@@ -285,7 +285,7 @@ export function fitEvidence({ sources }: Evidence, budget: number) {
         isTruncated = true
         break
       }
-      // No token is longer: counting a whole book would hold up everybody.
+      // Cuts the text first, because counting the tokens of a very long text would block the server.
       const part = truncateToTokenBudget(text.slice(0, left * 8), left)
       isTruncated ||= part.length < text.trim().length
       left -= estimateTokens(part)

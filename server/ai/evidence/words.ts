@@ -2,15 +2,15 @@ import { indexText } from '../../notes/searchText'
 import { createLruCache } from '../../scheduling/lruCache'
 import type { Database } from '../../types'
 
-/** A word of a question, as the full-text index is asked for it. */
+/** A word of a question with its full-text query. */
 export interface Word {
   text: string
   phrase: string
-  /** At most so many notes hold it. */
+  /** Upper limit of the number of notes containing it. */
   notes: number
 }
 
-/** More make the search slower, and the answer no better. */
+/** More words make the search slower without improving the answer. */
 const maxWords = 6
 const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
@@ -24,7 +24,7 @@ const fillers = new Set(
   ),
 )
 
-/** A question isn't a search: any of its words may match. The rarest say most, and are found fastest. */
+/** Selects the search words of a question. The rarest ones are the most specific and the fastest. */
 export function createWords(db: Database) {
   for (const table of ['note_search', 'document_search']) {
     db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS temp.${table}_words USING fts5vocab('main', '${table}', 'row')`)
@@ -35,14 +35,14 @@ export function createWords(db: Database) {
          + COALESCE((SELECT doc FROM temp.document_search_words WHERE term = @term), 0)`,
     )
     .pluck()
-  /** Counting a common word means reading all its places; how common it is hardly changes. */
+  /** Cached counts, because counting a common word is slow and its frequency hardly changes. */
   const known = createLruCache<{ notes: number; until: number }>(5000)
 
   function notesWith(term: string): number {
     const found = known.get(term)
     if (found && found.until > Date.now()) return found.notes
     const notes = countNotes.get({ term }) as number
-    // A word that is new may be in the next note.
+    // Rare words aren't cached, because their count may change with the next note.
     if (notes > 20) known.set(term, { notes, until: Date.now() + 10 * 60_000 })
     return notes
   }
@@ -51,11 +51,11 @@ export function createWords(db: Database) {
     const words = wordsOf(question).flatMap((text) => {
       const terms = indexText(text).trim().split(/\s+/)
       const isOpen = !ideographs.test(text) && text.length > 3
-      // "budgets" asks for "budget", too.
+      // "budgets" also finds "budget".
       const stem = isOpen ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
       const notes = isOpen ? Math.max(notesWith(text), notesWith(stem)) : Math.min(...terms.map(notesWith))
       const phrase = `"${terms.join(' ')}"${isOpen ? '*' : ''}`
-      // The stem only as a whole word, or "physics" would ask for physicians.
+      // The stem must match a whole word, or "physics" would find "physicians".
       const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`
       return notes > 0 || isOpen ? { text: stem, phrase: phrases, notes } : []
     })
@@ -65,17 +65,17 @@ export function createWords(db: Database) {
   return { rarestWords, hasSubject, asksForAll }
 }
 
-/** "What is new?" asks for nothing that a note could say. */
+/** Whether the question contains searchable words, unlike "What is new?". */
 const hasSubject = (question: string) => wordsOf(question).length > 0
 
-/** "Summarise the key points" is about whatever there is. */
+/** Whether the question refers to all notes, like "Summarise the key points". */
 function asksForAll(question: string): boolean {
   return /\b(recent|latest|newest|overview|summar|everything|all (?:of )?my)|最近|最新|近期|总结|概括|汇总|梳理|核心要点/i.test(
     question,
   )
 }
 
-/** As the index writes them: small, and without accents. */
+/** The words of a question in lower case and without accents, as in the index. */
 function wordsOf(question: string): string[] {
   const plain = question
     .normalize('NFD')
@@ -91,13 +91,13 @@ function wordsOf(question: string): string[] {
       if (part.length === 1) {
         if (ideographs.test(part) && !fillers.has(part)) single.add(part)
       } else if (!isFiller(part)) words.add(part)
-      // Long words may stand in a note in part only.
+      // Notes may contain only a part of long words.
       if (ideographs.test(part) && part.length > 2) {
         for (let i = 0; i < part.length - 1; i += 1) words.add(part.slice(i, i + 2))
       }
     }
   }
-  // "C#" and "C++" have only one letter, and say much.
+  // "C#" and "C++" are meaningful although they have only one letter.
   for (const [name] of plain.matchAll(/(?<![\p{L}\p{N}])\p{L}[#+]+/gu)) words.add(name)
   return [...(words.size > 0 ? words : single)]
 }

@@ -19,8 +19,8 @@ import { type Piece, piecesOf } from './pieces'
 import { type Model, openVectorStore } from './store'
 
 /*
- * Keeps the vectors beside the server's own thread. What is due is worked out from the notes' versions each time: saving
- * costs nothing, and after a sudden end it goes on where it was.
+ * Updates the vectors in a separate thread. It compares note versions to find outdated vectors, so that saving notes needs no
+ * extra work and the indexer continues correctly after a crash.
  */
 
 interface Worked {
@@ -39,10 +39,10 @@ const access = createAccess(db, secrets)
 const configuration = createConfiguration(db, secrets)
 const ended = new AbortController()
 const lookEvery = 2000
-/** Whoever writes is left alone for so long. */
+/** Notes are indexed after they were unchanged for this time in milliseconds. */
 const quietFor = 60_000
 const dueEvery = 15_000
-/** Some providers take no more texts in one request. */
+/** Maximum number of texts per request for some providers. */
 const maxTexts = 10
 const maxRefusals = 3
 const minDelay = 30_000
@@ -50,11 +50,11 @@ const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
 const working = new Map<number, Worked>()
-/** With its time: after the return of a backup, another text may come to the same number. */
+/** Includes the date, because after restoring a backup, a different text may get the same version number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
 const isMissing = `known.version IS NOT ${version}`
-/** Another text of the same note is tried again. */
+/** Rejected notes are retried after their text has changed. */
 const isRefused = `(known.refusals >= ${maxRefusals} AND EXISTS (
   SELECT 1 FROM refused
   WHERE refused.modelId = known.modelId AND refused.noteId = known.noteId AND refused.version = ${version}))`
@@ -62,7 +62,7 @@ const isDue = `${isMissing} AND NOT ${isRefused} AND (notes.updatedAt <= @quiet 
 
 let seenWrites: unknown
 let lookedAt = 0
-/** By the model's address and name, which anybody may choose for themselves. */
+/** Vectors of the comparison texts by address and name of the model. */
 const strangersOf = createLruCache<number[][]>(20)
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
@@ -78,7 +78,7 @@ function look(isAsked = false): void {
   for (const follower of followers()) void work(follower)
 }
 
-/** Deleted notes leave at once, and so does what moved behind a password. */
+/** Removes deleted and locked notes from the index. */
 function forgetGone(): void {
   const gone = db
     .prepare(
@@ -92,7 +92,7 @@ function forgetGone(): void {
   if (changes > 0) forgetModels()
 }
 
-/** Those that nobody follows any more. */
+/** Removes models that nobody uses any more. */
 function forgetModels(): void {
   const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
   for (const modelId of unused as number[]) store.forgetModel(modelId)
@@ -109,14 +109,14 @@ function followers(): Follower[] {
   return rows.map((row) => ({ ...row, workspaceId: row.workspaceId || null }))
 }
 
-/** Goes through what is due, a few texts at a time, as long as the provider plays along. */
+/** Indexes outdated notes in small batches until the provider returns an error. */
 async function work(follower: Follower): Promise<void> {
   const state = stateOf(follower.modelId)
   if (state.isBusy || state.waitsUntil > Date.now()) return
   state.isBusy = true
   try {
     while (!ended.signal.aborted) {
-      // Settings, rights and passwords may have changed since the last piece.
+      // Settings, rights and passwords may have changed since the last batch.
       const current = currentModel(follower.userId)
       if (current?.model?.id !== follower.modelId) return
       const due = dueNotes(follower, maxTexts)
@@ -155,7 +155,7 @@ function dueNotes(follower: Follower, limit: number): DueNote[] {
     .all({ modelId: follower.modelId, ...times() }, ...values) as DueNote[]
 }
 
-/** All that may ever be sent: without the trash, and without what lies behind a password. */
+/** The notes that may be sent to the provider: without trashed and locked ones. */
 function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
   const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
     locked: access.closedFolders(),
@@ -168,7 +168,7 @@ function times(): { quiet: string; now: string } {
   return { quiet: serverTimestamp(new Date(now - quietFor)), now: serverTimestamp(new Date(now + 5000)) }
 }
 
-/** The model that a user's vectors are made with now. While the switch is off there is none. */
+/** The current embedding model of a user, or `undefined` if AI is disabled. */
 function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
   const found = configuration.embeddingModel(userId)
   if (!found) return undefined
@@ -244,7 +244,7 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
     }
   } catch (error) {
     if (!isAboutTexts(error)) throw error
-    // One of them is at fault, and the others don't wait for it.
+    // Sends the texts one by one to find the rejected one.
     if (plans.length > 1) for (const plan of plans) await send(current, [plan])
     else if (plans[0]) refuse(model.id, plans[0].note, error.said)
     return
@@ -255,7 +255,7 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
   }
 }
 
-/** The provider is there, and will never take these. */
+/** Whether the provider has rejected the texts themselves. */
 function isAboutTexts(error: unknown): error is Refusal {
   return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
@@ -276,7 +276,7 @@ function refuse(modelId: number, note: DueNote, { en, zh }: LocalizedText): void
   )
 }
 
-/** The question's vector, and how far from it a text lies that has nothing to do with it. */
+/** Returns the vector of a question and its distance to unrelated texts. */
 async function measure(
   endpoint: Endpoint,
   name: string,
@@ -286,14 +286,14 @@ async function measure(
   const known = strangersOf.get(key)
   const texts = known ? [question] : [question, ...strangers]
   const [vector = [], ...others] = await embedTexts(endpoint, name, texts, ended.signal)
-  // The provider may have changed what stands behind the name.
+  // The provider may have replaced the model behind the name.
   const isUsable = !known || known[0]?.length === vector.length
   if (!known) strangersOf.set(key, others)
   else if (!isUsable) strangersOf.forget(key)
   return { vector, apart: isUsable ? unrelatedDistance(vector, known ?? others) : 1 }
 }
 
-/** Whether notes that belong in the index aren't there yet as they are now. */
+/** Whether the index lacks the current version of some notes. */
 function lacksSome(modelId: number, { where, values }: IndexRequests['search']['asks']['notes']): boolean {
   return !!db
     .prepare(
@@ -304,7 +304,7 @@ function lacksSome(modelId: number, { where, values }: IndexRequests['search']['
     .get({ modelId, closed: JSON.stringify([...access.closedFolders()]) }, ...values)
 }
 
-/** What the provider said about one of the notes that it won't take. */
+/** The provider's reason for rejecting one of the notes. */
 function whyRefused(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
   const said = db
     .prepare(
@@ -329,7 +329,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       model.id,
     )
     const { where, values } = notesFor({ userId, workspaceId })
-    // Whoever joins others uses their vectors; they are replaced one by one, so that search goes on meanwhile.
+    // Existing vectors of the same model are reused. A rebuild replaces them one by one, so that the search keeps working.
     db.prepare(
       `UPDATE known SET refusals = 0${isAgain ? ", version = ''" : ''}
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,

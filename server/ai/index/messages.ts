@@ -1,16 +1,16 @@
 import type { LocalizedText } from '../../refusal'
 
-/** What the server asks the thread that keeps the vectors, and what it is answered. */
+/** Messages between the server and the index thread. */
 export interface IndexRequests {
-  /** Follows the space's notes from now on; what is there already is made anew. */
+  /** Starts to index a space, and rebuilds existing vectors. */
   rebuild: { asks: { userId: string; workspaceId: string | null }; gives: null }
   search: {
     asks: { userId: string; question: string; notes: { where: string; values: string[] } }
-    /** `isStale`: the index lacks some of these notes, which only words find until then. */
+    /** `isStale`: some of these notes aren't indexed yet and are only found by the full-text search. */
     gives: { near: NearNote[]; isStale: boolean }
   }
   status: { asks: { userId: string; workspaceId: string | null }; gives: IndexStatus }
-  /** Settings have changed: look now. */
+  /** Settings have changed, so the indexer should check immediately. */
   wake: { asks: null; gives: null }
   close: { asks: null; gives: null }
 }
@@ -25,7 +25,7 @@ export interface IndexAnswer {
   error?: string
 }
 
-/** A note whose meaning is near to the question's, with its nearest pieces. */
+/** A note similar to the question, with its most similar pieces. */
 export interface NearNote {
   noteId: string
   hashes: string[]
@@ -39,6 +39,6 @@ export interface IndexStatus {
   processing: number
   failed: number
   lastIndexedAt: string | null
-  /** Why all wait. */
+  /** The reason if indexing is paused. */
   trouble: LocalizedText | null
 }

@@ -1,7 +1,6 @@
 /*
- * How near a text has to lie to a question to have to do with it. Each model has distances of its own: for some, texts
- * without anything in common lie at 0.2, for others at 0.9. So the question is also compared with texts that have to do
- * with hardly any.
+ * Determines the distance below which a text counts as related to a question. Models have different scales: unrelated texts
+ * may have a distance of 0.2 or of 0.9. Therefore, the question is also compared with texts on unusual subjects.
  */
 
 export const strangers: readonly string[] = [
@@ -15,13 +14,13 @@ export const strangers: readonly string[] = [
   '地衣在岩石北侧每年只生长几毫米。',
 ]
 
-/** One of the strangers may be what somebody asks about, so the nearest doesn't count. */
+/** Ignores the nearest comparison text, because the question may happen to be about its subject. */
 export function unrelatedDistance(question: readonly number[], others: readonly (readonly number[])[]): number {
   const distances = others.map((other) => cosineDistance(question, other)).sort((a, b) => a - b)
   return distances[1] ?? 1
 }
 
-/** `best`: the nearest of the notes. Nothing counts that lies much nearer to the strangers than to it. */
+/** The maximum distance of related notes. `best` is the distance of the nearest note, `apart` that of unrelated texts. */
 export const nearEnough = (best: number, apart: number) => Math.min(apart * 0.9, best + (apart - best) * 0.6)
 
 function cosineDistance(one: readonly number[], other: readonly number[]): number {

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { estimateTokens } from '@/ai/text/tokens'
 import { sliceText } from '@/lib/sliceText'
 
-/** A stretch of a note's text that is found, and quoted, by itself. */
+/** A piece of a note's text that is indexed and quoted separately. */
 export interface Piece {
   text: string
-  /** Names its text, wherever it stands. */
+  /** A hash of its text, independent of its position. */
   hash: string
 }
 
@@ -13,8 +13,8 @@ const minTokens = 120
 const maxTokens = 450
 
 /**
- * Cuts at line ends. Where a piece ends hangs on its own words and not on how many came before, so that an edit changes
- * only the pieces around it.
+ * Splits a text at line ends. The boundaries depend on the text itself and not on the position, so that an edit only changes
+ * the nearby pieces.
  */
 export function piecesOf(title: string, text: string): Piece[] {
   const pieces: Piece[] = []
@@ -34,12 +34,12 @@ export function piecesOf(title: string, text: string): Piece[] {
     if (size >= minTokens && isBoundary(line)) close()
   }
   close()
-  // A note of a title only is found by it.
+  // A note without text is found by its title.
   if (pieces.length === 0 && title.trim()) pieces.push({ text: '', hash: hashOf(title, '') })
   return pieces
 }
 
-/** Lines without an end, such as whole pages pasted as one, are cut at sentences. */
+/** Splits very long lines at sentences. */
 function shortLines(line: string): string[] {
   if (line.length < maxTokens || estimateTokens(line) <= maxTokens) return [line]
   const parts = line.match(/.{1,600}?(?:[.!?;]\s|[。！？；]|$)|.{1,600}/gsu) ?? []

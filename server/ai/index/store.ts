@@ -18,13 +18,13 @@ interface FoundPiece {
   distance: number
 }
 
-/** A file of its own: vectors can always be made again, so they hold up neither saves nor backups. */
+/** A separate file that isn't part of backups, because vectors can be recreated. */
 export const indexFile = 'search-vectors.db'
 
 /**
- * `models`: an endpoint with its model. `followed`: whose notes are kept up to date, and with which model. `known`: the
- * version of a note that its pieces come from; empty while a rebuild is to replace them. `refused`: the version that the
- * provider would not take, and why. `signs` are all that most pieces are compared by, and lie close together.
+ * `models`: endpoints with their models. `followed`: the indexed spaces and their models. `known`: the indexed version of
+ * each note, or empty if it has to be rebuilt. `refused`: versions rejected by the provider, with the reason. `signs`:
+ * compact vectors for a fast first comparison.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS models (
@@ -70,12 +70,12 @@ const tables = `
   );
 `
 
-/** Only the best by their signs are compared number by number. */
+/** Only the best matches by signs are compared exactly. */
 const maxCompared = 400
 const maxFound = 60
 const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
-/** The notes stand beside it, to be read only: whatever is found goes through the rights on them. */
+/** Opens the index. The database of the notes is attached read-only to apply the user's rights. */
 export function openVectorStore(folder: string) {
   const path = join(folder, indexFile)
   closeSync(openSync(path, 'a', 0o600))
@@ -106,7 +106,7 @@ export function openVectorStore(folder: string) {
     return new Set(readHashes.all(modelId, noteId) as string[])
   }
 
-  /** The note's pieces as they are now; `vectors` has those that are new. A plain BEGIN, which locks no other file. */
+  /** Stores the pieces of a note; `vectors` has the new ones. A deferred transaction, which doesn't lock the other file. */
   const keep = db.transaction(
     (
       model: Model,
@@ -116,7 +116,7 @@ export function openVectorStore(folder: string) {
       vectors: ReadonlyMap<string, readonly number[]>,
     ) => {
       const dimension = vectors.values().next().value?.length ?? model.dimension
-      // The provider has changed what stands behind the name: old and new can't be compared.
+      // The provider has replaced the model, so old and new vectors can't be compared.
       if (model.dimension && dimension !== model.dimension) clear(model.id)
       const hashes = JSON.stringify(pieces.map(({ hash }) => hash))
       for (const table of ['signs', 'vectors']) {
@@ -152,15 +152,15 @@ export function openVectorStore(folder: string) {
     for (const table of tablesOfNotes) db.prepare(`DELETE FROM ${table} WHERE modelId = ?`).run(modelId)
   }
 
-  /** A model that nobody follows any more. */
+  /** Deletes an unused model with its vectors. */
   function forgetModel(modelId: number): void {
     clear(modelId)
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
   }
 
   /**
-   * `notes` is a condition on the notes that count. Asking it for each note takes longer than comparing all of them, so
-   * at first only the best are looked at.
+   * `notes` is an SQL condition on the searched notes. It is slower than the comparison of vectors, so it is first applied
+   * only to the best matches.
    */
   function nearest(
     model: Model,
@@ -185,7 +185,7 @@ export function openVectorStore(folder: string) {
        ) AS best CROSS JOIN notes ON notes.id = best.noteId AND ${notes.where}`,
     )
     if (found.length === maxFound) return found
-    // Nearly all of the best belong to others.
+    // Most of the best matches were excluded by the condition.
     return compare(
       `SELECT signs.noteId, signs.hash FROM signs CROSS JOIN notes ON notes.id = signs.noteId
        WHERE signs.modelId = @modelId AND ${notes.where} ORDER BY ${bySigns}`,
@@ -195,7 +195,7 @@ export function openVectorStore(folder: string) {
   return { db, modelAt, makeModel, hashesOf, keep, forgetNotes, forgetModel, nearest }
 }
 
-/** Signs are packed eight to a byte; zeros at the end change no distance. */
+/** Pads the vector with zeros, because signs are packed into bytes. This doesn't change distances. */
 function bytesOf(numbers: readonly number[]): Buffer {
   const vector = new Float32Array(Math.ceil(numbers.length / 8) * 8)
   vector.set(numbers)

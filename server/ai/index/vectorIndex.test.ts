@@ -14,7 +14,7 @@ let admin: Visitor
 
 const post = (body: object) => ({ method: 'POST', body })
 const put = (body: object) => ({ method: 'PUT', body })
-/** Nobody has written in them for a while. */
+/** Makes the notes old enough to be indexed. */
 const updatedAt = '2024-01-01 00:00:00'
 const patient = { timeout: 20_000, interval: 100 }
 
@@ -52,7 +52,7 @@ async function sources(visitor: Visitor, question: string, query = ''): Promise<
 const textsSent = () =>
   provider.requests.flatMap(({ path, body }) => (path === '/embeddings' ? (body.input ?? []) : []))
 
-it('finds a note by its meaning, follows it, and forgets it', async () => {
+it('finds a note by its meaning, updates it after changes, and removes it after deletion', async () => {
   const folder = (await admin.ask<Notebook>('/notebooks', post({ name: 'Private' }))).body
   await write('Garage', 'The automobile needs new tyres.')
   const trip = await write('Summer', 'Our vacation begins in Lisbon.')
@@ -60,7 +60,7 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
   await admin.ask(`/knowledge-tree/nodes/notebook:${folder.id}/password`, put({ newPassword: 'four-words' }))
   expect((await statusOf(admin)).index).toMatchObject({ vectorAvailable: false, indexedNotes: 0, totalNotes: 2 })
   expect((await statusOf(admin)).index).toMatchObject({ configured: true, stale: true })
-  // Until there is an index, words find what they can, and nothing else is sent.
+  // Without an index, only the full-text search is used and nothing is sent.
   expect(await sources(admin, 'Who bakes bread?')).toEqual([])
   expect(await sources(admin, 'Which tyres?')).toEqual(['Garage'])
   await admin.ask('/ai/embeddings/rebuild', post({ clearExisting: true }))
@@ -73,7 +73,7 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
   expect(await sources(admin, 'Summarize the key points')).toHaveLength(2)
   expect(textsSent().join()).not.toContain('physician')
 
-  // Whoever writes is left alone for a while, so the index waits.
+  // Recently changed notes aren't indexed yet.
   const fresh = await write('Attic', 'A ladder leads there.', { updatedAt: undefined })
   expect((await statusOf(admin)).index).toMatchObject({ indexedNotes: 2, totalNotes: 3, stale: true })
   expect(await sources(admin, 'Where is the ladder?')).toContain('Attic')
@@ -97,7 +97,7 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
   expect(await sources(admin, 'What are my wages?')).not.toContain('Summer')
 })
 
-it('goes on after the end of the server, waits for its provider, and gives up on single notes only', async () => {
+it('continues after a restart, waits for its provider, and only skips rejected notes', async () => {
   for (let index = 0; index < 25; index += 1) await write(`Note ${index}`, `The physician writes ${index}.`)
   provider.refusal = 429
   await admin.ask('/ai/embeddings/rebuild', post({}))
@@ -114,7 +114,7 @@ it('goes on after the end of the server, waits for its provider, and gives up on
   await again.close()
 })
 
-it('says why a provider takes none of the notes, and tries them again with another text', async () => {
+it('reports why a provider rejects notes, and retries them after changes', async () => {
   const note = await write('Garage', 'The automobile needs new tyres.')
   await write('Attic', 'The automobile is not there.')
   provider.unwelcome = /automobile/
@@ -129,7 +129,7 @@ it('says why a provider takes none of the notes, and tries them again with anoth
   await expect.poll(async () => (await statusOf(admin)).index, patient).toMatchObject({ indexedNotes: 1, failed: 1 })
 })
 
-it('tries again as soon as a profile has another key', async () => {
+it('retries as soon as the key was changed', async () => {
   await write('Garage', 'The automobile needs new tyres.')
   provider.refusal = 401
   await admin.ask('/ai/embeddings/rebuild', post({}))
@@ -140,13 +140,13 @@ it('tries again as soon as a profile has another key', async () => {
   await expect.poll(async () => (await statusOf(admin)).index.indexedNotes, patient).toBe(1)
 })
 
-it('tells of an index that cannot be opened, and the settings still work', async () => {
+it('reports an index that cannot be opened, while the settings still work', async () => {
   writeFileSync(join(server.dataFolder, indexFile), 'no database at all'.repeat(100))
   expect((await statusOf(admin)).embedding?.error).toMatch(/cannot be opened/)
   expect((await admin.ask('/user-preferences/ai-reliable/config-enabled', put({ enabled: true }))).status).toBe(200)
 })
 
-it('shares vectors between members, and sends nothing while the switch is off', async () => {
+it('shares vectors between members, and sends nothing while AI is disabled', async () => {
   const ben = await server.register('ben')
   await enter(ben)
   const team = (await admin.ask<{ id: string }>('/workspaces', post({ name: 'Team' }))).body

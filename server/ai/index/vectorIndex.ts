@@ -19,7 +19,7 @@ interface IndexServices {
   folder: string
 }
 
-/** A question isn't held up for longer by a slow provider: words find something, too. */
+/** Milliseconds to wait for a slow provider before using only the full-text search. */
 const searchTimeout = 8000
 
 const nothingYet: IndexStatus = {
@@ -38,7 +38,7 @@ const unsupported = {
   zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
 }
 
-/** The log has the reason. */
+/** Shown if the index can't be opened. The reason is in the log. */
 const broken = {
   en: 'The search index cannot be opened. Search by words works.',
   zh: '无法打开检索索引，将使用关键词检索',
@@ -56,7 +56,7 @@ const noAddress = {
 
 let isThere: boolean | undefined
 
-/** Search by meaning. The work is done on a thread of its own, which starts with the first index. */
+/** Semantic search. It runs in a separate thread, which starts with the first index. */
 export function createVectorIndex({ db, access, secrets, folder }: IndexServices) {
   const configuration = createConfiguration(db, secrets)
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
@@ -66,7 +66,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   const isMade = () => thread !== undefined || existsSync(join(folder, indexFile))
 
   function start(): Worker {
-    // The server's own options would load the TypeScript reader a second time.
+    // Without `execArgv`, the options of the server would load the TypeScript loader twice.
     const started = new Worker(new URL('./start.mjs', import.meta.url), { execArgv: [], workerData: { folder } })
     started.unref()
     started.on('message', ({ id, gives, error }: IndexAnswer) => {
@@ -100,7 +100,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     await ask('rebuild', { userId, workspaceId })
   }
 
-  /** The notes that mean the same as the question, among those that `notes` lets through. */
+  /** Finds notes similar to a question among those matching the condition `notes`. */
   async function search(
     { id: userId }: Pick<Principal, 'id'>,
     question: string,
@@ -155,7 +155,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     }
   }
 
-  /** Words find every note; an index that is still to be made has none, and never gets what lies behind a password. */
+  /** The status without an index. Locked notes are never indexed and therefore not counted. */
   function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
     const locked = isAwaited ? access.closedFolders() : undefined
     const { where, values } = access.listed(user, space, 'read', { locked })
@@ -166,7 +166,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     return { ...nothingYet, total, indexed: isAwaited ? 0 : total }
   }
 
-  /** Why there is no search by meaning although somebody has chosen a model for it. */
+  /** The reason why semantic search isn't available although a model is configured. */
   function whyNot(userId: string): LocalizedText | undefined {
     const { embeddingModel, embeddingProfileId, isEnabled } = configuration.settingsOf(userId)
     if (!embeddingModel || !isEnabled) return undefined
@@ -188,7 +188,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     await closing.terminate()
   }
 
-  // Goes on where a sudden end has left it.
+  // Continues an existing index.
   if (isMade() && hasExtension()) thread = start()
 
   return { rebuild, search, status, wake, close }

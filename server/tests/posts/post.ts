@@ -1,15 +1,15 @@
 import type { TestServer, Visitor } from '../testServer'
 
-/** Something that is asked for. */
+/** A request that is sent repeatedly. */
 export interface Wish {
-  /** Who asks, if it isn't Ann. */
+  /** The sender, by default Ann. */
   who?: Visitor
   path: string
   body: object | FormData
-  /** Under the same key, other words ask for something else. */
+  /** Another body, which isn't a repetition even with the same key. */
   other?: object
   headers?: Record<string, string>
-  /** Where there is one more afterwards, as SQL says it after `FROM`. Without it, the answer tells. */
+  /** The table (an SQL `FROM` clause) that contains one more row afterwards. By default, the answer is checked. */
   makes?: string
 }
 
@@ -22,7 +22,7 @@ export interface People {
 
 export type Post = (people: People) => Promise<Wish | Wish[]> | Wish
 
-/** By pattern. A text says why it does no harm to do it again. */
+/** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
 export const make = async <T = { id: string }>(who: Visitor, path: string, body: object = {}) =>
@@ -38,7 +38,7 @@ export function formWith(file: File, fields: Record<string, string> = {}): FormD
 
 export const anyFile = () => new File(['Words'], 'words.txt', { type: 'text/plain' })
 
-/** The smallest there is. */
+/** A minimal image. */
 export function picture(): File {
   const bytes = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
   return new File([bytes], 'dot.gif', { type: 'image/gif' })

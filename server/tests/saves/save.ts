@@ -1,28 +1,28 @@
 import type { TestServer, Visitor } from '../testServer'
 
-/** Two forms that were opened at once, each with another change. */
+/** Two forms opened at the same time with different changes. */
 interface TwoForms {
-  /** Who saves them, if it isn't Ann. */
+  /** The sender, by default Ann. */
   who?: Visitor
-  /** As the page calls it, with ids. */
+  /** The path including ids. */
   path: string
-  /** What both would have sent untouched. */
+  /** The unchanged form. */
   base: object
   mine: object
   theirs: object
   read(): Promise<unknown>
-  /** Some of what `read` finds once both were saved, in either order. */
+  /** Fields expected in the result of `read` after both were saved, in either order. */
   after: object
 }
 
 export interface Save {
-  /** The page's function that makes the body. */
+  /** The client function that creates the request body. */
   by: string
-  /** Something new, which both have read. `ben` may change what `ann` has made, if anybody may. */
+  /** Creates something that both can change. */
   begin(people: { ann: Visitor; ben: Visitor; admin: Visitor; server: TestServer }): Promise<TwoForms>
 }
 
-/** Three things of a list, which one person moves to the front, and another to the end. */
+/** A list of three items, of which two people move one to the front and one to the end. */
 export function listOrder(
   by: string,
   path: string,
@@ -47,5 +47,5 @@ export function listOrder(
   }
 }
 
-/** By method and pattern. A text says why nothing of others can be lost: what single value its sender has just chosen. */
+/** Tests by method and route pattern. A text explains why the route can't overwrite changes of others. */
 export type Saves = Readonly<Record<string, Save | string>>
