@@ -16,7 +16,7 @@ import { takeCutId } from './cutLines'
 
 const carriesId = new Set(blockIdTypes)
 
-/** A line that has been written in front of: Enter between the two makes it the lower one, and it keeps its id. */
+/** A line in front of which text was typed. If Enter then splits the two, the original text keeps its id. */
 interface Followed {
   id: string
   words: string
@@ -97,8 +97,8 @@ function findFollowed({ $head, empty }: Selection, known: Followed | null): Foll
 }
 
 /**
- * New ids by position: for blocks without one, and for one of two that share theirs. It stays with the text: Enter at the
- * start of a paragraph makes an empty one above, and others may be writing in the paragraph meanwhile.
+ * New ids by position: for blocks without one, and for one of two with the same id. The block with the original text keeps
+ * the id: Enter at the start of a paragraph adds an empty one above, and others may be editing the paragraph.
  */
 function findMissingIds(
   document: Node,

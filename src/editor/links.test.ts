@@ -29,7 +29,7 @@ it.each([
   expect(parseLinkAnswer(answer)).toMatchObject({ href, title })
 })
 
-it('a link brings no class names into the application', () => {
+it('removes class names from links', () => {
   const marks = [{ type: 'link', attrs: { href: 'https://a.b', class: 'fixed inset-0' } }]
   const { editor } = openEditor(doc(block('paragraph', { type: 'text', text: 'x', marks })))
   expect(editor.view.dom.querySelector('a')?.className).toBe('')
@@ -46,7 +46,7 @@ it.each([
   expect(editor.view.dom.querySelector('a')?.textContent).toBe(expected)
 })
 
-it('sets, changes and removes the link of the place where it was asked', async () => {
+it('sets, changes and removes the link at the position where the dialog was opened', async () => {
   const { editor, session } = openEditor(doc(p('one two')))
   const answer = (text: string) => vi.mocked(showPromptDialog).mockResolvedValueOnce(text)
   select(editor, 'two', true)

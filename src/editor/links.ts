@@ -13,7 +13,7 @@ export interface DetectedTarget {
 
 const newLink = 'https://'
 
-/** A number to call (where one can call) or an address to open, somewhere in a selected text. */
+/** Finds a phone number (only on touch devices) or a web address in the selected text. */
 export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): DetectedTarget | null {
   const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
   if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }
@@ -48,7 +48,7 @@ interface LinkAnswer {
   title: string | null
 }
 
-/** Reads `address` or `address "title"`. Only web addresses may leave out their scheme. */
+/** Parses `address` or `address "title"`. The scheme is optional for web addresses. */
 export function parseLinkAnswer(answer: string): LinkAnswer {
   const text = answer.trim()
   const [, address = text, title = ''] = /^(\S+)(?:\s+"([^"]*)")?$/.exec(text) ?? []
@@ -56,7 +56,7 @@ export function parseLinkAnswer(answer: string): LinkAnswer {
   return { address, href: isWhole ? address : `https://${address}`, title: title || null }
 }
 
-/** Asks for the link of the selection, or of the given range: sets it, changes it, or removes it for an empty answer. */
+/** Opens the link dialog for the selection or the given range. An empty address removes the link. */
 export async function editLink(session: EditorSession, range?: { from: number; to: number }): Promise<void> {
   const { editor } = session
   if (!editor) return
@@ -71,7 +71,7 @@ export async function editLink(session: EditorSession, range?: { from: number; t
       confirmText: t('common.confirm'),
       allowEmpty: true,
     })
-    // Left as it was offered, the field holds no address yet.
+    // The unchanged default value isn't an address.
     if (answer === null || answer.trim() === newLink) return
     if (!place?.active || !session.editor) {
       toast.error(t('tiptap.attachmentInsertPositionLost'))

@@ -22,7 +22,7 @@ const blocks: BlockFormat = {
   send: postBlockPatch,
 }
 
-/** A server with one note, and a pane that saves whole notes there. */
+/** A test server with one note, and a pane that saves whole notes to it. */
 function setUp(content = marked('one', 'two')) {
   const server = { content, version: 1, applied: new Map<string, number>() }
   let active: Note | null = { id: 'n', title: 'T', content, version: 1, contentFormat: 'markdown' } as Note
@@ -76,7 +76,7 @@ beforeEach(() => localStorage.clear())
 afterEach(() => vi.restoreAllMocks())
 
 describe('saving a note by blocks', () => {
-  it('sends changed blocks and shows the answer', async () => {
+  it('sends changed blocks and shows the saved note', async () => {
     const { server, whole, save, getActive, statuses } = setUp()
     expect(await save(marked('one!', 'two'))).toBe(true)
     expect(server.content).toBe(marked('one!', 'two'))
@@ -85,7 +85,7 @@ describe('saving a note by blocks', () => {
     expect(statuses).toEqual(['saving', 'saved'])
   })
 
-  it('merges what comes while a patch is on its way, and a title does not push text out', async () => {
+  it('merges updates made during a patch request, and a title update does not replace waiting text', async () => {
     const { server, whole, saver, save } = setUp()
     const first = save(marked('one!', 'two'))
     void save(marked('one!', 'two!'))
@@ -95,7 +95,7 @@ describe('saving a note by blocks', () => {
     expect(whole).toEqual([expect.objectContaining({ title: 'New', content: marked('one!', 'two!') })])
   })
 
-  it('hands the rest to the pane when the note is left meanwhile', async () => {
+  it('passes remaining text to the pane when the note is closed during a request', async () => {
     const { whole, save, leave, getActive } = setUp()
     const first = save(marked('one!', 'two'))
     const rest = save(marked('one!', 'two!'))
@@ -103,13 +103,13 @@ describe('saving a note by blocks', () => {
     await Promise.all([first, rest])
     expect(whole.map(({ content }) => content)).toEqual([marked('one!', 'two!')])
     expect(getActive()?.id).toBe('other')
-    // Opened again, the note is read from this device first.
+    // A reopened note is read from the local cache first.
     expect(cacheNoteContent).toHaveBeenLastCalledWith(
       expect.objectContaining({ id: 'n', version: 2, content: marked('one!', 'two') }),
     )
   })
 
-  it('gives all words on their way to the pane that opens the note again, and sends none of them a second time', async () => {
+  it('passes all unconfirmed text to the pane that reopens the note, and sends none of it twice', async () => {
     const { server, whole, save, leave } = setUp()
     const saves = [save(marked('one!', 'two')), save(marked('one!', 'two!'))]
     leave()
@@ -120,7 +120,7 @@ describe('saving a note by blocks', () => {
     expect([whole, takeUnsentText('n')]).toEqual([[], null])
   })
 
-  it('sends no patch while a whole save is on its way', async () => {
+  it('sends no patch while the whole note is being saved', async () => {
     const { whole, fetch, save } = setUp()
     const plain = save('no markers')
     await Promise.all([plain, save(marked('one!', 'two'))])
@@ -128,7 +128,7 @@ describe('saving a note by blocks', () => {
     expect(fetch).not.toHaveBeenCalled()
   })
 
-  it('goes to the pane at once when the server is out of reach', async () => {
+  it('passes the text to the pane at once when the server is unreachable', async () => {
     const { whole, fetch, save } = setUp()
     fetch.mockRejectedValue(new TypeError('Failed to fetch'))
     expect(await save(marked('one!', 'two'))).toBe(true)
@@ -136,7 +136,7 @@ describe('saving a note by blocks', () => {
     expect(whole).toHaveLength(1)
   })
 
-  it('keeps refused text unsaved, in a draft, until it is flushed', async () => {
+  it('keeps refused text as an unsaved draft until it is flushed', async () => {
     const { saver, fetch, whole, save, statuses } = setUp()
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     fetch.mockResolvedValue(new Response(JSON.stringify({ error: 'broken', code: 'INTERNAL' }), { status: 500 }))
@@ -148,7 +148,7 @@ describe('saving a note by blocks', () => {
     expect(whole[0]?.content).toBe(marked('one!', 'two'))
   })
 
-  it('leaves it to the pane when somebody else was faster, and until the pane has nothing unsaved', async () => {
+  it('passes conflicts to the pane, and sends no patches until the pane has saved everything', async () => {
     const { server, host, whole, fetch, save } = setUp()
     server.version = 7
     const { onUpdate } = host
@@ -166,7 +166,7 @@ describe('saving a note by blocks', () => {
     expect(whole).toHaveLength(2)
   })
 
-  it('repeats an unanswered request before anything newer', async () => {
+  it('repeats an unconfirmed request before sending newer text', async () => {
     const { server, whole, fetch, answer, save } = setUp()
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     const lost = async (...request: Parameters<typeof answer>) => {
@@ -181,7 +181,7 @@ describe('saving a note by blocks', () => {
     expect(whole).toEqual([])
   })
 
-  it('completes a text that grew from words the server never had', async () => {
+  it('sends the rest of a text whose merge base the server never had', async () => {
     const { server, save, getActive } = setUp()
     server.content = marked('one', 'older')
     expect(await save(marked('one!', 'two'))).toBe(true)

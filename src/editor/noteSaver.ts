@@ -27,30 +27,30 @@ import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './save
 import { savers, type UnsentText } from './unsentText'
 
 /*
- * Saves one note: by blocks where that is possible, else as a whole through the pane.
- * It outlives its editor, so that text on its way, and text that waits behind it, always arrives.
+ * Saves one note: by blocks if possible, otherwise as a whole through the pane.
+ * It outlives its editor, so that sent and waiting text is always delivered.
  */
 
-/** What a format brings along to be saved by blocks. */
+/** Functions that a note format provides to be saved by blocks. */
 export interface BlockFormat {
   editorMode: NoteDraft['editorMode']
-  /** Begins its lines in the console. */
+  /** Prefix of log messages. */
   logTag: string
-  /** The operations that lead from the server's text to the writer's. null: the whole text has to go. */
+  /** The operations that change the server's text to the edited one; null if the whole text must be sent. */
   plan(stored: string, written: string): Pick<BlockPatchRequest, 'operations'> | null
   send(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult>
 }
 
 export interface SaverHost {
-  /** The pane's whole save. */
+  /** Saves the whole note through the pane. */
   onUpdate: NoteEditorInputs['onUpdate']
-  /** The note on screen in the main pane. Only that one is saved by blocks. */
+  /** The note open in the main pane. Only that one is saved by blocks. */
   getActiveNote(): Note | null
   actions: Pick<AppActions, 'setActiveNote' | 'updateNoteInList' | 'updateNoteTab' | 'setSyncStatus' | 'setLastSynced'>
   blocks: BlockFormat
-  /** A note that may be written, stored in the format of `blocks`, and belongs to no guest. */
+  /** true for an editable note in the format of `blocks`, unless the user is a guest. */
   savesBlocks: boolean
-  /** Tells an editor beforehand what the note will hold, when it can't tell its own older text from a new one. */
+  /** Announces the saved text to the editor, so that it doesn't mistake its own older text for a remote change. */
   acknowledge?(ack: SaveAcknowledgement): void
 }
 
@@ -61,37 +61,37 @@ export function openNoteSaver(noteId: string): NoteSaver {
   return saver
 }
 
-/** Text on its way, with those who wait for its fate. */
+/** An update that isn't confirmed yet, with the callbacks for its result. */
 interface Waiting {
   update: EditorUpdate
   settle: ((isSafe: boolean) => void)[]
-  /** The pane sends it now, whatever becomes of the patch. */
+  /** The pane has taken over this text, regardless of the patch's result. */
   isTaken?: true
 }
 
 export class NoteSaver {
   private host: SaverHost | null = null
   private isAttached = false
-  /** The server's text, as this page learned it with its version. */
+  /** The server's last known text and its version. */
   private known: { version: number; content: string } | null = null
   private note: Note | null = null
   private waiting: Waiting | null = null
-  /** The text that a patch is about to bring to the server. */
+  /** The text of the current patch request. */
   private sent: Waiting | null = null
   private wholeSaves = 0
   /**
-   * What comes next goes to the pane, as a whole: the server refused a patch, or the pane still holds older words that it
+   * The next save goes to the pane, as a whole note: the server refused a patch, or the pane still has older text that it
    * would send over the patch later.
    */
   private isRefused = false
-  /** The last patch left the server without a part of the text. */
+  /** After the last patch, the server still lacks a part of the text. */
   private isCompleting = false
-  /** No answer came in time. It may have been applied, so the same request goes first. */
+  /** A request that timed out. The server may have applied it, so it is repeated before any other. */
   private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
   constructor(private readonly noteId: string) {}
 
-  /** The editor is on screen; the function returned takes it off again. */
+  /** Call when the editor is mounted. Returns a function that detaches it. */
   attach(host: SaverHost): () => void {
     savers.set(this.noteId, this)
     this.host = host
@@ -105,16 +105,16 @@ export class NoteSaver {
     }
   }
 
-  /** The first text seen of a version is the server's; later ones may already hold what was typed since. */
+  /** Only the first text seen for a version is the server's; later ones may include local edits. */
   noteShown(note: Note): void {
     const { version, content } = note
     this.note = note
-    // Of a shared note, the page is ahead of every version.
+    // In collaborative editing, the page is always ahead of the stored version.
     if (isSharedHere(this.noteId)) this.known = null
     else if (this.known?.version !== version) this.known = { version, content }
   }
 
-  /** Resolves to whether the text is safe: confirmed by the server, or kept by the offline queue. */
+  /** Resolves to true if the text was confirmed by the server or stored in the offline queue. */
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
       this.wait({ update, settle: [resolve] })
@@ -130,7 +130,7 @@ export class NoteSaver {
     const { title, content, contentText = '' } = update
     if (content === undefined || !this.known || !this.host) return null
     const { _baseVersion: baseVersion = this.known.version } = update
-    // It may arrive, and whoever brings the rest has to know these words again, also after a reload.
+    // The request may still succeed: the text is stored to be recognised later, also after a reload.
     if (this.sent) keepSent(this.noteId, this.sent.update.content, ancestryOf(this.noteId, this.known.version))
     for (const text of held) {
       text.isTaken = true
@@ -144,12 +144,12 @@ export class NoteSaver {
     return { title, content, contentText, contentFormat, baseVersion }
   }
 
-  /** Hands text that the server would not take as a patch to the pane's whole save. */
+  /** Saves text that the server refused as a patch as a whole note through the pane. */
   flush(): void {
     if (!this.sent) this.sendNext()
   }
 
-  /** Fields merge: a new title does not push waiting text out, and has grown from where the waiting one began. */
+  /** Merges the update into the waiting one: a new title keeps waiting text, and the title's merge base stays the older one. */
   private wait({ update, settle }: Waiting): void {
     const older = this.waiting?.update
     this.waiting = {
@@ -178,7 +178,7 @@ export class NoteSaver {
     if (!this.isAttached || !this.host?.savesBlocks || this.wholeSaves > 0) return null
     if (!this.known || note?.id !== this.noteId || content === undefined) return null
     if (note.version !== this.known.version || note.title !== title) return null
-    // The text lacks what others have written since: as a patch, it would take that away.
+    // The text is based on an older version: as a patch, it would delete changes of others.
     if (_baseVersion !== undefined && _baseVersion !== this.known.version) return null
     const plan = this.host.blocks.plan(this.known.content, content)
     return (
@@ -251,7 +251,7 @@ export class NoteSaver {
       this.confirmed(answer, { update, settle: [] }, sentAt)
     } catch {
       if (newest.isTaken) return
-      // Second silence or a refusal: the pane's whole save keeps a draft and sorts conflicts out.
+      // Second timeout or a refusal: the pane saves the whole note, keeps a draft and resolves conflicts.
       this.sent = null
       this.isRefused = true
       this.putBack(newest)
@@ -259,7 +259,7 @@ export class NoteSaver {
     }
   }
 
-  /** What was to be sent goes under whatever has been typed since. */
+  /** Puts an unsent update back in the queue; newer updates take precedence. */
   private putBack(older: Waiting): void {
     const newer = this.waiting
     this.waiting = older
@@ -274,7 +274,7 @@ export class NoteSaver {
     this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
     if (isComplete) {
       this.isCompleting = false
-      // What was typed since has grown from this text.
+      // Text typed since is based on the version just saved.
       if (this.waiting) this.waiting.update._baseVersion = answer.version
       for (const settle of sent.settle) settle(true)
       if (!this.waiting) {
@@ -282,7 +282,7 @@ export class NoteSaver {
         this.host?.actions.setLastSynced(new Date().toISOString())
       }
     } else {
-      // The text this edit grew from was not all on the server yet: the rest follows, at last as a whole.
+      // The server didn't have the whole merge base yet: the rest is sent now, the second time as a whole note.
       this.isRefused = this.isCompleting
       this.isCompleting = true
       this.putBack(sent)
@@ -290,7 +290,7 @@ export class NoteSaver {
     this.sendNext()
   }
 
-  /** The note as the server has it by now. Opened again at once, it is read from this device first. */
+  /** Updates the cached note with the server's response: a reopened note is read from the cache first. */
   private store(answer: BlockPatchResult): Note | null {
     const active = this.host?.getActiveNote()
     const note = active?.id === this.noteId ? active : this.note
@@ -310,7 +310,7 @@ export class NoteSaver {
     return stored
   }
 
-  /** Puts the server's answer on screen. `sentAt` is null while the server lacks a part of the text. */
+  /** Updates the displayed note with the server's response. `sentAt` is null while the server lacks a part of the text. */
   private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId
@@ -351,7 +351,7 @@ export class NoteSaver {
     for (const settle of this.waiting?.settle.splice(0) ?? []) settle(false)
   }
 
-  /** Until the server has the text, a reload must find it. */
+  /** Stores a local draft, so that a reload doesn't lose text that the server doesn't have yet. */
   keep({ title, content, contentText = '', _baseVersion }: EditorUpdate): void {
     if (content === undefined || !this.known || !this.host) return
     const { editorMode } = this.host.blocks
@@ -360,7 +360,7 @@ export class NoteSaver {
     saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }
 
-  /** Text is on its way, or waits for its turn, that the pane knows nothing of. */
+  /** true while there is sent or waiting text that the pane doesn't know about. */
   get holdsText(): boolean {
     return this.sent !== null || this.waiting !== null
   }

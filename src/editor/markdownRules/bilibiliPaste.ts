@@ -5,7 +5,7 @@ import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { insertionEnd } from '../insertAnchor'
 
-/** An address of that platform, pasted alone, becomes its player. It sees the paste before everybody else. */
+/** Converts a pasted address of a video on that platform to its player. Runs before all other paste handlers. */
 export const bilibiliVideoPaste = Extension.create({
   name: 'bilibiliVideoPaste',
 

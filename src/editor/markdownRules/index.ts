@@ -4,7 +4,7 @@ import { punctuatedLinks } from './punctuatedLinks'
 import { taskListMarkdownRule } from './taskListRule'
 
 /**
- * Markdown habits in rich text. The framework's own marks bring `~~strike~~` and `==highlight==` along, and the paste
- * pipeline takes pasted Markdown.
+ * Converts typed Markdown. `~~strike~~` and `==highlight==` are handled by Tiptap's own marks, and pasted Markdown by
+ * `paste/`.
  */
 export const markdownRules = [linkMarkdownRule, punctuatedLinks, taskListMarkdownRule, bilibiliVideoPaste]

@@ -1,7 +1,7 @@
 import { Extension, InputRule } from '@tiptap/core'
 import { isAllowedLinkHref } from '@/content/linkRule'
 
-/** `[text](address "title")` becomes a link as its bracket closes. */
+/** Converts `[text](address "title")` to a link when the closing bracket is typed. */
 export const linkMarkdownRule = Extension.create({
   name: 'linkMarkdownRule',
 

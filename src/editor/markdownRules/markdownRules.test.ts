@@ -40,7 +40,7 @@ it.each([
   expect(written(typed)).toBe(expected)
 })
 
-it('a pasted address ends before its Chinese sentence', () => {
+it('a pasted address ends before adjacent Chinese text', () => {
   const { editor } = openEditor(doc(p()))
   const text = '去 https://a.test/b。然后'
   const clipboardData = { files: [], getData: (type: string) => (type === 'text/plain' ? text : '') }

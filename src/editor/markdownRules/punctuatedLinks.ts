@@ -4,14 +4,14 @@ import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state'
 import { find, tokenize } from 'linkifyjs'
 import { endOfAddress, isAllowedLinkHref } from '@/content/linkRule'
 
-/** Before it, a Chinese sentence has no blank either. */
+/** Characters allowed directly before an address. Chinese text has no spaces around it. */
 const opening =
   /^[("'“‘«「『（《[{]*$|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}，。、；：！？（「『《【“‘…]$/u
 const closing = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
 
 /**
- * A web address becomes a link once a blank or a new line follows, as the framework does it, but also within a sentence:
- * before a full stop or a comma, in quotation marks. A Chinese sentence goes on behind it without a blank.
+ * Converts a web address to a link when a space or a new line is typed after it. Unlike Tiptap's own rule, it supports
+ * addresses next to punctuation or in quotation marks, and directly followed by Chinese text.
  */
 export const punctuatedLinks = Extension.create({
   name: 'punctuatedLinks',
@@ -46,12 +46,12 @@ export const punctuatedLinks = Extension.create({
   },
 })
 
-/** Asked at every key: most end no word. */
+/** Fast check for every key press: only white space ends a word. */
 function isBehindBlank({ selection: { $from, empty } }: EditorState): boolean {
   return empty && ($from.parentOffset === 0 || /\s$/.test($from.nodeBefore?.text ?? ''))
 }
 
-/** The word that a blank or a new line at the caret has just ended. */
+/** The word before the space or new line that was just typed. */
 function finishedWord({ doc, selection }: EditorState, changedFrom: number): { text: string; from: number } | null {
   const { $from: caret } = selection
   const changed = doc.resolve(changedFrom)
@@ -85,7 +85,7 @@ function withoutSentence({ value, href }: Address): { text: string; href: string
   return { text, href: href.slice(0, href.length - value.length + text.length) }
 }
 
-/** The addresses in pasted text that the framework leaves out, since they have taken a Chinese sentence along. */
+/** Addresses in pasted text that Tiptap ignores because Chinese text follows without a space. */
 function findSwallowed(text: string): { text: string; index: number; data: { href: string } }[] {
   return find(text, { defaultProtocol: 'http' }).flatMap((address) => {
     const { text, href } = withoutSentence(address)

@@ -3,7 +3,7 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state'
 
-/** A paragraph that starts with a task box, `[ ] ` or `[x] `, becomes a task; in a bullet list the whole list does. */
+/** Converts a paragraph that starts with `[ ] ` or `[x] ` to a task; in a bullet list, the whole list. */
 export const taskListMarkdownRule = Extension.create({
   name: 'taskListMarkdownRule',
 
@@ -13,7 +13,7 @@ export const taskListMarkdownRule = Extension.create({
         key: new PluginKey('taskListAutoConvert'),
         appendTransaction(transactions, _before, state) {
           const isTyped = transactions.some(({ docChanged }) => docChanged)
-          // Undoing a conversion must not bring it back.
+          // Undoing a conversion must not trigger it again.
           return isTyped && !transactions.some(isHistoryTransaction) ? convertTaskBox(state) : null
         },
       }),

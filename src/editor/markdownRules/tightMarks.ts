@@ -2,7 +2,7 @@ import { type AnyExtension, InputRule, Mark, PasteRule } from '@tiptap/core'
 
 const names = ['bold', 'italic', 'strike', 'highlight', 'code']
 
-/** In `2 * 3 * 4` and `a == b == c` the signs mean themselves: those of a mark touch what they stand around. */
+/** Ignores mark delimiters next to spaces, as in `2 * 3 * 4` and `a == b`: they must touch the marked text. */
 export function withTightMarks(extension: AnyExtension): AnyExtension {
   if (!(extension instanceof Mark) || !names.includes(extension.name)) return extension
   return extension.extend({
@@ -30,5 +30,5 @@ export function withTightMarks(extension: AnyExtension): AnyExtension {
   })
 }
 
-/** The last group is the text between the signs. */
+/** The last group of the match is the text between the delimiters. */
 const isTight = (match: readonly (string | undefined)[]) => !/^\s|\s$/.test(match.at(-1) ?? '')

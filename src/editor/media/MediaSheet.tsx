@@ -18,9 +18,9 @@ import '../texts'
 
 export interface MediaSheetRequest {
   kind: MediaKind
-  /** Chosen already: their upload begins at once. */
+  /** Files that are chosen already; their upload starts at once. */
   files?: File[]
-  /** Puts files into the text, in their order, and tells of each. */
+  /** Uploads and inserts the files in order, and reports the progress of each. */
   insert(files: readonly File[], follow: FollowFile): Promise<void>
 }
 
@@ -28,7 +28,7 @@ const closingDelay = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
 const maxNames = 5
 
-/** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
+/** Sheet for adding images and videos on phones. If it is closed early, the uploads continue. */
 export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
   const { t } = useTranslation()
   const [items, setItems] = useState<readonly MediaItem[]>([])
@@ -46,7 +46,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     return () => clearTimeout(closing.current)
   }, [])
 
-  // While files are on their way, a press beside the sheet doesn't end it; Escape and the phone's "back" do.
+  // During an upload, a tap outside doesn't close the sheet; Escape and the phone's "back" do.
   useLayer(isSending, close)
 
   const choose = (files: readonly File[]) => {
@@ -72,7 +72,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   }
 
   const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is given goes once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: given files are uploaded only once
   useEffect(() => {
     if (!given) return
     const chosen = classifyMediaFiles(given)
@@ -173,7 +173,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   )
 }
 
-/** With the sheet closed, nobody sees what failed, and it would be lost. */
+/** Offers to retry failed uploads after the sheet was closed, where the user wouldn't see the errors. */
 function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {
   const { size } = failures
   const names = [...failures.keys()].slice(0, maxNames).map(({ name }) => name)
@@ -264,7 +264,7 @@ function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
     )
   }
   if (isUnreadable) {
-    // Many phones take photos that their web view can't show.
+    // Many phones save photos in a format that their web view can't display.
     return (
       <span className={clsx(frame, 'grid place-items-center text-tertiary')}>
         {kind === 'image' ? <Image className="size-5" /> : <Film className="size-5" />}

@@ -5,7 +5,7 @@ import { insertFiles, insertVideoFromFile } from './insertFiles'
 import type { MediaKind } from './mediaFiles'
 import { isMobileMediaLayout } from './mobileMediaLayout'
 
-/* What the buttons for pictures and videos do: a phone opens its sheet, which takes many at once. */
+/* Actions of the buttons for images and videos. Phones open a sheet in which several files can be chosen. */
 
 export function insertPictures(session: EditorSession): void {
   if (isMobileMediaLayout()) openMediaSheet(session, 'image')

@@ -19,10 +19,10 @@ import {
 } from './uploads'
 import '../texts'
 
-/** An uploaded file as it stands in a note. */
+/** Creates the note content for an uploaded file: an image, a video or a link. */
 type FileContent = (schema: Schema) => Node | Slice | undefined
 
-/** Rejects when the server refuses the file; `uploadFailureText` says what the writer is told. */
+/** Uploads the file. Rejects if the server refuses it; `uploadFailureText` gives the message for the user. */
 export async function uploadAsContent(noteId: string, given: File, source: string): Promise<FileContent> {
   const file = withPictureType(given)
   if (isVideoFile(file)) {
@@ -44,8 +44,8 @@ function imageContent(src: string): FileContent {
 }
 
 /**
- * For a note that its writer has left: its file goes behind the block where it was to come, or to the end of the text.
- * Gives the block's id that it got itself.
+ * Adds an uploaded file to a note that is no longer open: after the block where it was to be inserted, or at the end.
+ * Returns the id of the new block.
  */
 export async function appendToClosedNote(
   noteId: string,
@@ -70,7 +70,7 @@ export function attachmentLink(filename: string, url: string, size: number): Fil
   return (schema) => parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
 }
 
-/** The space behind the link lets typing go on outside of it. */
+/** The space after the link lets the user continue typing outside the link. */
 function buildAttachmentLinkHtml(filename: string, url: string, size: number): string {
   const name = escapeHtmlText(filename || 'attachment')
   return (

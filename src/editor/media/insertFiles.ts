@@ -17,16 +17,16 @@ import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
 
-/** The note for which files were chosen: they reach it even if the writer leaves it. */
+/** The note for which the files were chosen. They are added to it even if another note is opened meanwhile. */
 interface FilesHome {
   noteId: string
   schema: Schema
-  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  /** Positions of failed files between the inserted ones, for a retry. Files that fail now are added. */
   gaps: Map<File, InsertAnchor>
 }
 
 interface Insertion {
-  /** Where to; without it the files take the selection's place. */
+  /** Position to insert at; by default the files replace the selection. */
   position?: number
   follow?: FollowFile
   home?: FilesHome
@@ -35,8 +35,8 @@ interface Insertion {
 const longEnoughToReadNames = 6000
 
 /**
- * Uploads files one after the other and puts them into the text in their order, while the writer goes on elsewhere. A file
- * that fails is told of and leaves the others alone.
+ * Uploads files one after the other and inserts them in order, while the user can continue typing. A failed file is
+ * reported and doesn't stop the others.
  */
 export async function insertFiles(
   session: EditorSession,
@@ -70,7 +70,7 @@ export async function insertFiles(
   const failed: string[] = []
   let skipped: File[] = []
 
-  /** Also what was pasted or dropped reaches its note, whatever is open by then. */
+  /** Pasted and dropped files, too, are added to their own note if another one is open by then. */
   const schema = home?.schema ?? editor?.schema
   const isNoteLeft = () => !session.editor || session.getNote().id !== noteId
 
@@ -98,7 +98,7 @@ export async function insertFiles(
         const belongsElsewhere = home ? !isHere(anchor) : isNoteLeft()
         if (schema && belongsElsewhere) blockId = await appendToClosedNote(noteId, schema, content, blockId)
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
-          // A lost place doesn't come back: what is left would only fill the server.
+          // The position was deleted, so the remaining files couldn't be inserted: they aren't uploaded.
           notices.clear()
           tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
           return
@@ -126,7 +126,7 @@ export async function insertFiles(
   }
 }
 
-/** Of the block around this place, or before it. */
+/** Id of the block that contains the position, or of the one before it. */
 function blockIdAt(document: Node, position: number): string {
   const place = document.resolve(clampPosition(document, position))
   for (let depth = place.depth; depth > 0; depth -= 1) {
@@ -140,7 +140,7 @@ function tellAll(files: readonly File[], follow: FollowFile | undefined, error: 
   for (const file of files) follow?.(file, 'failed', error)
 }
 
-/** Files from outside. Whatever else is dropped, and text that moves within the note, is the framework's. */
+/** Handles dropped files. Returns false for other content and for text moved within the note: ProseMirror handles it. */
 export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
   const files = Array.from(event.dataTransfer?.files ?? [])
   if (moved || files.length === 0) return false
@@ -152,7 +152,7 @@ export function handleDrop(session: EditorSession, view: EditorView, event: Drag
 
 export const insertVideoFromFile = (session: EditorSession) => insertChosenFile(session, 'video')
 
-/** A link to a file that is in the library already. */
+/** Inserts a link to a file from the library. */
 export function insertLibraryFile(session: EditorSession): Promise<void> {
   return withInsertAnchor(session, async (anchor) => {
     const file = await chooseLibraryFile()

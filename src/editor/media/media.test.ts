@@ -10,7 +10,7 @@ afterEach(() => vi.restoreAllMocks())
 
 const photo = (name: string, type = 'image/png') => new File(['picture'], name, { type })
 
-/** The server, which has no room for the names given. */
+/** A test server that refuses uploads with the given names. */
 function takeFiles(...refused: string[]) {
   return vi.spyOn(api.attachments, 'upload').mockImplementation(async (_noteId, file) => {
     if (refused.includes(file.name)) throw new Error('full')
@@ -18,7 +18,7 @@ function takeFiles(...refused: string[]) {
   })
 }
 
-it('tells of each file, and the one that is refused can be sent again alone, to its own place', async () => {
+it('reports each file, and a failed one can be retried alone at its own position', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { editor, session } = openEditor(doc(p('a')))
   select(editor, 'a')
@@ -50,7 +50,7 @@ it('tells of each file, and the one that is refused can be sent again alone, to 
   expect(told.at(-1)).toBe('2.png done')
 })
 
-it('reaches its place in the note though its writer has gone on to another', async () => {
+it('is inserted at its position even if another note is open by then', async () => {
   const { editor, session } = openEditor(doc(p('a'), p('b')))
   select(editor, 'a')
   editor.commands.insertContent('c') // blocks get their ids with the first change
@@ -71,7 +71,7 @@ it('reaches its place in the note though its writer has gone on to another', asy
   expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual(['"text":"ac"', '1.png', '2.png', '"text":"b"'])
 })
 
-it('sends nothing without a note that can be written', async () => {
+it('uploads nothing without an editable note', async () => {
   const upload = takeFiles()
   const { editor, session } = openEditor(doc(p('a')), false)
   const follow = vi.fn()
@@ -81,7 +81,7 @@ it('sends nothing without a note that can be written', async () => {
   expect(outline(editor)).toBe('paragraph("a")')
 })
 
-it('refuses what can be no picture or video before it is sent', () => {
+it('refuses files other than images and videos before the upload', () => {
   const sized = (name: string, size: number) => Object.defineProperty(photo(name, ''), 'size', { value: size })
   const files = [
     sized('a.heic', 10),

@@ -4,16 +4,16 @@ import '../texts'
 
 export type MediaKind = 'image' | 'video'
 
-/** A file that was chosen for a note, and what became of it. */
+/** A file chosen for a note, with its upload status. */
 export interface MediaItem {
   id: string
   file: File
-  /** null: neither a picture nor a video. */
+  /** null: neither an image nor a video. */
   kind: MediaKind | null
   status: 'ready' | 'uploading' | 'success' | 'error'
   error?: string
   warning?: string
-  /** Refused before any upload; it is never sent. */
+  /** Refused by the client; the file is never uploaded. */
   isRefused: boolean
 }
 

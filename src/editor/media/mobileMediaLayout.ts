@@ -3,5 +3,5 @@ import { phoneQuery } from '@/ui/useIsPhone'
 
 export const mobileMediaQuery = `${phoneQuery}, (pointer: coarse)`
 
-/** Where pictures and videos have sheets in place of small buttons. */
+/** true on phones, where images and videos have sheets instead of small buttons. */
 export const isMobileMediaLayout = (): boolean => isNativeApp() || !!window.matchMedia?.(mobileMediaQuery).matches

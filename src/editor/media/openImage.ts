@@ -2,14 +2,14 @@ import { resolveAttachmentUrl } from '@/api'
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { dataUrlToBlob } from '../commands/downloads'
 
-/** Shows a picture by itself, in a tab of its own. */
+/** Opens an image in a new tab. */
 export function openImage(src: string): void {
   if (!src) return
   const address = src.startsWith('data:') ? embeddedImageAddress(src) : resolveAttachmentUrl(src)
   if (address) window.open(address, '_blank', 'noopener,noreferrer')
 }
 
-/** Browsers open no `data:` addresses. An SVG picture opens inside of a page, where its scripts are dead. */
+/** Browsers don't open `data:` addresses. An SVG is wrapped in an `<img>`, where its scripts don't run. */
 function embeddedImageAddress(src: string): string | null {
   if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|svg\+xml)[;,]/i.test(src)) return null
   const isSvg = /^data:image\/svg/i.test(src)

@@ -7,14 +7,14 @@ import { announce, type SornaEvents } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import '../texts'
 
-/* Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
+/* Uploads files as attachments of a note, and publishes the progress of images and videos. */
 
-/** Hears what becomes of each file on its way into a note. Whoever listens also shows the failures. */
+/** Called for each state change of an upload. A caller that passes it must show the errors itself. */
 export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
 
 const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
 
-/** The picture's address. Rejects with what the writer is told. */
+/** Returns the image's address. Rejects with a message for the user. */
 export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
   const upload = { file, filename, mediaType: 'image' } as const
   publishMediaUploadLifecycle({ ...upload, phase: 'start' })
@@ -28,7 +28,7 @@ export async function uploadEditorImage(file: File, filename: string, noteId: st
   return result.url
 }
 
-/** Its message is for the writer. */
+/** An error whose message is shown to the user. */
 class PictureUploadError extends Error {}
 
 type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
@@ -61,7 +61,7 @@ async function uploadEditorAttachment(file: File, filename: string, noteId: stri
 interface VideoUploadResult {
   attachmentId: string
   url: string
-  /** The address that plays instead of downloading. */
+  /** Address for playback; the other one starts a download. */
   previewUrl: string
   filename: string
   mimeType: string
@@ -94,10 +94,10 @@ export async function uploadEditorVideo({
   }
 }
 
-/** The server, or a proxy before it, takes no request of this size. */
+/** The server or a proxy refused the request because of its size (HTTP 413). */
 export const isRequestTooLarge = (error: unknown) => error instanceof UploadRequestError && error.status === 413
 
-/** What to tell of an upload that was rejected. */
+/** The message for the user about a failed upload. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
@@ -105,14 +105,14 @@ export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
-/** What the server, or the line, said; for places that show each file by itself. */
+/** The message of the server or the network error, for lists that show each file separately. */
 export const uploadFailureReason = (error: unknown) => messageOf(error, t('tiptap.attachmentUploadFailed'))
 
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {
   return type.toLowerCase().startsWith('video/') || /\.(?:mp4|webm|og[gv]|m4v|mov)$/i.test(name)
 }
 
-/** Some phones hand over pictures without their type, and they would be taken for any file. */
+/** Adds the missing MIME type to an image by its file extension: some phones omit it. */
 export function withPictureType(file: File): File {
   const [, ending] = (!file.type && pictureType.exec(file.name)) || []
   if (!ending) return file
@@ -122,7 +122,7 @@ export function withPictureType(file: File): File {
 
 export const notifyPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
 
-/** For the text of a file's link; empty when the size isn't known. */
+/** File size for the text of an attachment link; empty if unknown. */
 export function formatAttachmentLinkSize(bytes: unknown): string {
   if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''
   if (bytes < 1024) return `${bytes} B`

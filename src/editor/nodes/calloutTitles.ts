@@ -4,8 +4,8 @@ import type { EditorView } from '@tiptap/pm/view'
 import { parseCalloutHeader } from '@/content/callouts'
 
 /*
- * The title of a callout is written as it is seen. Its marker stands before it in the same line, and is read and changed only
- * by whoever goes into it.
+ * Editing of callout titles. The marker, such as `[!note]`, is at the start of the same line and normally hidden. It is
+ * shown and can be edited only while the caret is in it.
  */
 
 export function calloutTitles(): Plugin {
@@ -25,7 +25,7 @@ export function calloutTitles(): Plugin {
         const { doc, tr } = view.state
         const place = doc.resolve(position)
         const start = titleStart(place)
-        // There is a kind's own title, and no text of it.
+        // The callout shows the default title of its kind, which isn't part of the text.
         if (start === null || start < place.end()) return false
         view.dispatch(tr.setSelection(TextSelection.create(doc, start)))
         return true
@@ -35,7 +35,7 @@ export function calloutTitles(): Plugin {
   })
 }
 
-/** Behind the marker in the line of this place. null: it is no callout's title. */
+/** Position after the marker in the line of `$place`; null if the line isn't the title of a callout. */
 function titleStart($place: ResolvedPos): number | null {
   const { parent, depth } = $place
   if (depth < 2 || parent.type.name !== 'paragraph' || $place.index(-1) > 0) return null
@@ -44,7 +44,7 @@ function titleStart($place: ResolvedPos): number | null {
   return callout && $place.start() + callout.titleStart
 }
 
-/** Right behind the marker's sign. Without a blank there it would be none. */
+/** Typing right after the marker inserts a space first: without it, the marker would be invalid. */
 function beginTitle(view: EditorView, text: string): boolean {
   const { selection, doc, tr } = view.state
   const { $head, head, empty } = selection
@@ -56,7 +56,7 @@ function beginTitle(view: EditorView, text: string): boolean {
   return true
 }
 
-/** The callout becomes a plain quote, as a heading becomes text. */
+/** Backspace at the start of the title removes the marker, which turns the callout into a plain quote. */
 function removeMarker(view: EditorView): boolean {
   const { $head, head, empty } = view.state.selection
   if (!view.editable || !empty || head === $head.end() || titleStart($head) !== head) return false
@@ -64,7 +64,7 @@ function removeMarker(view: EditorView): boolean {
   return true
 }
 
-/** The title comes up to the line before it, as it is seen. */
+/** Joins the title with the line before it, without the marker. */
 function joinTitle(view: EditorView): boolean {
   const { selection, doc, tr } = view.state
   const { $head, head, empty } = selection
@@ -82,7 +82,7 @@ function keepBehindMarker(before: EditorState, { selection, doc, tr }: EditorSta
   const { $from, $to, empty } = selection
   const start = $from.parentOffset === 0 && $from.sameParent($to) ? titleStart($from) : null
   if (start === null || (!empty && $to.pos <= start)) return null
-  // From within the marker one gets to its beginning.
+  // A caret that comes from within the marker may move to its start.
   const last = before.selection.head
   if (before.doc !== doc || (last > $from.pos && last < start)) return null
   const [anchor, head] = [selection.anchor, selection.head].map((end) => Math.max(end, start))

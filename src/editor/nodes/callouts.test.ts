@@ -14,7 +14,7 @@ it.each([
   expect(header && [header.type, header.title, header.fold]).toEqual(kind && [kind, title, fold])
 })
 
-it('marks callouts while they are written, and leaves the note alone', () => {
+it('decorates callouts while they are typed, without changing the note', () => {
   const { editor } = openEditor(doc(p('above'), block('blockquote', p('[!TIP'), p('body'))))
   const { dom } = editor.view
   const quote = () => dom.querySelector('blockquote')?.dataset

@@ -8,7 +8,7 @@ import './callouts.css'
 
 const key = new PluginKey<DecorationSet>('callouts')
 
-/** Draws quotes that begin with a marker as callouts. The marks stand on the page only, never in the note. */
+/** Shows quotes that start with a marker as callouts. Uses decorations only; the document isn't changed. */
 export const callouts = Extension.create({
   name: 'callouts',
 
@@ -27,7 +27,7 @@ export const callouts = Extension.create({
   },
 })
 
-/** Looks again only at the outermost blocks that a change touches. */
+/** Updates the decorations only in top-level blocks touched by the transaction. */
 function markChanged({ doc, mapping }: Transaction, marks: DecorationSet): DecorationSet {
   let from = doc.content.size
   let to = 0
@@ -44,7 +44,7 @@ function markChanged({ doc, mapping }: Transaction, marks: DecorationSet): Decor
   from = first.depth ? first.before(1) : from
   to = last.depth ? last.after(1) : to
   const stale = moved.find(from, to).filter((mark) => mark.from >= from && mark.to <= to)
-  // Mostly letters in a paragraph, which is no quote.
+  // Most changes are typing in a top-level paragraph, which can't contain a callout.
   const fresh = first.depth === 1 && first.sameParent(last) ? [] : markCallouts(doc, from, to)
   return stale.length + fresh.length === 0 ? moved : moved.remove(stale).add(doc, fresh)
 }
@@ -85,7 +85,7 @@ function markCallouts(document: Node, from: number, to: number): Decoration[] {
   return marks
 }
 
-/** The marker can be read and changed while the caret is in its line. */
+/** Shows the marker as text while the caret is in its line. */
 function showWritten(state: EditorState): DecorationSet | undefined {
   const marks = key.getState(state)
   const { $from } = state.selection

@@ -9,39 +9,39 @@ import { isEditorWritable } from '../isEditorWritable'
 export interface NodeViewProps {
   node: Node
   editor: Editor
-  /** The node itself is selected, not only text around it. */
+  /** The node itself is selected, not a text range that includes it. */
   selected: boolean
-  /** What plugins say about the node. */
+  /** The node's decorations. */
   decorations: readonly Decoration[]
-  /** undefined once the node has left the document. */
+  /** Returns undefined after the node was removed from the document. */
   getPos(): number | undefined
   updateAttributes(attributes: Record<string, unknown>): void
   deleteNode(): void
-  /** Marks the element that holds the node's own text; only for nodes with content. */
+  /** Ref of the element that contains the node's editable content; only for nodes with content. */
   contentRef: RefCallback<HTMLElement>
 }
 
 const waiting = new WeakSet<Editor>()
 
-/** Nodes of this editor were drawn before the page took it in, and have no component yet. */
+/** true if node views were created before the editor was mounted, and so have no component yet. */
 export const awaitsComponents = (editor: Editor) => waiting.has(editor)
 
 interface Options {
-  /** The element around the component, which the editor owns. */
+  /** Tag of the element around the component, which is managed by the editor. */
   as?: 'div' | 'span'
-  /** The element of the node's own text; without it the node is one piece. */
+  /** Tag of the element for the node's editable content. Omit for nodes without content. */
   contentAs?: 'div' | 'pre' | 'code' | 'span'
   className?: string
 }
 
 /**
- * Draws a node with a component. The component is drawn again when its node changes or is selected, and at no other
- * time: a note may hold hundreds, and moving the caret must not cost a visit to each.
+ * Creates a node view that renders a React component. It renders again only when its node changes or is selected: a note
+ * may contain hundreds, and moving the caret must stay fast.
  */
 export function componentNodeView(Component: ComponentType<NodeViewProps>, options: Options = {}): NodeViewRenderer {
   return (props) => {
-    // All views are made again when the page takes the editor in. Until then plain elements hold the text, and empty
-    // ones the place of the rest: the schema's own would already load videos and pages.
+    // All node views are created again when the editor is mounted. Until then, plain elements are used: the
+    // elements of the schema would already load videos and embedded pages.
     if (!(props.editor as { contentComponent?: unknown }).contentComponent) {
       waiting.add(props.editor)
       const place = { dom: document.createElement(props.node.isInline ? 'span' : 'div') }
@@ -56,7 +56,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   let node = props.node
   const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
 
-  /** Where the node may be changed. A view that is on its way out can point at a neighbour. */
+  /** The node's position; undefined if it can't be changed. The view of a removed node may return that of a neighbour. */
   function placeOf({ type }: Node): number | undefined {
     const position = getPos()
     if (position === undefined || !isEditorWritable(editor)) return undefined
@@ -96,10 +96,10 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     isPressInControl = isControl(target)
   })
   dom.addEventListener('dragstart', (event) => {
-    // A slider is being moved, not the node.
+    // The user moves a slider, not the node.
     if (isPressInControl) event.preventDefault()
   })
-  // The component is drawn a moment later, and the caret may have to stand in the text before.
+  // The component renders later, but the caret may be placed in the content at once.
   if (contentDOM) dom.append(contentDOM)
   else dom.contentEditable = 'false'
 
@@ -114,13 +114,13 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     },
     selectNode: () => renderer.updateProps({ selected: true }),
     deselectNode: () => renderer.updateProps({ selected: false }),
-    /** Fields and buttons inside the view keep their own keys and clicks. */
+    /** Fields and buttons in the view handle their own events. */
     stopEvent({ target, type }: Event) {
       if (!(target instanceof Element) || contentDOM?.contains(target)) return false
       if (type === 'dragstart') return isPressInControl
       return !type.startsWith('drag') && type !== 'drop' && isControl(target)
     },
-    /** Only the node's own text is the editor's business; the rest, its element's class too, is drawn here. */
+    /** ProseMirror observes only the editable content; React renders the rest, including the element's class. */
     ignoreMutation({ type, target }: { type: string; target: globalThis.Node }) {
       if (type === 'selection') return false
       return !contentDOM?.contains(target) || (type === 'attributes' && target === contentDOM)
@@ -135,7 +135,7 @@ function isControl(target: EventTarget | null): boolean {
   )
 }
 
-/** Takes the caret along, which the page would otherwise put elsewhere. */
+/** Moves the content element and restores the DOM selection, which the browser would lose. */
 function moveContent(content: HTMLElement, target: HTMLElement): void {
   const selection = document.getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}

@@ -27,7 +27,7 @@ import './code/code.css'
 
 export { callouts } from './callouts'
 
-/** The schema's nodes as the visible editor draws them. */
+/** The nodes of the schema with their node views for the visible editor. */
 
 export const mathInline = plainMathInline.extend({ addNodeView: () => componentNodeView(MathInlineView) })
 export const mathBlock = plainMathBlock.extend({ addNodeView: () => componentNodeView(MathBlockView) })

@@ -16,7 +16,7 @@ startI18n()
 
 function openEditor(options: Partial<EditorOptions>): Editor {
   const editor = new Editor(options)
-  // A focused view still looks at its page a moment later.
+  // A focused view still accesses the document in a timer.
   onTestFinished(() => editor.destroy())
   return editor
 }
@@ -43,7 +43,7 @@ it('numbers footnotes by their first reference, and again when one moves', () =>
   expect(numbers()).toEqual([0, 0, 1])
 })
 
-it('shows what a link within a footnote is called by now', async () => {
+it('shows the current title of a note linked in a footnote', async () => {
   const answer = { note: { id: 'n', title: 'Plum jam' }, block: null }
   vi.spyOn(api, 'resolveNoteLink').mockResolvedValue(answer as never)
   const attrs = { identifier: '1', content: 'see [[note:0a1b2c3d-1111-4222-8333-444455556666]]' }
@@ -67,7 +67,7 @@ it('chooses a language without the mouse', async () => {
   expect(onChoose.mock.calls).toEqual([['javascript'], ['scss']])
 })
 
-it('holds the caret in new code before its tools are drawn', async () => {
+it('places the caret in a new code block before its toolbar is rendered', async () => {
   const editor = openEditor({ extensions: [StarterKit.configure({ codeBlock: false }), codeBlock] })
   const { container } = show(editor)
   await vi.waitFor(() => expect(container.querySelector('p')).not.toBeNull())
@@ -79,7 +79,7 @@ it('holds the caret in new code before its tools are drawn', async () => {
   expect(document.getSelection()?.anchorNode).toBe(text)
 })
 
-it('keeps a formula that is being written, saves it when its box is left, and goes on behind it', async () => {
+it('keeps a draft of an edited formula, saves it on blur, and moves the caret after it', async () => {
   const formula = { type: 'mathInline', attrs: { latex: 'a' } }
   const editor = openEditor({
     extensions: [StarterKit, mathInline],
@@ -107,7 +107,7 @@ it('keeps a formula that is being written, saves it when its box is left, and go
   expect([latex(), kept]).toEqual(['b', ['c', 'b']])
 })
 
-it('leaves the box of a formula open while others write, and joins what they write in it', async () => {
+it('keeps the formula editor open during remote changes, and merges those of the formula', async () => {
   const formula = { type: 'mathInline', attrs: { latex: 'a' } }
   const editor = openEditor({
     extensions: [StarterKit, mathInline],
@@ -134,7 +134,7 @@ it('leaves the box of a formula open while others write, and joins what they wri
   expect(latex()).toBe('a b + c')
 })
 
-it('goes on behind its reference once a footnote is written', async () => {
+it('moves the caret after the reference when a footnote is saved', async () => {
   const reference = { type: 'footnoteReference', attrs: { identifier: '1' } }
   const editor = openEditor({
     extensions: [StarterKit.configure({ trailingNode: false }), footnoteReference, footnoteDefinition],
@@ -154,7 +154,7 @@ it('goes on behind its reference once a footnote is written', async () => {
   expect(editor.state.doc.lastChild?.attrs.content).toBe('note')
 })
 
-it('leaves the keys and the slider of a player to the player', async () => {
+it('does not handle keys and slider events of a video player', async () => {
   const file = { type: 'video', attrs: { src: 'https://example.com/a.mp4', kind: 'file' } }
   const editor = openEditor({ extensions: [StarterKit, video], content: { type: 'doc', content: [file] } })
   const { container } = show(editor)

@@ -3,10 +3,10 @@ import type { EditorView } from '@tiptap/pm/view'
 
 const handleHeight = 12
 const minRowHeight = 24
-/** How far below a row's edge the pointer still means it. */
+/** In pixels: distance below a row's lower edge at which it can still be dragged. */
 const reachBelow = 4
 
-/** Drags the lower edge of a table row. */
+/** Lets the user resize a table row by dragging its lower edge. */
 export function createTableRowResizePlugin(): Plugin {
   return new Plugin({ key: new PluginKey('tableRowResize'), view: (view) => new RowResizer(view) })
 }
@@ -16,7 +16,7 @@ interface Drag {
   startY: number
   startHeight: number
   top: number
-  /** As the row had it before: what one undo brings back. */
+  /** The row's height before the drag, restored by one undo. */
   heightBefore: number | null
 }
 
@@ -79,7 +79,7 @@ class RowResizer {
     return null
   }
 
-  /** What lies under the handle, which would else find itself; nothing where a menu covers the text. */
+  /** The topmost element at the point, ignoring the handle itself. */
   private elementAt(x: number, y: number): Element | undefined {
     return document.elementsFromPoint(x, y).find((element) => element !== this.handle)
   }
@@ -121,7 +121,7 @@ class RowResizer {
     this.pointer = { x: event.clientX, y: event.clientY }
     this.guide.hidden = true
     document.body.classList.remove('is-resizing-row')
-    // The history only knows the last change, so the old height has to be there again just before it.
+    // Restores the old height without history first, so that undo returns to it.
     this.write(drag, drag.heightBefore, false)
     this.write(drag, this.heightOf(drag), true)
   }

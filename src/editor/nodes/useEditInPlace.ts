@@ -13,36 +13,36 @@ import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
 
 type Attributes = Record<string, unknown>
-/** The box has one field, or several. */
+/** The text of the edit box: one field, or several by name. */
 type Draft = string | Record<string, string>
 
 interface OpenBox<T> {
-  /** The node's attributes when it was opened: Escape brings them back. */
+  /** The node's attributes when the box was opened; restored by Escape. */
   before: Attributes
-  /** What it has given to the node since. */
+  /** The attributes that the box has saved to the node since. */
   saved: Attributes | null
-  /** What its text has grown from. */
+  /** Merge base of the draft. */
   base: T
 }
 
-/** As with all that is typed, a crash takes no more than this. */
+/** In ms: a crash loses at most the text typed in this time. */
 const keepWithin = 800
 const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
 const openBoxes = new WeakMap<Editor, () => void>()
 
-/** `keep` gets the document as it would be if the open box were left now, while somebody types there. */
+/** While the user types in an edit box, `keep` is called with the document including the draft. */
 export function onInPlaceDraft(editor: Editor, keep: (document: DocumentNode) => void): void {
   keepers.set(editor, keep)
 }
 
-/** Before a note is saved, left or changed by others: what stands in an open box belongs to it. The box stays open. */
+/** Writes the draft of an open edit box to the document. Call before saving, closing or merging. The box stays open. */
 export function saveInPlaceDraft(editor: Editor): void {
   openBoxes.get(editor)?.()
 }
 
 /**
- * A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. `write` makes
- * the node's attributes of the text; null: nothing is left of the node.
+ * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `write` converts the draft
+ * to the node's attributes; it returns null to delete the node.
  */
 export function useEditInPlace<T extends Draft>(
   view: NodeViewProps,
@@ -105,7 +105,7 @@ export function useEditInPlace<T extends Draft>(
     opened.current.base = now
     if (!saved || !Object.keys(saved).every(holdsOwn)) setDraft(joinDrafts(base, draft, now))
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: others may change it, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other users may change the node, too
   useLayoutEffect(() => followNode(), [view.node])
 
   const leave = () => {
@@ -114,7 +114,7 @@ export function useEditInPlace<T extends Draft>(
     timer.current = undefined
     setDraft(null)
     setTimeout(() => {
-      // Whoever went on to another field stays there.
+      // Doesn't take the focus from another field.
       const isFree = !document.activeElement || document.activeElement === document.body
       if (!isFree || view.editor.isDestroyed) return
       passNode(view.editor)
@@ -136,7 +136,7 @@ export function useEditInPlace<T extends Draft>(
     if (isKept.current) keepers.get(view.editor)?.(view.editor.state.doc)
   })
 
-  /** Saving takes the box out of the page, and so blurs it: the second call has nothing to do. */
+  /** Saving removes the box, whose blur event calls this again: the second call does nothing. */
   const commit = () => {
     if (draft === null || !opened.current) return
     leave()
@@ -156,20 +156,20 @@ export function useEditInPlace<T extends Draft>(
       opened.current = { before: view.node.attrs, saved: null, base: read() }
       setDraft(opened.current.base)
     },
-    /** For the box around the fields. `entersWith` says which Enter saves. */
+    /** Props of the element around the fields. `entersWith`: Enter saves alone, or only with Ctrl or Cmd. */
     boxProps(entersWith: 'enter' | 'modifier') {
       return {
         ref: (element: HTMLElement | null) => {
           box.current = element
         },
         onKeyDown: (event: KeyboardEvent) => {
-          // The Enter that ends a composition belongs to the input method.
+          // Enter that ends an IME composition must not save.
           if (isComposing(event.nativeEvent)) return
           const hasModifier = event.metaKey || event.ctrlKey
           if (hasModifier && event.key.toLowerCase() === 's') {
             event.preventDefault()
             commit()
-            // The note is saved by the editor's own key, which doesn't see what happens in here.
+            // Forwards the key to the editor, which saves the note but doesn't receive events of this box.
             const { view: editorView } = view.editor
             editorView.someProp('handleKeyDown', (handle) => handle(editorView, event.nativeEvent))
             return
@@ -197,12 +197,12 @@ function joinDrafts<T extends Draft>(base: T, own: T, other: T): T {
   ) as T
 }
 
-/** The next key shall write behind the node, not over it. */
+/** Moves the caret after the node, so that typing doesn't replace it. */
 function passNode({ state, view }: Editor): void {
   const { selection, doc, tr } = state
   if (!(selection instanceof NodeSelection)) return
   const { type, attrs } = selection.node
-  // Footnotes stand below the text, which goes on where they belong.
+  // After editing a footnote, the caret returns to its reference in the text.
   if (type.name === 'footnoteDefinition') {
     const reference = findReference(doc, attrs.identifier)
     if (reference === null) return

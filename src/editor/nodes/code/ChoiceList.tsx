@@ -13,11 +13,11 @@ interface ChoiceListProps<T extends string> {
   choices: readonly Choice<T>[]
   current: T
   onChoose(id: T): void
-  /** With it, a field above the list narrows it, and keeps the focus. */
+  /** Adds a text field above the list that filters it and keeps the focus. */
   filter?: { placeholder: string; nothingFound: string }
 }
 
-/** A list in a code block's popup. The arrows move in it, Enter chooses. */
+/** A list in a popup of a code block, operated with the arrow keys and Enter. */
 export function ChoiceList<T extends string>({ label, choices, current, onChoose, filter }: ChoiceListProps<T>) {
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
@@ -89,7 +89,7 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
             aria-selected={id === current}
             data-highlighted={index === active || undefined}
             onMouseMove={() => index !== active && setMoved(index)}
-            // The focus stays where the keys are.
+            // Keeps the focus on the element that handles the keys.
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => onChoose(id)}
             className={clsx('ui-menu-item code-block-popup-item', id === current && 'is-active')}

@@ -40,7 +40,7 @@ export function CodeBlockView(view: NodeViewProps) {
   const code = node.textContent
   const [isFolded, setFolded] = useState(false)
   const hidesSource = isDrawn(node, view.decorations)
-  /** Very long notes may have hundreds of code blocks. There the tools are drawn with the first pointer or focus. */
+  /** In very long notes with hundreds of code blocks, the toolbar is rendered on first hover or focus. */
   const [tools, setTools] = useState<'none' | 'shown' | 'focused'>(() =>
     isEditorCapabilityEnabled('rich-node-toolbars') ? 'shown' : 'none',
   )
@@ -123,7 +123,7 @@ export function CodeBlockView(view: NodeViewProps) {
   )
 }
 
-/** A click between the buttons would give the text the focus, but no caret. Menus of theirs hang elsewhere on the page. */
+/** A click between the buttons would focus the text without a caret. Ignores clicks in menus, which are portals. */
 function putCaretIntoCode(event: MouseEvent, { editor, getPos }: NodeViewProps): void {
   const { target, currentTarget } = event
   const isBetween = target instanceof Element && currentTarget.contains(target) && !target.closest('button')
@@ -204,14 +204,14 @@ function Tool({ icon: Icon, className, children, ...rest }: ToolProps) {
 
 interface ToolPopupProps {
   button: ComponentProps<'button'>
-  /** Names the popup for screen readers. */
+  /** Label of the popup for screen readers. */
   label: string
   align?: 'start' | 'end'
   className: string
   children(close: () => void): ReactNode
 }
 
-/** A button with a popup, which is mounted with its first use: a note may have dozens of code blocks. */
+/** A button with a popup. The popup is mounted on first use: a note may have dozens of code blocks. */
 function ToolPopup({ button, label, align, className, children }: ToolPopupProps) {
   const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')
   if (state === 'unused') {
@@ -245,7 +245,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
       <ToolPopup
         label={t('code.switchLanguage')}
         button={{
-          // It stands where the focused label of the language was.
+          // This button replaces the focused language label.
           autoFocus: takesFocus,
           disabled,
           title: t(disabled ? 'code.languageLocked' : 'code.switchLanguage'),
@@ -283,7 +283,7 @@ function LanguageList({ current, onChoose }: { current: string; onChoose(id: str
 
   useEffect(() => {
     let isCurrent = true
-    // Without the grammars the fixed list remains.
+    // If the grammars can't be loaded, the fixed list is used.
     loadCodeHighlighter().then(
       (highlighter) => isCurrent && setRegistered(highlighter.listLanguages()),
       () => {},

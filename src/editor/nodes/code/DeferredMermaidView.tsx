@@ -3,7 +3,7 @@ import { useHeavyNodeRendering } from '@/content/runtime/useHeavyNodeRendering'
 import { MermaidView } from './MermaidView'
 import '@/editor/texts'
 
-/** A diagram that waits until it comes near the viewport, or in lightweight notes until somebody asks for it. */
+/** A diagram that is rendered when it comes near the viewport; in lightweight mode only on request. */
 export function DeferredMermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const rendering = useHeavyNodeRendering({

@@ -21,7 +21,7 @@ import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
 import '@/editor/texts'
 
-/** A source that is being typed is not drawn at every key. */
+/** In ms. Avoids rendering the diagram at every key. */
 const drawDelay = 250
 
 export function MermaidView({ source }: { source: string }) {
@@ -75,7 +75,7 @@ export function MermaidView({ source }: { source: string }) {
     )
   }
 
-  /** Other programs show it on white, so it has the light colours there. */
+  /** The exported file uses the light theme: other programs show it on white. */
   const drawFile = async () => (await drawDiagram(source))?.svg ?? result.svg
 
   const download = async () => {
@@ -121,7 +121,7 @@ export function MermaidView({ source }: { source: string }) {
   )
 }
 
-/** The page stays: there may be unsaved words on it. */
+/** Opens links of the diagram in a new tab: this page may have unsaved text. */
 function openLinkBeside(event: MouseEvent): void {
   const link = event.target instanceof Element ? event.target.closest('svg a') : null
   if (!link) return
@@ -131,7 +131,7 @@ function openLinkBeside(event: MouseEvent): void {
 
 const stop = (event: MouseEvent) => event.stopPropagation()
 
-/** null while the newest source is being drawn. */
+/** null while the latest source is being rendered. */
 function useRenderedDiagram(source: string): MermaidRenderResult | null {
   const { resolvedTheme } = useTheme()
   const [result, setResult] = useState<MermaidRenderResult | null>(null)
@@ -140,7 +140,7 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
     if (resolvedTheme) resetMermaidInit()
   }, [resolvedTheme])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a diagram is drawn in the colours of its theme
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the diagram's colours depend on the theme
   useEffect(() => {
     setResult(null)
     if (!source.trim()) return

@@ -17,14 +17,14 @@ const minScale = 0.25
 const maxScale = 6
 const whole: Zoom = { scale: 1, x: 0, y: 0 }
 
-/** The scale changes, and what lies under the pointer stays there. */
+/** Zooms around the pointer: the point below it keeps its position. */
 export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
   const scale = clamp(Math.round(zoom.scale * factor * 1000) / 1000, minScale, maxScale)
   const ratio = scale / zoom.scale
   return { scale, x: dx - (dx - zoom.x) * ratio, y: dy - (dy - zoom.y) * ratio }
 }
 
-/** A diagram over the whole page. `svg` is sanitised already. */
+/** Shows a diagram full-screen. `svg` must be sanitised. */
 export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): void }) {
   const { t } = useTranslation()
   const [zoom, setZoom] = useState(whole)
@@ -63,7 +63,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
 
   useEffect(() => {
     const element = stage.current
-    /** The page may not scroll instead, which a passive listener couldn't prevent. */
+    /** Not passive, so that `preventDefault` can keep the page from scrolling. */
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
       const { left, top, width, height } = (event.currentTarget as Element).getBoundingClientRect()
@@ -92,7 +92,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         className="mermaid-zoom-stage"
       >
         <div
-          // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by whoever opens the viewer
+          // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by the caller
           dangerouslySetInnerHTML={{ __html: svg }}
           style={{
             transform: `translate(${zoom.x}px, ${zoom.y}px) scale(${zoom.scale})`,

@@ -27,7 +27,7 @@ function open(...blocks: [language: string | null, code: string][]): Editor {
 
 const keywords = () => [...editor.view.dom.querySelectorAll('.hljs-keyword')].map(({ textContent }) => textContent)
 
-it('colours code as it is typed, and again when its language changes', async () => {
+it('highlights code while typing, and again when its language changes', async () => {
   open(['javascript', 'const a = 1'], ['text', 'const b = 2'], ['python', 'import os'])
   await vi.waitFor(() => expect(keywords()).toEqual(['const', 'import']))
   editor.commands.insertContentAt(1, 'return ')
@@ -51,7 +51,7 @@ it('turns a block into one paragraph for each line, unless the note is read-only
   expect(editor.state.selection.$from.parent.textContent).toBe('beta')
 })
 
-it('lists every language once, and zooms about the pointer', () => {
+it('lists every language once, and zooms around the pointer', () => {
   expect(listCodeLanguages(['ada', 'python']).slice(0, 3)).toEqual(['auto', 'plaintext', 'ada'])
   expect(new Set(listCodeLanguages(['python'])).size).toBe(32)
   expect(zoomAt({ scale: 1, x: 0, y: 0 }, 2, 100, -50)).toEqual({ scale: 2, x: -100, y: 50 })

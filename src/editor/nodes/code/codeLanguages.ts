@@ -33,7 +33,7 @@ const offeredLanguages = [
   'mermaid',
 ] as const
 
-/** Automatic and plain first, the rest by name, with whatever the highlighter knows besides. */
+/** Lists "auto" and "plaintext" first, then all offered and registered languages by name. */
 export function listCodeLanguages(registered: readonly string[]): string[] {
   const others = new Set<string>([...registered, ...offeredLanguages])
   others.delete('auto')

@@ -5,7 +5,7 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 type CodeBlockTheme = UserPreferences['codeBlockTheme']
 
-/** With what a swatch shows. All their colours stand in codeThemes.css. */
+/** The themes with the colours of their swatches. All other colours are defined in codeThemes.css. */
 export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; background: string; accent: string }[] = [
   { id: 'github-dark', label: 'GitHub Dark', background: '#0d1117', accent: '#ff7b72' },
   { id: 'github-light', label: 'GitHub Light', background: '#f6f8fa', accent: '#cf222e' },
@@ -18,14 +18,14 @@ export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; ba
 
 const storageKey = 'sorna.codeBlockTheme'
 
-/** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
+/** Sets the theme of all code blocks. The event lets the preferences sync it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
   writeLocalStorage(storageKey, id)
   markPage(id)
   announce('sorna:codeblock-theme-change', id)
 }
 
-/** Called once at start-up, so that guests' pages and the first paint have the chosen theme, too. */
+/** Call once at start-up, so that guest pages and the first paint use the chosen theme, too. */
 export const applyStoredCodeBlockTheme = () => markPage(getStoredCodeBlockTheme())
 
 function markPage(id: CodeBlockTheme): void {

@@ -4,7 +4,7 @@ import { Selection } from '@tiptap/pm/state'
 import { isEditorWritable } from '../../isEditorWritable'
 import { paragraphsOf } from '../../plainText'
 
-/** Each line becomes a paragraph. */
+/** Replaces a code block with one paragraph for each line. */
 export function dissolveCodeBlock(editor: Editor, position: number, node: Node): boolean {
   if (!isEditorWritable(editor)) return false
   const paragraphs = paragraphsOf(editor.schema, node.textContent)

@@ -11,7 +11,7 @@ const diagram = {
 }
 const source = 'codeBlock("graph TD\\nA --> B")'
 
-it('keeps what is typed around a drawn diagram out of its hidden source', () => {
+it('typing next to a rendered diagram does not change its hidden source', () => {
   const { editor } = openEditor(doc(p('above'), diagram, p('below')))
   const selected = () => (editor.state.selection as NodeSelection).node?.type.name
   const text = `paragraph("above"), ${source}, paragraph("below")`
@@ -25,13 +25,13 @@ it('keeps what is typed around a drawn diagram out of its hidden source', () => 
   expect([selected(), outline(editor)]).toEqual(['codeBlock', text])
   type(editor, 'next')
   expect(outline(editor)).toBe(`paragraph("above"), ${source}, paragraph("next"), paragraph("below")`)
-  // A longer selection takes all of it.
+  // A longer selection includes the whole diagram.
   editor.commands.setTextSelection({ from: 3, to: 12 })
   editor.commands.deleteSelection()
   expect(outline(editor)).toBe('paragraph("ab"), paragraph("next"), paragraph("below")')
 })
 
-it('keeps them out of one that ends or begins a quote, too', () => {
+it('also if the diagram is the first or last block of a quote', () => {
   const quote = block('blockquote', diagram, p('said'), diagram)
   const { editor } = openEditor(doc(p('above'), quote, p('below')))
   const before = outline(editor)
@@ -44,7 +44,7 @@ it('keeps them out of one that ends or begins a quote, too', () => {
   expect([place(), outline(editor)]).toEqual([32, before])
 })
 
-it('lets a new diagram be written, and goes on below one that was put in', () => {
+it('shows the source of a new diagram, and places the caret below an inserted one', () => {
   const { editor, session } = openEditor(doc(p('above'), { type: 'codeBlock', attrs: { language: 'mermaid' } }))
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)
   type(editor, 'graph')

@@ -15,11 +15,11 @@ import { leaveSelectedNode } from '../../keyboard/typeAfterSelectedNode'
 import type { NodeViewProps } from '../componentNodeView'
 
 /*
- * A diagram is drawn in place of its source, which stays in the page unseen. What is typed there would spoil it, so no caret
- * gets in: the diagram is selected as a whole, as a picture is.
+ * A rendered diagram hides its source, which is still in the DOM. To prevent accidental edits, the caret can't enter the
+ * hidden source: the diagram is selected as a whole, like an image.
  */
 
-/** The diagrams whose source is shown. */
+/** Decorates the diagrams whose source is shown. */
 const key = new PluginKey<DecorationSet>('sornaDrawnDiagrams')
 
 export function drawnDiagrams(): Plugin<DecorationSet> {
@@ -39,7 +39,7 @@ export function drawnDiagrams(): Plugin<DecorationSet> {
   })
 }
 
-/** A diagram without words is there to be written. */
+/** Whether the block is shown as a diagram. An empty one shows its source. */
 export function isDrawn({ type, attrs, textContent }: Node, decorations: readonly Decoration[]): boolean {
   if (type.name !== 'codeBlock' || !isMermaidLanguage(attrs.language) || !textContent.trim()) return false
   return !decorations.some(({ spec }) => spec.showsSource)
@@ -80,7 +80,7 @@ function followSources(transaction: Transaction, known: DecorationSet): Decorati
   if (asked?.showsSource && node) return sources.add(doc, [showSource(asked.position, node)])
   if (asked)
     return sources.remove(sources.find(asked.position, asked.position).filter(({ from }) => from === asked.position))
-  // Whoever writes the first words of a diagram sees them.
+  // The source of an empty diagram stays visible while it is typed.
   const { parent, depth } = selection.$head
   const isBlank =
     parent.type.name === 'codeBlock' && isMermaidLanguage(parent.attrs.language) && !parent.textContent.trim()
@@ -90,7 +90,7 @@ function followSources(transaction: Transaction, known: DecorationSet): Decorati
   return isKnown ? sources : sources.add(doc, [showSource(position, parent)])
 }
 
-/** Where the diagram stands in whose hidden source this is. */
+/** Position of the diagram whose hidden source contains `$place`; null if there is none. */
 function hiddenSourceAround(state: EditorState, $place: ResolvedPos): number | null {
   if (!$place.parent.type.spec.code) return null
   return isDrawnAt(state, $place.before(), $place.parent) ? $place.before() : null
@@ -103,7 +103,7 @@ function keepOutOfSource(before: EditorState, after: EditorState): Transaction |
   const [start, end] = [hiddenSourceAround(after, $anchor), hiddenSourceAround(after, $head)]
   if (start === null && end === null) return null
   if (start === end && start !== null) return tr.setSelection(NodeSelection.create(doc, start))
-  // A longer selection holds all of a diagram or nothing.
+  // A longer selection includes a whole diagram or nothing of it.
   const isDown = $head.pos > $anchor.pos
   const anchor = start === null ? $anchor : isDown ? doc.resolve($anchor.start()) : doc.resolve($anchor.end())
   let head = $head
@@ -152,11 +152,11 @@ function isAtEdge(view: EditorView, pressed: string): boolean {
   return view.endOfTextblock(pressed === 'ArrowUp' ? 'up' : 'down')
 }
 
-/** The keys that would join its source to the line of the caret, or go into it. */
+/** Selects the adjacent diagram for keys that would enter its source or join it with the current line. */
 function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1 | -1, isArrow: boolean): boolean {
   const { state } = view
   let { depth } = $caret
-  // At the start of an item or a quote, Backspace leaves that first.
+  // At the start of a list item or quote, Backspace first moves the line out of it.
   const climbs = isArrow || direction > 0
   while (
     climbs &&
@@ -169,7 +169,7 @@ function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1
   const $side = state.doc.resolve(direction < 0 ? $caret.before(depth) : $caret.after(depth))
   let diagram = direction < 0 ? $side.nodeBefore : $side.nodeAfter
   let place = $side.pos - (direction < 0 ? (diagram?.nodeSize ?? 0) : 0)
-  // The last block of a quote, say.
+  // The diagram may be nested, for example the last block of a quote.
   while (diagram?.type.isBlock && !diagram.isTextblock && !diagram.isAtom) {
     place += direction < 0 ? diagram.nodeSize - 1 - (diagram.lastChild?.nodeSize ?? 0) : 1
     diagram = direction < 0 ? diagram.lastChild : diagram.firstChild
@@ -178,7 +178,7 @@ function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1
   const { tr } = state
   const container = $caret.node(-1)
   const index = $caret.index(-1)
-  // An empty line goes.
+  // Removes the empty line that the caret leaves.
   const isLeft = !isArrow && $caret.parent.content.size === 0 && container.canReplace(index, index + 1)
   if (isLeft) tr.delete($caret.before(), $caret.after())
   view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, tr.mapping.map(place))).scrollIntoView())

@@ -16,13 +16,13 @@ interface HighlightSegment {
   classes: string
 }
 
-/** A block of text: code, a paragraph, a heading. */
+/** A text block with its position. */
 interface Line {
   node: Node
   pos: number
 }
 
-/** Code whose language has to be guessed, which takes too long to do between two keys. */
+/** Code whose language must be detected. This is slow and runs when the browser is idle. */
 interface PendingBlock {
   language: string
   code: string
@@ -43,13 +43,13 @@ const viewportMargin = 12_000
 const nothing: HighlightState = { decorations: DecorationSet.empty, pending: [] }
 const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
 
-/** Colours code. An edit costs the code block it happened in; the others keep their colours. */
+/** Highlights code. After an edit, only the changed code block is highlighted again. */
 export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   const cache = new Map<string, HighlightSegment[]>()
   let highlighter: CodeHighlighter | null = null
   let view: EditorView | null = null
   let visible: { from: number; to: number } | null = null
-  /** The last text that had no code. */
+  /** The last document without code blocks, to skip searching it again. */
   let plain: Node | undefined
 
   const isWindowed = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
@@ -62,7 +62,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     return segments
   }
 
-  /** The colours of one block; null when its language must be guessed later. */
+  /** The highlighted segments of a block; null if its language must be detected first. */
   function segmentsOf(highlight: CodeHighlighter, { node }: Line): HighlightSegment[] | null {
     const language = languageOf(node)
     const code = node.textContent
@@ -111,7 +111,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     const touched = touchedLines(transaction)
     const changed = touched.filter(isCode)
     if (changed.length === 0 && transaction.before === plain) plain = transaction.doc
-    // Code that became text keeps its words, and would keep their colours.
+    // Removes the decorations of code that became a paragraph.
     const old = touched.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
     const isColored = highlighter && isEditorCapabilityEnabled('syntax-highlight')
     if (changed.length === 0 || !isColored) {
@@ -157,7 +157,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         }
       }
 
-      /** The grammars are fetched when the note has code to colour, not before. */
+      /** Loads the grammars only when the note contains code. */
       function load(): void {
         const { doc } = editorView.state
         if (highlighter || isLoading || doc === plain) return
@@ -194,7 +194,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         })
       }
 
-      /** One text at a time, while nothing else is to be done. */
+      /** Detects the language of one block at a time when the browser is idle. */
       function guess(): void {
         const next = key.getState(editorView.state)?.pending[0]
         if (!next || idle || editorView.composing) return
@@ -214,7 +214,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         )
       }
 
-      // Whatever scrolls. Looking for it now would have the whole note laid out in the middle of opening.
+      // Listens on the document: finding the scroll container now would force a layout while the note opens.
       document.addEventListener('scroll', refreshSoon, { capture: true, passive: true, signal })
       window.addEventListener('resize', refreshSoon, { signal })
       on('sorna:editor-runtime-change', () => queueMicrotask(refresh), signal)
@@ -258,7 +258,7 @@ function collectLines(document: Node, range: { from: number; to: number } | null
   return lines
 }
 
-/** What a transaction has touched, where it is now. */
+/** The text blocks changed by a transaction, with their new positions. */
 function touchedLines({ steps, mapping, doc }: Transaction): Line[] {
   const lines = new Map<number, Line>()
   function look(from: number, to: number): void {
@@ -269,7 +269,7 @@ function touchedLines({ steps, mapping, doc }: Transaction): Line[] {
   }
   steps.forEach((step, index) => {
     const after = mapping.slice(index + 1)
-    // A changed attribute moves nothing, so the map of its step says nothing.
+    // The step map of an attribute change is empty.
     if (step instanceof AttrStep) look(after.map(step.pos, -1), after.map(step.pos + 1))
     mapping.maps[index]?.forEach((_oldStart, _oldEnd, newStart, newEnd) => {
       look(after.map(newStart, -1), after.map(newEnd))
@@ -286,7 +286,7 @@ function isInDocument(document: Node, { language, code }: PendingBlock): boolean
 
 type Tree = ReturnType<CodeHighlighter['highlight']>
 
-/** A grammar that fails leaves the code plain. */
+/** Returns no segments if the grammar throws. */
 function attempt(highlight: () => Tree): HighlightSegment[] {
   try {
     return toHighlightSegments(highlight())
@@ -315,7 +315,7 @@ function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
   return segments
 }
 
-/** The part of the document on screen, with a good margin above and below. */
+/** The visible range of the document, with a margin above and below. */
 function measureVisible(view: EditorView): { from: number; to: number } {
   const editor = view.dom.getBoundingClientRect()
   const scroller = scrollParent(view.dom)

@@ -1,7 +1,7 @@
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 
-/** How things that aren't text are written in code. It can't hold any others. */
+/** Source text of the leaf nodes that can be converted to code. All others prevent the conversion. */
 const sources: Record<string, (attrs: Node['attrs']) => string> = {
   hardBreak: () => '\n',
   horizontalRule: () => '---',
@@ -11,7 +11,7 @@ const sources: Record<string, (attrs: Node['attrs']) => string> = {
 
 export const codeSource = ({ type, attrs }: Node): string => sources[type.name]?.(attrs) ?? ''
 
-/** Whether nothing would be lost if this became code. */
+/** Whether the node can be converted to code without losing content. */
 export function fitsCode(node: Node): boolean {
   if (node.isText) return true
   return node.isLeaf ? sources[node.type.name] !== undefined : node.children.every(fitsCode)
@@ -20,7 +20,7 @@ export function fitsCode(node: Node): boolean {
 export const canReplaceLeavesWithText = (state: EditorState | Transaction) =>
   partsOfLines(state).every(({ node }) => fitsCode(node))
 
-/** Before the selected lines become code: text takes the place of all else. false: they can't, and stay as they are. */
+/** Replaces leaf nodes in the selected lines with text, before these become code. Returns false if that is impossible. */
 export function replaceLeavesWithText(tr: Transaction): boolean {
   if (!canReplaceLeavesWithText(tr)) return false
   for (const { node, position } of partsOfLines(tr).reverse()) {
@@ -29,7 +29,7 @@ export function replaceLeavesWithText(tr: Transaction): boolean {
   return true
 }
 
-/** All that stands in the lines that would become code. */
+/** The inline nodes of the lines that would become code. */
 function partsOfLines({ doc, selection }: EditorState | Transaction): { node: Node; position: number }[] {
   const { codeBlock } = doc.type.schema.nodes
   const lines: { line: Node; start: number; mayChange: boolean }[] = []
@@ -41,7 +41,7 @@ function partsOfLines({ doc, selection }: EditorState | Transaction): { node: No
       return false
     })
   }
-  // An item's first line can't be code. Beside others it stays as it is, alone it leaves its list.
+  // The first line of a list item can't be code: it is skipped, or moved out of the list if no other is selected.
   const changing = lines.filter(({ mayChange }) => mayChange)
   return (changing.length > 0 ? changing : lines).flatMap(({ line, start }) => {
     const parts: { node: Node; position: number }[] = []

@@ -130,7 +130,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
   )
 }
 
-/** What a footnote says is Markdown; its signs show while it is written. */
+/** Renders the Markdown of a footnote; its source is shown only while editing. */
 function FootnoteText({ editor, content }: { editor: Editor; content: string }) {
   const place = useRef<HTMLSpanElement>(null)
   const numbers = useFootnoteNumbers(editor)
@@ -147,7 +147,7 @@ function FootnoteText({ editor, content }: { editor: Editor; content: string }) 
   }, [written])
   const shown = named.written === written ? named.html : written
   const html = useMemo(() => sanitizeDisplayHtml(shown), [shown])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the formulas are those of this text
+  // biome-ignore lint/correctness/useExhaustiveDependencies: formulas must be rendered again when the text changes
   useEffect(() => {
     for (const formula of place.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {
       void renderLatex(formula.dataset.latex ?? '', { displayMode: false }).then((drawn) => {

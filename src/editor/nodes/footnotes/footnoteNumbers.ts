@@ -9,7 +9,7 @@ type Numbers = ReadonlyMap<string, number>
 
 const key = new PluginKey<Numbers>('footnoteNumbers')
 
-/** Keeps the numbers, and counts anew only when a reference came, went or moved: not on every key. */
+/** Numbers the footnotes. Recalculated only when a reference is added, removed or moved, not at every key. */
 export function footnoteNumbers(): Plugin<Numbers> {
   return new Plugin({
     key,
@@ -49,7 +49,7 @@ function countReferences(document: Node): Numbers {
 
 function touchesReference(transaction: Transaction): boolean {
   return transaction.steps.some((step, index) => {
-    // A new identifier moves nothing, so the map of its step says nothing.
+    // The step map of an attribute change is empty.
     if (step instanceof AttrStep) return step.attr === 'identifier'
     const before = transaction.docs[index]
     const after = transaction.docs[index + 1] ?? transaction.doc

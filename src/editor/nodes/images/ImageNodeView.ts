@@ -18,13 +18,13 @@ import { whenNear } from './whenNear'
 import './images.css'
 import '@/editor/texts'
 
-/** Pictures come by the hundred, so they are drawn without components. */
+/** Node view of images. It doesn't use React: a note may contain hundreds of images. */
 export const imageNodeView = (): NodeViewRenderer => (props) => new ImageNodeView(props)
 
 class ImageNodeView implements NodeView {
   readonly dom = document.createElement('span')
   private readonly picture = document.createElement('img')
-  /** Stands in for the picture that isn't there: not yet, or not at all. */
+  /** Placeholder while the image is loading or if it can't be loaded. */
   private note: HTMLElement | null = null
   private node: Node
   private objectUrl: string | null = null
@@ -100,7 +100,7 @@ class ImageNodeView implements NodeView {
   }
 
   private expectedRoom(): Partial<CSSStyleDeclaration> | null {
-    // That of turned pictures is their frame.
+    // Rotated images have a frame with a fixed aspect ratio.
     if (this.dom.style.aspectRatio) return { width: '100%', height: '100%' }
     const size = knownPictureSize(this.source)
     if (!size) return null
@@ -136,7 +136,7 @@ class ImageNodeView implements NodeView {
     })
   }
 
-  /** Works without a signed address too, which may have expired or not have come yet. */
+  /** Loads the image with the session token, if its signed address has expired or isn't known yet. */
   private async loadWithToken(): Promise<void> {
     const { loading, source } = this
     const resolved = resolveAttachmentUrl(source)
@@ -168,7 +168,7 @@ class ImageNodeView implements NodeView {
   private showFailure(): void {
     const note = this.showNote('image-node-failed', t('image.loadFailed'))
     const { alt, title } = this.node.attrs
-    // The address of a file here says nothing to anybody; one on the web may have been mistyped.
+    // Addresses of our own files mean nothing to users; a web address may contain a typing error.
     const isOnWeb = isHttpUrl(this.source) && attachmentIdFromUrl(this.source) === null
     const name = alt || title || (isOnWeb && this.source)
     if (!name) return
@@ -196,7 +196,7 @@ class ImageNodeView implements NodeView {
     this.objectUrl = null
   }
 
-  // ---- what the editor asks of a node view ----
+  // ---- NodeView interface ----
 
   update(node: Node): boolean {
     if (node.type !== this.node.type) return false
@@ -212,7 +212,7 @@ class ImageNodeView implements NodeView {
     this.mount()
     const { dom, props } = this
     dom.classList.add('ProseMirror-selectednode')
-    // Far pictures may be clipped to their box, and the handles stand outside of it.
+    // `content-visibility` clips the image to its box, but the resize handles are outside of it.
     dom.style.contentVisibility = 'visible'
     let handles: ResizeHandles | null = null
     const offerHandles = () => {
@@ -247,7 +247,7 @@ class ImageNodeView implements NodeView {
           this.layOut()
           return
         }
-        // A height from elsewhere would no longer fit.
+        // An imported height would no longer match the aspect ratio.
         const { tr } = this.props.editor.state
         tr.setNodeAttribute(position, 'width', width).setNodeAttribute(position, 'height', null)
         this.props.editor.view.dispatch(tr)
@@ -255,7 +255,7 @@ class ImageNodeView implements NodeView {
     })
   }
 
-  /** The handles keep their own presses. */
+  /** The resize handles process their own events. */
   stopEvent({ target }: Event): boolean {
     return target instanceof Element && target.closest('.image-resize-handles') !== null
   }

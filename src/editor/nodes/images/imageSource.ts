@@ -2,13 +2,13 @@ import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/a
 import { fetchFileAsUser } from '@/api/fetchFile'
 import { asInertBlob } from '@/lib/inertType'
 
-/** Files of our own server. The same path on another one is anybody's: it must not see the session's token. */
+/** true only for attachments of our own server: the session token must not be sent to any other. */
 export function isOwnAttachment(address: string): boolean {
   const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))
   return attachmentIdFromUrl(address) !== null && parseAddress(address)?.origin === own?.origin
 }
 
-/** An SVG picture gets no object address: opened by itself, its scripts would run as this page. */
+/** An SVG gets no `blob:` address: opened in a tab, its scripts would run with this page's origin. */
 export async function fetchImageAsLocalUrl(url: string): Promise<string> {
   const blob = await fetchFileAsUser(url, {}, (response) => {
     if (!response.ok) throw new Error(`fetch image failed: ${response.status}`)

@@ -10,7 +10,7 @@ export function rotateSelectedImage(session: EditorSession, degrees: 90 | -90): 
   }))
 }
 
-/** Left and right change places as they are seen: a picture is mirrored before it is turned, so it turns the other way. */
+/** Mirrors the image as displayed. Mirroring is applied before the rotation, so the angle must be negated. */
 export function flipSelectedImage(session: EditorSession): void {
   changeSelectedImage(session, ({ rotation, flipX }) => ({
     rotation: normalizeImageRotation(-normalizeImageRotation(rotation)),
@@ -18,13 +18,13 @@ export function flipSelectedImage(session: EditorSession): void {
   }))
 }
 
-/** A share of the text's width; without one the picture takes its own size again. */
+/** Sets the width as a fraction of the text width; without `ratio`, resets the image to its natural size. */
 export function resizeSelectedImage(session: EditorSession, ratio?: number): void {
   const textWidth = session.editor?.view.dom.clientWidth || 640
   changeSelectedImage(session, () => (ratio ? { width: Math.round(textWidth * ratio) } : { width: null, height: null }))
 }
 
-/** The picture stays selected. Each change is a step of its own to undo, however fast they follow each other. */
+/** Changes the attributes and keeps the image selected. Each change is a separate undo step. */
 function changeSelectedImage(
   { editor }: EditorSession,
   change: (attributes: Record<string, unknown>) => Record<string, unknown>,

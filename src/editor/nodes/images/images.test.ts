@@ -11,7 +11,7 @@ const picture = (attrs = {}) =>
     doc({ type: 'paragraph', content: [{ type: 'image', attrs: { src: 'data:image/png;base64,AA', ...attrs } }] }),
   )
 
-it('each turn and each size is one step to undo, and the picture stays selected', () => {
+it('each rotation and resize is a separate undo step, and the image stays selected', () => {
   const { editor, session } = picture()
   editor.commands.setNodeSelection(1)
   rotateSelectedImage(session, -90)
@@ -29,7 +29,7 @@ it('each turn and each size is one step to undo, and the picture stays selected'
   expect(attrs()).toMatchObject({ rotation: 270 })
 })
 
-it('a picture on its side changes left and right as they are seen, and is the same again after two flips', () => {
+it('a rotated image is mirrored as displayed, and two flips restore it', () => {
   const { editor, session } = picture({ rotation: 90 })
   editor.commands.setNodeSelection(1)
   const look = () =>
@@ -50,7 +50,7 @@ it.each([
   expect(computeDragWidth({ startX: 10, startWidth: 300, corner }, 10 + way, isSymmetric)).toBe(width)
 })
 
-it('a drag writes the width once, and none in a note that has become read-only', () => {
+it('a drag saves the width once, and not at all if the note has become read-only', () => {
   const { editor } = picture({ width: 300, height: 90 })
   editor.commands.setNodeSelection(1)
   const drag = () => {
@@ -72,7 +72,7 @@ it('a drag writes the width once, and none in a note that has become read-only',
   expect(changed).toHaveBeenCalledTimes(1)
 })
 
-it('only files of the own server are fetched with the session', () => {
+it('the session token is sent only to the own server', () => {
   const path = '/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
   expect([path, `https://other.test${path}`, 'https://other.test/a.png'].map(isOwnAttachment)).toEqual([
     true,
@@ -81,7 +81,7 @@ it('only files of the own server are fetched with the session', () => {
   ])
 })
 
-it('an SVG picture gets no address under which its scripts could run as the application', async () => {
+it('an SVG gets no address at which its scripts could run with the origin of the application', async () => {
   const answer = (type: string) => async () => new Response('<svg/>', { headers: { 'Content-Type': type } })
   const addressOf = async (type: string) => {
     vi.stubGlobal('fetch', answer(type))

@@ -1,7 +1,8 @@
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 /*
- * How large the pictures are that this device has shown: each gets its room before it arrives, and pushes no text away.
+ * Remembers the natural sizes of images shown on this device, to reserve their space before they load: the text doesn't
+ * shift.
  */
 
 export interface PictureSize {
@@ -12,7 +13,7 @@ export interface PictureSize {
 const storageKey = 'sorna.picture-sizes'
 const maxKnown = 500
 const savingDelay = 1000
-/** By address: "800x600". */
+/** Sizes such as "800x600", by address. */
 let known: Map<string, string> | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -21,7 +22,7 @@ export function knownPictureSize(address: string): PictureSize | null {
   return naturalWidth > 0 && naturalHeight > 0 ? { naturalWidth, naturalHeight } : null
 }
 
-/** How a picture is styled until it is there. `width`: as its writer chose it; `maxHeight`: the most that its place allows. */
+/** Placeholder size of an image that is loading. `width` is the one set by the user, if any. */
 export function picturePlaceholderSize(
   { naturalWidth, naturalHeight }: PictureSize,
   { width, maxHeight }: { width?: number; maxHeight: number },
@@ -30,7 +31,7 @@ export function picturePlaceholderSize(
   return { width: Math.min(width ?? naturalWidth, maxHeight * aspectRatio), aspectRatio }
 }
 
-/** For a picture that has just arrived. */
+/** Call when an image has loaded. */
 export function rememberPictureSize(address: string, { naturalWidth, naturalHeight }: PictureSize): void {
   const key = keyOf(address)
   const size = `${naturalWidth}x${naturalHeight}`
@@ -41,7 +42,7 @@ export function rememberPictureSize(address: string, { naturalWidth, naturalHeig
   timer = setTimeout(() => writeLocalStorage(storageKey, [...sizes].slice(-maxKnown).join('\n')), savingDelay)
 }
 
-/** Signatures change; pictures within an address are there at once. */
+/** The address without its signature, which changes; '' for embedded images, which load at once. */
 const keyOf = (address: string) => (/^(?:data|blob):/i.test(address) ? '' : address.replace(/[?#].*$/, ''))
 
 function readKnown(): Map<string, string> {

@@ -1,6 +1,6 @@
 import { clamp } from '@/lib/clamp'
 
-/* The four corners by which a selected picture is made wider or narrower. */
+/* The four corner handles that resize a selected image. */
 
 type Corner = 'nw' | 'ne' | 'sw' | 'se'
 
@@ -15,7 +15,7 @@ export interface ResizeHandles {
   destroy(): void
 }
 
-/** A picture that grows on both sides gains twice the way. */
+/** A centred image (`isSymmetric`) grows on both sides, so its width changes by twice the distance. */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
   const direction = corner.endsWith('e') ? 1 : -1
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
@@ -24,10 +24,10 @@ export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: 
 const clampImageWidth = (width: number) => clamp(width, 40, 4000)
 
 interface ResizeTarget {
-  /** By what the picture measures now. */
+  /** The image's current width in pixels. */
   startWidth(): number
   show(width: number): void
-  /** Once, at the end; null when the drag was broken off. */
+  /** Called once at the end of the drag; null if it was cancelled. */
   finish(width: number | null): void
 }
 
@@ -80,7 +80,7 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
     const handle = document.createElement('span')
     handle.dataset.corner = corner
     handle.addEventListener('pointerdown', start(corner))
-    // Or the browser would drag the whole picture.
+    // Otherwise the browser would drag the whole image.
     handle.addEventListener('mousedown', (event) => event.preventDefault())
     dom.append(handle)
   }

@@ -1,9 +1,9 @@
-/** How far outside the window a picture already counts as near: above, below, and inside the scrolled sheet. */
+/** Images within this distance above and below the visible area are loaded. */
 const margin = '900px 0px'
 let observer: IntersectionObserver | null = null
 const waiting = new Map<Element, () => void>()
 
-/** Calls back once, when the element comes near the window. One observer serves all. */
+/** Calls back once when the element comes near the viewport. All elements share one observer. */
 export function whenNear(element: Element, callback: () => void): () => void {
   if (typeof IntersectionObserver === 'undefined') {
     callback()
@@ -23,7 +23,7 @@ export function whenNear(element: Element, callback: () => void): () => void {
   }
 }
 
-/** Somebody needs it now, wherever it is: once it has its place, and once more for what it loads there. */
+/** Triggers the callback now. Twice, because the first one may register a second for the element's content. */
 export function treatAsNear(element: Element): void {
   for (let times = 0; times < 2; times += 1) waiting.get(element)?.()
 }

@@ -7,7 +7,7 @@ const cardWidth = 320
 const cardHeight = 220
 const hideDelay = 160
 
-/** Below the link, inside the window. */
+/** Positions the card below the link, within the window. */
 export function placeCard(link: Element): { top: number; left: number } {
   const { bottom, left } = link.getBoundingClientRect()
   return {
@@ -22,7 +22,7 @@ interface HoveredLink {
   left: number
 }
 
-/** Shows what stands behind the note links of an editor's surface while the pointer rests on them. */
+/** Shows a preview of the linked note while the pointer is on a note link. */
 export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   const [link, setLink] = useState<HoveredLink | null>(null)
   const [isInside, setInside] = useState(false)

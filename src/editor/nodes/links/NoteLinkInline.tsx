@@ -12,14 +12,14 @@ import '@/editor/texts'
 interface NoteLinkInlineProps {
   href: string
   titleMode: NoteLinkTitleMode
-  /** The text as written: what a fixed alias always shows. */
+  /** The link text in the source; always shown if it is a fixed alias. */
   children: ReactNode
 }
 
 const shownBlockText = 48
 const hideDelay = 160
 
-/** A note link in a preview, with its target's current title unless the writer fixed another text. */
+/** A note link in a preview. Shows the target's current title, unless the link has a fixed alias. */
 export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProps) {
   const { t } = useTranslation()
   const state = useNoteLinkResolution(href)

@@ -45,16 +45,16 @@ interface NoteLinkTitleOptions {
   titleMode: NoteLinkTitleMode
   /** Only with the mode `alias`. */
   alias?: string
-  /** The picker is closed already, and the writer goes on: the link takes the place of this query alone. */
+  /** Set if the user continued typing after choosing: the link replaces only this query. */
   chosenQuery?: string
 }
 
 interface NoteLinkPickerProps {
-  /** In the viewport, as the host found it: below the caret, whose line begins at `lineTop`. */
+  /** Viewport coordinates below the caret; `lineTop` is the top of its line. */
   position: { top: number; left: number; lineTop: number }
-  /** What follows the `[[`. */
+  /** The text typed after `[[`. */
   query: string
-  /** The note that is written in: others are looked for in its space, and new ones go beside it. */
+  /** The note being edited. The search covers its space, and new notes are created in its folder. */
   source: Pick<Note, 'id' | 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>
   onSelect(note: NoteSearchHit, block: NoteBlockSummary | null, options: NoteLinkTitleOptions): void
   onClose(): void
@@ -83,7 +83,7 @@ const blockIcons: Record<string, LucideIcon> = {
 
 const maxHeight = 420
 
-/** Finds the note, and the block, that a `[[` is to link. It listens to the keys while the writer types on. */
+/** Lets the user choose a note or block after typing `[[`. The editor keeps the focus; keys are captured here. */
 export function NoteLinkPicker({ position, query, source, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
   const { searchText, alias } = splitNoteLinkQuery(query)
@@ -96,7 +96,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const [isCreating, setCreating] = useState(false)
   const [marking, setMarking] = useState<string | null>(null)
   const panel = useRef<HTMLDivElement>(null)
-  /** What was typed when the writer chose. */
+  /** The query at the time of the choice. */
   const chosenQuery = useRef<string | null>(null)
   const hasGoneOn = useRef(false)
 
@@ -111,7 +111,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   }
 
   const latestSelect = useLatest(select)
-  /** A link needs something in the text to lead to. What the note's own editor holds goes to the server before it. */
+  /** Gives the block an id to link to, if it has none. Unsaved changes of an open editor are sent first. */
   const selectBlock = async (target: NoteSearchHit, block: NoteBlockSummary) => {
     if (!block.isUnmarked) {
       select(target, block)
@@ -124,7 +124,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
       if (shown && !shown.isSaved) throw new Error(t('links.notMarked'))
       const askedAt = Date.now()
       const marked = await api.anchorBlock(target.id, block.blockId)
-      // The link is written first: what the note's own editor takes over then doesn't move it.
+      // The link is inserted first: merging the new id into the same note could otherwise move its position.
       latestSelect.current(target, block)
       openNotes.mergeAddition(marked, askedAt)
     } catch (error) {
@@ -167,7 +167,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     setCreating(false)
   }
 
-  // Only an answer can tell that there is no such note yet.
+  // A new note is offered only after the search has finished without a match.
   const isNew =
     mayCreate &&
     !isSearching &&
@@ -205,7 +205,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           : []),
       ]
 
-  /** Quick fingers press Enter before the search has answered. A note found then is chosen; none is made unseen. */
+  /** Counts Enter presses before the search has answered. They choose a found note, but never create one. */
   const earlyPresses = useRef(0)
   const answered = useEffectEvent(() => {
     const presses = earlyPresses.current
@@ -213,7 +213,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
   })
 
-  // Before the next key can come: it would be lost between the answer and what follows from it.
+  // A layout effect runs before the next key event, which would otherwise be lost.
   useLayoutEffect(() => {
     if (isSearching) return
     answered()
@@ -226,7 +226,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (hit) latestSelect.current(hit, null)
   }
 
-  /** Whoever types on after the choice wants the whole note, and their words belong to the sentence. */
+  /** If the user continues typing after choosing, the whole note is linked, and the new text isn't part of the query. */
   const goOn = useEffectEvent((typed: string) => {
     const chosen = chosenQuery.current
     if (chosen === null || typed === chosen) return
@@ -235,12 +235,12 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
       open(null)
       return
     }
-    // A text to show still belongs to the link.
+    // An alias after `|` is still part of the link.
     if (chosen.includes('|') || typed.startsWith('|', chosen.length)) return
     if (typed === `${chosen}]`) return // the first of two that end a link
     hasGoneOn.current = true
     onClose()
-    // What is being made or marked brings its link by itself.
+    // A note being created or a block being marked inserts its link when done.
     if (isCreating || marking) return
     if (note) select(note, null)
     else if (earlyPresses.current) void linkLater()
@@ -322,7 +322,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   )
 }
 
-/** Below the line, or above it where there is more room: what is being typed stays in sight. */
+/** Positions the picker below the line, or above it if there is more space, so that the typed text stays visible. */
 function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): CSSProperties {
   const side = { left: clamp(left, 8, window.innerWidth - 368) }
   const below = getVisibleHeight() - top - 8
@@ -347,7 +347,7 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
       <button
         type="button"
         data-active={active || undefined}
-        // The caret stays where the link is to be written.
+        // Keeps the focus and the caret in the editor.
         onMouseDown={(event) => event.preventDefault()}
         onClick={choose}
         className="flex w-full items-center gap-2.5 rounded-button px-2.5 py-1.5 text-left text-secondary hover:bg-hover data-active:bg-active data-active:text-primary"
@@ -362,7 +362,7 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
   )
 }
 
-/** A note may be shared without its folder. */
+/** Whether the user may create notes in the same folder: a note may be shared without it. */
 function useMayCreateBeside({ userId, workspaceId, notebookId }: NoteLinkPickerProps['source']): boolean {
   const isTheirs = !workspaceId && !!userId && userId !== getTokenUserId()
   return useAppValue(
@@ -391,7 +391,7 @@ function useNoteSearch(searchText: string, noteId: string) {
   }, [searchText, noteId])
 
   const locked = useLockedNotebookIds()
-  /** The note that is written in holds whatever is typed: only its title counts. */
+  /** The edited note always contains the query in its text, so only its title is searched. */
   const offered = (hits: readonly NoteSearchHit[], text: string) =>
     hits.filter(({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || hasWords(title, text)))
   return { ...state, results: offered(state.results, searchText), offered }
@@ -413,12 +413,12 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     isLoadingBlocks: false,
   })
   const [turn, setTurn] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another turn asks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads the blocks on request
   useEffect(() => {
     if (!note) return
     let isCurrent = true
     setState({ blocks: [], isLoadingBlocks: true })
-    // Of a note on screen, the server may not know the last words yet.
+    // Unsaved changes of an open note are sent first.
     const sent = openNotes.settle(note.id).catch(() => null)
     sent
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
@@ -434,7 +434,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
   return { ...state, reloadBlocks: () => setTurn((before) => before + 1) }
 }
 
-/** Before the editor sees them. A key that belongs to a composition is nobody else's. */
+/** Handles keys before the editor does. Keys of an IME composition are ignored. */
 function usePageKeys(keys: Record<string, () => boolean>): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || !keys[event.key]?.()) return

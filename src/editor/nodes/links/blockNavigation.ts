@@ -1,22 +1,22 @@
 import { on, type SornaEvents } from '@/lib/events'
 
-/** A block that somebody asked for, kept for the editor that is about to show its note. */
+/** A request to scroll to a block, stored for the editor that will open the note. */
 export type PendingBlockNavigation = SornaEvents['sorna:block-navigation']
 
 const pendingBlockNavigationKey = 'sorna.pendingBlockNavigation'
 const maxAge = 30_000
 
-/** Takes the place of an earlier request; null leaves none. */
+/** Stores the request and replaces an earlier one; null deletes it. */
 export function keepBlockNavigation(pending: PendingBlockNavigation | null): void {
   try {
     if (pending) sessionStorage.setItem(pendingBlockNavigationKey, JSON.stringify(pending))
     else sessionStorage.removeItem(pendingBlockNavigationKey)
   } catch {
-    // The note opens all the same, at its beginning.
+    // Without storage, the note opens at its start.
   }
 }
 
-/** The request for this note, once; nothing when it is older than half a minute. */
+/** Returns and deletes the request for this note; null if it is older than 30 s. */
 export function takePendingBlockNavigation(noteId: string): PendingBlockNavigation | null {
   try {
     const stored = sessionStorage.getItem(pendingBlockNavigationKey)
@@ -25,7 +25,7 @@ export function takePendingBlockNavigation(noteId: string): PendingBlockNavigati
     sessionStorage.removeItem(pendingBlockNavigationKey)
     return pending
   } catch {
-    return null // Without storage nothing waits.
+    return null // no access to the storage
   }
 }
 

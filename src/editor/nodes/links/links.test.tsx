@@ -21,7 +21,7 @@ afterEach(() => {
 })
 
 describe('opening links', () => {
-  it('lets the latest link win over a block that is still being looked up', async () => {
+  it('opens only the latest link while an earlier block is still being looked up', async () => {
     let answer = (_: Response) => {}
     vi.stubGlobal(
       'fetch',
@@ -48,7 +48,7 @@ describe('opening links', () => {
   })
 })
 
-/** Knows of one notebook, which a password closes. */
+/** App state with one notebook, which is locked by a password. */
 function Page({ children }: { children: ReactNode }) {
   const { setNotebooks } = useAppActions()
   useEffect(() => setNotebooks([{ id: 'closed', name: 'Closed', isPasswordProtected: 1 } as Notebook]), [setNotebooks])
@@ -62,7 +62,7 @@ const wrapper = ({ children }: { children: ReactNode }) => (
 )
 
 describe('picking a target', () => {
-  it('creates a note only when the search has said that there is none', async () => {
+  it('offers to create a note only after the search has found none', async () => {
     let find = (_: []) => {}
     vi.spyOn(api, 'searchNotes').mockImplementation(
       () =>
@@ -92,7 +92,7 @@ describe('picking a target', () => {
     expect(onSelect.mock.calls[0]?.slice(1)).toEqual([null, { titleMode: 'alias', alias: 'Our plan' }])
   })
 
-  it('links what is found after two early presses of Enter', async () => {
+  it('links the result if Enter was pressed twice before the search had answered', async () => {
     const hit = { id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }
     vi.spyOn(api, 'searchNotes').mockResolvedValue([hit])
     vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [] })
@@ -144,7 +144,7 @@ describe('picking a target', () => {
     expect(onSelect).toHaveBeenCalledWith(expect.objectContaining({ id: noteId }), block, { titleMode: 'auto' })
   })
 
-  it('leaves what is typed on after the choice to its sentence, but for a text to show', async () => {
+  it('does not include text typed after the choice in the link, except an alias', async () => {
     const hit = { id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }
     const search = vi.spyOn(api, 'searchNotes').mockResolvedValue([hit])
     vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [] })
@@ -170,7 +170,7 @@ describe('picking a target', () => {
     expect(onSelect.mock.calls).toEqual([[hit, null, { titleMode: 'auto', chosenQuery: 'pl' }]])
     unmount()
 
-    // The same before the search has answered, by when the picker is gone.
+    // The same if the picker closes before the search has answered.
     let find = (_: (typeof hit)[]) => {}
     search.mockImplementation(() => new Promise((resolve) => (find = resolve)))
     const late = render(picker('pla'), { wrapper })
@@ -184,7 +184,7 @@ describe('picking a target', () => {
     )
   })
 
-  it('finds the note that is written in by its title alone', async () => {
+  it('finds the edited note only by its title', async () => {
     const own = { id: 'here', title: 'Garden plan', notebookId: 'n', updatedAt: '' }
     vi.spyOn(api, 'searchNotes').mockResolvedValue([own])
     const picker = (query: string) => (

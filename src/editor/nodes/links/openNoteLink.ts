@@ -3,10 +3,10 @@ import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
 import { keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
-/** Each opening makes an earlier one, whose block is still being looked up, pointless. */
+/** Counter that cancels an earlier request whose block is still being looked up. */
 let openings = 0
 
-/** true when the link is one to a note, and its opening has begun. */
+/** Opens the linked note. Returns false if `href` isn't a note link. */
 export function openNoteLink(href: string): boolean {
   const target = parseNoteLink(href)
   if (!target) return false
@@ -23,7 +23,7 @@ export function openNoteLink(href: string): boolean {
 
 type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
-/** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
+/** An editor that already shows the note scrolls at once; a new one reads the block from the session storage. */
 function deliver(request: NoteLinkOpenRequest): void {
   const { noteId, blockId } = request
   const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
@@ -32,7 +32,7 @@ function deliver(request: NoteLinkOpenRequest): void {
   announce('sorna:open-note-link', request)
 }
 
-/** Where the block is now. Whatever goes wrong, the note opens, and its editor looks for the block itself. */
+/** Looks up the note that contains the block now. On errors, returns the target as written in the link. */
 async function resolveBlockLink(
   href: string,
   target: NoteLinkTarget,

@@ -12,8 +12,8 @@ export interface NoteLinkResolutionState {
 const nothing: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
 
 /**
- * What stands behind a note link now. Every view asks for itself, so that a card never shows an old title, and again
- * whenever a folder is locked or unlocked.
+ * Loads the current title and text of a link's target. Not cached, so that a card never shows an old title. Loads again
+ * when a folder is locked or unlocked.
  */
 export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
   const [state, setState] = useState<NoteLinkResolutionState>({ ...nothing, isLoading: href !== '' })

@@ -15,7 +15,7 @@ export function MathBlockView(props: NodeViewProps) {
   return <MathNodeView {...props} displayMode />
 }
 
-/** Formulas are pasted with the signs that stand around them in a text. */
+/** Removes the `$` or `$$` around a pasted formula. */
 const sourceIn = (text: string) => /^\s*(\$\$?)([^$]+)\1\s*$/.exec(text)?.[2]?.trim() ?? text.trim()
 
 function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: boolean }) {
@@ -29,7 +29,7 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
   )
   const isEditing = draft !== null
 
-  // Nothing to look at yet: a formula just inserted is there to be written.
+  // Opens the editor of a new, empty formula at once.
   const begin = useEffectEvent(start)
   const isBlank = latex === ''
   useEffect(() => {

@@ -14,7 +14,7 @@ interface MathViewProps {
 
 const nothing: RenderedLatex = { html: '', error: '' }
 
-/** A typeset formula. Both editors and the preview draw formulas with it. */
+/** A rendered formula. Used by both editors and the preview. */
 export function MathView({ source, display = false, selected, onClick }: MathViewProps) {
   const { t } = useTranslation()
   const [rendered, setRendered] = useState(nothing)
@@ -65,7 +65,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     <Box
       {...shared}
       className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected')}
-      // Goes along with what is copied: typeset, a fraction is only two numbers.
+      // Copied with the formula, whose rendered text alone would lose fractions and exponents.
       data-latex={source.trim()}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output; it escapes the source and refuses what needs trust
       dangerouslySetInnerHTML={{ __html: rendered.html }}

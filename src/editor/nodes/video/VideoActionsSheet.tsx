@@ -23,7 +23,7 @@ export function VideoActionsSheet({ video, name, onClose }: { video: ShownVideo;
               key={action}
               type="button"
               onClick={() => {
-                // First the action: full screen and sound are granted to the press alone.
+                // The action runs first: browsers allow full screen and sound only directly in the event handler.
                 void run(video)
                 onClose()
               }}

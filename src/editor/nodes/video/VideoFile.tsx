@@ -23,7 +23,7 @@ interface VideoFileProps {
 
 const untouched = { isPaused: true, isStarted: false, isBroken: false, duration: Number.NaN }
 
-/** An uploaded video. Until it is started it shows its length and large buttons; then the player's own take over. */
+/** An uploaded video. Shows its duration and large buttons until playback starts, then the native controls. */
 export function VideoFile({ view, style, onAspect }: VideoFileProps) {
   const { t } = useTranslation()
   const session = useContext(EditorContext)?.session ?? null
@@ -52,7 +52,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
   const withPlayer = (act: (video: HTMLVideoElement) => void) => () => player.current && act(player.current)
   const play = withPlayer((video) => {
     void togglePlaying(video)
-    video.focus() // the button goes, and the keys are the player's now
+    video.focus() // the button disappears, and the player handles the keys
   })
   const openActions = () => {
     if (isEditorWritable(view.editor)) selectNode(view)
@@ -185,7 +185,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
           data-node-control
           href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
           download={name}
-          // Files of other sites are shown in place of saved, and not in this page's place.
+          // Browsers open files of other sites instead of downloading them: not in this tab.
           target="_blank"
           rel="noopener noreferrer"
         >
@@ -197,7 +197,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
           type="button"
           onClick={() => {
             view.deleteNode()
-            view.editor.view.focus() // for the keys that take it back
+            view.editor.view.focus() // so that the undo shortcut works
           }}
           className="text-danger"
         >

@@ -39,7 +39,7 @@ export function VideoNodeView(view: NodeViewProps) {
         />
       )}
       {isMounted && isFile && (
-        // Another video in its place begins anew: it would keep the first one's picture.
+        // The key resets the player when the video is replaced; otherwise the old poster would remain.
         <VideoFile key={attributes.src} view={view} style={layout.video} onAspect={setAspect} />
       )}
       {isMounted && !isFile && <VideoFrame attributes={attributes} selected={view.selected} />}
@@ -47,7 +47,7 @@ export function VideoNodeView(view: NodeViewProps) {
   )
 }
 
-/** How a played file is sized, by its natural width divided by its height. */
+/** Size of the player. `aspect`: natural width divided by height. */
 function videoFrameLayout(aspect?: number): { wrapper: CSSProperties; video: CSSProperties } {
   const ratio = aspect && Number.isFinite(aspect) && aspect > 0 ? aspect : undefined
   const isPortrait = ratio !== undefined && ratio < 1

@@ -7,7 +7,7 @@ import '@/editor/texts'
 const posterWidth = 640
 const maxPoster = 1_500_000
 
-/** "1:02:05", "0:59"; "--:--" while it isn't known. */
+/** Formats a duration as "1:02:05" or "0:59"; "--:--" if it is unknown. */
 export function formatVideoDuration(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return '--:--'
   const whole = Math.floor(seconds)
@@ -23,27 +23,27 @@ export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
   try {
     await player.play()
   } catch (error) {
-    // Another press came before the first frame.
+    // AbortError: paused again before the first frame.
     if (nameOf(error) !== 'AbortError') toast.error(t('video.notPlayable'))
   }
 }
 
 type OlderPlayer = HTMLVideoElement & { webkitRequestFullscreen?(): void; webkitEnterFullscreen?(): void }
 
-/** Plays it, too: an untouched video has no buttons of its own yet. */
+/** Opens the video full-screen and starts it: before the first playback it has no native controls. */
 export function playFullscreen(player: OlderPlayer): void {
   if (player.requestFullscreen) {
-    player.requestFullscreen().catch(() => {}) // the page's host may forbid it
+    player.requestFullscreen().catch(() => {}) // may be forbidden by the embedding page
   } else if (player.webkitRequestFullscreen) player.webkitRequestFullscreen()
   else player.webkitEnterFullscreen?.()
   if (player.paused) void togglePlaying(player)
 }
 
-/** Some web views show nothing before the first play: the first frame stands in, made once for each video. */
+/** Uses the first frame as poster, once per video: some web views show nothing before playback. */
 export function captureVideoPoster(player: HTMLVideoElement): void {
   if (player.dataset.sornaPosterAttempted === '1' || player.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return
   player.dataset.sornaPosterAttempted = '1'
-  // A frame that was never shown is drawn black.
+  // A frame that was never presented would be drawn black.
   if (player.requestVideoFrameCallback) player.requestVideoFrameCallback(() => drawPoster(player))
   else drawPoster(player)
 }
@@ -60,6 +60,6 @@ function drawPoster(player: HTMLVideoElement): void {
     const poster = canvas.toDataURL('image/jpeg', 0.76)
     if (poster.length < maxPoster) player.poster = poster
   } catch {
-    // Pages may not read the pictures of another site's video.
+    // Frames of cross-origin videos can't be read.
   }
 }

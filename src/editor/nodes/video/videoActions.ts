@@ -18,11 +18,11 @@ import '@/editor/texts'
 export interface ShownVideo {
   view: NodeViewProps
   player: HTMLVideoElement
-  /** null: the text stands outside of an editor. */
+  /** null if the video is shown outside an editor. */
   session: EditorSession | null
 }
 
-/** What a phone's sheet offers for a video, in this order. */
+/** An entry of the video's action sheet on phones. */
 interface VideoAction {
   name: TextIn<'video'>
   icon: LucideIcon
@@ -79,7 +79,7 @@ function deleteVideo({ view }: ShownVideo): void {
   if (view.editor.state.doc === doc) toast.error(t('video.notDeleted'))
 }
 
-/** The new file goes through the sheet for pictures and videos, which shows its way and can try again. */
+/** Uploads the new file in the media sheet, which shows the progress and offers a retry. */
 async function replaceVideo({ view, session }: ShownVideo): Promise<void> {
   const { src } = view.node.attrs as VideoAttributes
   const file = await pickFile('video/*')
