@@ -42,9 +42,9 @@ import { openDatabase, transactionOf } from './data/db'
 import { keepDiskReserve, lendDiskReserve } from './data/diskReserve'
 import { writeSetting } from './data/siteSettings'
 import { openWorkFolder } from './exports/workFolder'
-import { dropUnfinishedArrivals } from './files/arrivingFiles'
 import { removeDeletedFiles } from './files/attachments'
 import { createFileStore } from './files/fileStore'
+import { discardPendingFiles } from './files/pendingFiles'
 import { rollBackUnfinished } from './imports/provisionalRecords'
 import { logEventLoopBlocks } from './log'
 import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './network/visitors'
@@ -202,7 +202,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   services.documents.settle()
   forgetOldDeletions(services)
   rollBackUnfinished(services.db)
-  dropUnfinishedArrivals(services.db)
+  discardPendingFiles(services.db)
   await removeDeletedFiles(services)
   const app = Fastify({
     bodyLimit: maxBody,

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { replaceIds } from '@/lib/replaceIds'
-import { createArrivals } from '../files/arrivingFiles'
 import { filesNamedIn, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { createPendingFiles } from '../files/pendingFiles'
 import { confirmProvisional, markProvisional, rollBackProvisional } from '../imports/provisionalRecords'
 import { withStatementCache } from '../imports/statementCache'
 import type { StoredNotebook } from '../notes/folderFields'
@@ -55,7 +55,7 @@ const maxAtOnce = 2
 export function createTransfers(services: Services, library: Library) {
   const { db, files, transaction, turns, realtime } = services
   const { access } = library
-  const arrivals = createArrivals(services)
+  const pendingFiles = createPendingFiles(services)
   const withSlot = createFairSemaphore(maxAtOnce)
   const findSize = db
     .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
@@ -227,7 +227,7 @@ export function createTransfers(services: Services, library: Library) {
     // All references get new ids, also those to files that aren't copied: the old ones would open the original files.
     const newIds = new Map(shown.map(({ id }) => [id, randomUUID() as string]))
     const copied: StoredFile[] = []
-    arrivals.expect(newIds.values())
+    pendingFiles.register(newIds.values())
     try {
       for (const file of request.includeAttachments ? shown : []) {
         // Missing on this server. The copy shows it as missing as well.
@@ -252,7 +252,7 @@ export function createTransfers(services: Services, library: Library) {
         notes: made,
       }
     } catch (error) {
-      await arrivals.giveUp(newIds.values())
+      await pendingFiles.discard(newIds.values())
       throw error
     }
   }
@@ -301,7 +301,7 @@ export function createTransfers(services: Services, library: Library) {
       for (const file of copied) {
         insertFile.run({ ...file, newId: ids.get(file.id), userId: user.id, workspaceId: place.workspaceId, now })
       }
-      arrivals.arrived(newIds.values())
+      pendingFiles.confirm(newIds.values())
     }
 
     function storePortion(portion: readonly Source[]): string[] {

@@ -10,7 +10,7 @@ import { convertText } from '../scheduling/contentWorker'
 import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Resource, SignedInUser } from '../types'
 import { readArticlePage } from './articlePage'
-import { bringFiles } from './bringFiles'
+import { importFiles } from './importFiles'
 import { type ImportContext, storeImportedNotes } from './notes'
 import { replacePictures } from './pictureAddresses'
 
@@ -56,7 +56,7 @@ async function importNow(
     shown.add(address)
     return undefined
   })
-  const importedFiles = await bringFiles(
+  const importedFiles = await importFiles(
     context,
     shown,
     (address) => fetchPicture(address, { headers: { ...asBrowser } }),
@@ -87,7 +87,7 @@ async function importNow(
     const images = { downloaded: importedFiles.files.length, failed: importedFiles.failed.length }
     return { noteId: notes?.[0]?.id ?? '', title, images }
   } catch (error) {
-    await importedFiles.giveUp()
+    await importedFiles.discard()
     throw error
   }
 }

@@ -10,7 +10,7 @@ import type { LocalizedText } from '../refusal'
 import { instantOf } from '../requests/clientTime'
 import { anyLength, type Input, shortName, textOf } from '../requests/input'
 import { convertText } from '../scheduling/contentWorker'
-import { type ArrivingNote, type ImportContext, storeImportedNotes } from './notes'
+import { type ImportContext, type ImportedNote, storeImportedNotes } from './notes'
 import { textTooLong } from './textLimit'
 import { createTextSpool, type SpooledText } from './textSpool'
 import type { CloudOrder } from './xiaomi/jobs'
@@ -36,7 +36,7 @@ export async function importMemos(
   const texts = createTextSpool(context.services.settings.dataFolder)
   const ownFolder = say(folder)
   try {
-    const notes: ArrivingNote[] = []
+    const notes: ImportedNote[] = []
     for (const [index, memo] of memos.entries()) {
       notes.push(await read(await memo(), index))
     }
@@ -46,7 +46,7 @@ export async function importMemos(
     await texts.drop()
   }
 
-  async function read(memo: Input, index: number): Promise<ArrivingNote> {
+  async function read(memo: Input, index: number): Promise<ImportedNote> {
     const written = textOf(memo, 'title', anyLength)?.trim()
     const title = written ? shortName(written) : say({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })

@@ -4,10 +4,10 @@ import type { ImportBatchResult } from '@/api/importBatches'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
-import { createArrivals } from '../files/arrivingFiles'
 import type { ArrivedFile, Attachments } from '../files/attachments'
 import { filesNamedIn, inheritedFilesFrom } from '../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../files/mediaType'
+import { createPendingFiles } from '../files/pendingFiles'
 import type { StoredNotebook } from '../notes/folderFields'
 import { insertNotebook } from '../notes/folders'
 import { crossWorkspace, type Library } from '../notes/library'
@@ -33,7 +33,7 @@ import { withStatementCache } from './statementCache'
 import { textTooLong } from './textLimit'
 
 /** A note to import. Its text may contain pictures as data URLs. */
-export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
+export interface ImportedNote extends Omit<NoteFields, 'notebookId'> {
   /** Reads the text when the note is stored. Use this instead of `content` if all texts may exceed the memory. */
   text?: () => Promise<ConvertedText>
   /** Folder names from the top. Empty: the note goes into the target itself. */
@@ -55,7 +55,7 @@ interface ImportTarget {
   folder: string
   /** Total number of notes if they are sent in several lists, so that later lists are sorted below this one. */
   room?: number
-  /** The notes' files, from `bringFiles`. The caller deletes them after a failure. */
+  /** The notes' files, from `importFiles`. The caller deletes them after a failure. */
   files?: ArrivedFile[]
   /** Called in the last transaction, with all notes in their order, to store further records. */
   alsoStore?(notes: readonly NoteHead[]): void
@@ -98,7 +98,7 @@ export async function storeImportedNotes(
   { services, library, attachments }: ImportContext,
   user: SignedInUser,
   space: Resource,
-  notes: readonly ArrivingNote[],
+  notes: readonly ImportedNote[],
   target: ImportTarget,
 ): Promise<FiledNotes> {
   const { access, db, transaction, turns, realtime } = services
@@ -199,7 +199,7 @@ export async function storeImportedNotes(
 
     function recordFiles(files: readonly ArrivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
       for (const file of files) file.record(user, { workspaceId })
-      createArrivals(services).arrived(files.map(({ id }) => id))
+      createPendingFiles(services).confirm(files.map(({ id }) => id))
       return files.map(({ id }) => `file:${id}`)
     }
 
@@ -267,7 +267,7 @@ export function storeImportedNotesOnce(
   context: ImportContext,
   user: SignedInUser,
   space: Resource,
-  notes: readonly ArrivingNote[],
+  notes: readonly ImportedNote[],
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
   const before = runningImports.get(user.id)?.catch(() => {}) // Its own request reports the error.

@@ -17,7 +17,7 @@ import { createAttachments } from '../files/attachments'
 import { documentMarkdown, documentText } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
 import { listOf as recordsOf } from '../imports/looseJson'
-import { type ArrivingNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
+import { type ImportedNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { titlesFor } from '../notes/linkTitles'
@@ -224,7 +224,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const folder = localizerFor(request)({ en: 'Imported documents', zh: '导入的文档' })
 
     async function bring(onProgress: OnProgress): Promise<BatchCounts> {
-      const notes: ArrivingNote[] = []
+      const notes: ImportedNote[] = []
       const reasons = new Set<LocalizedText>()
       for (const [current, { filename, path }] of files.entries()) {
         onProgress({ phase: 'read', current, total: files.length, message: filename })

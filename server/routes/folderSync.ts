@@ -6,10 +6,10 @@ import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
-import { createArrivals } from '../files/arrivingFiles'
 import { type ArrivedFile, createAttachments, resolveMimeType } from '../files/attachments'
 import { documentText } from '../files/documentText'
 import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { createPendingFiles } from '../files/pendingFiles'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -70,7 +70,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
   const attachments = createAttachments(services)
-  const arrivals = createArrivals(services)
+  const pendingFiles = createPendingFiles(services)
   const findRow = db.prepare('SELECT * FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
   const storeRow = db.prepare(
     `INSERT OR REPLACE INTO sync_sources (userId, sourcePathHash, noteId, attachmentId, sha256, title, textHash)
@@ -207,7 +207,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const id = randomUUID()
     let arrived: ArrivedFile | undefined
     let isKept = false
-    arrivals.expect([id])
+    pendingFiles.register([id])
     try {
       for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
         if (part.type === 'field') {
@@ -234,7 +234,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
           : { sourceText: '', extractionError: undefined }
       function read(): FileText {
         file.record(user, { workspaceId: findWorkspace(source.targetNotebookId) })
-        arrivals.arrived([id])
+        pendingFiles.confirm([id])
         isKept = true
         const name = file.filename.replace(/[\\[\]|]/g, '\\$&')
         const content = `[📎 ${name}](/api/attachments/${id})\n`
@@ -242,10 +242,10 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
         return { content, contentText, contentFormat: 'markdown', attachmentId: id, sourceText }
       }
       const imported = transaction(() => importSource(user, source, read))
-      if (!isKept) await arrivals.giveUp([id])
+      if (!isKept) await pendingFiles.discard([id])
       return { ...tell(user, imported), extractionError }
     } catch (error) {
-      await arrivals.giveUp([id])
+      await pendingFiles.discard([id])
       throw error
     }
   })

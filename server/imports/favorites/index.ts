@@ -3,11 +3,11 @@ import { extname, join } from 'node:path'
 import type { WechatImportConfig, WechatImportItem, WechatImportReport } from '@/api/favoritesImport'
 import type { ConvertedText } from '@/content/conversionJobs'
 import type { OnProgress } from '@/lib/transferProgress'
-import { createArrivals } from '../../files/arrivingFiles'
 import { resolveMimeType } from '../../files/attachments'
 import type { IncomingFile } from '../../files/fileStore'
 import { inheritedFilesFrom } from '../../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
+import { createPendingFiles } from '../../files/pendingFiles'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { findNote, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
@@ -19,8 +19,8 @@ import { convertText } from '../../scheduling/contentWorker'
 import { createFairSemaphore } from '../../scheduling/fairQueue'
 import { createWorkQueue } from '../../scheduling/workQueue'
 import type { Resource, SignedInUser } from '../../types'
-import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
-import { type ArrivingNote, type ImportContext, storeImportedNotes } from '../notes'
+import { type ImportedFile, type ImportedFiles, importFiles } from '../importFiles'
+import { type ImportContext, type ImportedNote, storeImportedNotes } from '../notes'
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 
@@ -219,7 +219,7 @@ async function add(
   const importedFiles = await bringMedia(context, archive, added)
   try {
     const root = config.rootNotebookName.trim() || say({ en: 'WeChat Favorites', zh: '微信收藏' })
-    const notes: ArrivingNote[] = []
+    const notes: ImportedNote[] = []
     const kept: typeof added = []
     for (const one of added) {
       const { favorite, place, item } = one
@@ -242,7 +242,7 @@ async function add(
       }
     }
     if (notes.length === 0) {
-      await importedFiles.giveUp()
+      await importedFiles.discard()
       return { attachments: 0 }
     }
     const { stored } = await storeImportedNotes(context, user, space, notes, {
@@ -260,7 +260,7 @@ async function add(
     const [top] = stored
     return { attachments: importedFiles.files.length, first: top && top.sortOrder - (kept[0]?.place ?? 0) }
   } catch (error) {
-    await importedFiles.giveUp()
+    await importedFiles.discard()
     throw error
   }
 }
@@ -298,7 +298,7 @@ async function updateNote(
       const note = untouched()
       if (!note) return undefined
       for (const file of importedFiles.files) file.record(user, { noteId: note.id })
-      createArrivals(services).arrived(importedFiles.files.map(({ id }) => id))
+      createPendingFiles(services).confirm(importedFiles.files.map(({ id }) => id))
       const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
       const origin = inheritedFilesFrom(
@@ -310,7 +310,7 @@ async function updateNote(
       return note
     })
     if (!saved) {
-      await importedFiles.giveUp()
+      await importedFiles.discard()
       return keep()
     }
     const actor = { id: user.id, connectionId: null }
@@ -320,7 +320,7 @@ async function updateNote(
     if (item.status === 'imported') item.status = 'updated'
     return importedFiles.files.length
   } catch (error) {
-    await importedFiles.giveUp()
+    await importedFiles.discard()
     fail(item, error, say)
     return 0
   }
@@ -344,11 +344,11 @@ function bringMedia(
   context: ImportContext,
   archive: Archive,
   wanted: readonly { favorite: Favorite }[],
-): Promise<BroughtFiles> {
+): Promise<ImportedFiles> {
   const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap(({ media }) => media))
   const titles = new Map(media.map(({ path, title }) => [path, title]))
   const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
-  return bringFiles(context, here, async (path): Promise<BroughtFile> => {
+  return importFiles(context, here, async (path): Promise<ImportedFile> => {
     const entry = archive.entries.get(path)
     if (!entry) throw new ArchiveError(`missing: ${path}`)
     const filename = titles.get(path) || path.split('/').at(-1) || 'file'
@@ -368,7 +368,7 @@ function bringMedia(
 }
 
 /** Adds a warning for files that are in the package, but can't be read. */
-function reportDamaged({ parts }: Favorite, { failed }: BroughtFiles, item: WechatImportItem, say: Localize): void {
+function reportDamaged({ parts }: Favorite, { failed }: ImportedFiles, item: WechatImportItem, say: Localize): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
   const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { OnProgress } from '@/lib/transferProgress'
 import { openWorkFolder } from '../../exports/workFolder'
-import { createArrivals } from '../../files/arrivingFiles'
+import { createPendingFiles } from '../../files/pendingFiles'
 import type { Library } from '../../notes/library'
 import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
@@ -26,7 +26,7 @@ export type { PackageOrder } from './members'
 export function createPackageImports(services: Services, library: Library) {
   const { db, realtime, settings } = services
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
-  const arrivals = createArrivals(services)
+  const pendingFiles = createPendingFiles(services)
   const history = createHistory(services, library)
   /** Two imports at once, since their lists are in memory. */
   const withSlot = createFairSemaphore(2)
@@ -103,7 +103,7 @@ export function createPackageImports(services: Services, library: Library) {
       sourceInstanceId: sourceInstanceId || null,
       exportBatchId: exportBatchId || null,
     })
-    const plan = await writePackage(services, library, arrivals, opened, order, batchId, onProgress).catch(
+    const plan = await writePackage(services, library, pendingFiles, opened, order, batchId, onProgress).catch(
       async (error: unknown) => {
         await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((fault) => {
           console.error('A failed import will be rolled back at the next start:', fault)

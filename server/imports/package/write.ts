@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterCommit } from '../../data/db'
-import type { Arrivals } from '../../files/arrivingFiles'
 import { inheritedFilesFrom } from '../../files/fileUses'
+import type { PendingFiles } from '../../files/pendingFiles'
 import { ArchiveError } from '../../files/zip'
 import { contentOf } from '../../notes/folderFields'
 import { findNotebook, iconWithinLimits, insertNotebook, renameNotebook } from '../../notes/folders'
@@ -34,7 +34,7 @@ const maxCharactersAtOnce = 4 * 2 ** 20
 export async function writePackage(
   services: Services,
   library: Library,
-  arrivals: Arrivals,
+  pendingFiles: PendingFiles,
   opened: OpenedPackage,
   order: PackageOrder,
   batchId: string,
@@ -44,13 +44,13 @@ export async function writePackage(
   const { user } = order
   const first = planImport(library, opened, order)
   const newFileIds = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
-  arrivals.expect(newFileIds.values())
+  pendingFiles.register(newFileIds.values())
   try {
-    await bringFiles(services, opened, first.filesNeeded, newFileIds, onProgress)
+    await importFiles(services, opened, first.filesNeeded, newFileIds, onProgress)
     const { plan, store, finish } = transaction(() => {
       const plan = planImport(library, opened, order)
       if (plan.filesNeeded.some(({ id }) => !newFileIds.has(id))) throw changedMeanwhile()
-      arrivals.arrived(newFileIds.values())
+      pendingFiles.confirm(newFileIds.values())
       return begin(services, withStatementCache(library), opened, order, plan, newFileIds, batchId)
     })
     const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
@@ -61,7 +61,7 @@ export async function writePackage(
     await turns.inTurn(user.id, () => transaction(finish))
     return plan
   } catch (error) {
-    await arrivals.giveUp(newFileIds.values())
+    await pendingFiles.discard(newFileIds.values())
     throw error
   }
 }
@@ -75,7 +75,7 @@ function storeSome(steps: readonly Step[], from: number, store: (step: Step) => 
   return count
 }
 
-async function bringFiles(
+async function importFiles(
   { files }: Services,
   opened: OpenedPackage,
   needed: readonly PackageFile[],

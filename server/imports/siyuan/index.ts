@@ -17,8 +17,8 @@ import { shortName } from '../../requests/input'
 import { convertText } from '../../scheduling/contentWorker'
 import { createFairSemaphore } from '../../scheduling/fairQueue'
 import type { Resource, SignedInUser } from '../../types'
-import { bringFiles } from '../bringFiles'
-import { type ArrivingNote, type ImportContext, storeImportedNotes } from '../notes'
+import { importFiles } from '../importFiles'
+import { type ImportContext, type ImportedNote, storeImportedNotes } from '../notes'
 import { textTooLong } from '../textLimit'
 import { createTextSpool } from '../textSpool'
 import { maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile, sortDocuments } from './archive'
@@ -154,7 +154,7 @@ async function importArchive(
   const importedFiles = await bringShown(context, archive, shown, report, onProgress)
   const texts = createTextSpool(context.services.settings.dataFolder)
   try {
-    const notes: ArrivingNote[] = []
+    const notes: ImportedNote[] = []
     const icons = createIcons(archive, layout)
     for (const [index, document] of documents.entries()) {
       onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
@@ -203,7 +203,7 @@ async function importArchive(
       stats: { documents: notes.length, files: importedFiles.files.length, unsupportedNodes: report.counts() },
     }
   } catch (error) {
-    await importedFiles.giveUp()
+    await importedFiles.discard()
     throw error
   } finally {
     await texts.drop()
@@ -297,7 +297,7 @@ async function bringShown(
   report: ReturnType<typeof createReport>,
   onProgress: OnProgress,
 ) {
-  const { files, places, failed, giveUp } = await bringFiles(
+  const { files, places, failed, discard } = await importFiles(
     context,
     paths,
     async (path) => {
@@ -315,7 +315,7 @@ async function bringShown(
     const file = byAddress.get(address)
     if (file) placed.set(path, { ...file, name: file.filename, address })
   }
-  return { placed, files, giveUp }
+  return { placed, files, discard }
 }
 
 /** File name without the id that SiYuan adds. */

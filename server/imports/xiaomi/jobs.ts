@@ -6,7 +6,7 @@ import { invalid, type Localize, notFound, Refusal, serverError } from '../../re
 import { parseStoredJson } from '../../requests/json'
 import { convertText } from '../../scheduling/contentWorker'
 import type { Resource, SignedInUser } from '../../types'
-import { bringFiles } from '../bringFiles'
+import { importFiles } from '../importFiles'
 import { type ImportContext, storeImportedNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
 import { cloudTextToHtml, plainStart } from './text'
@@ -146,7 +146,7 @@ export function createCloudJobs(context: ImportContext) {
       if (fileId) shown.add(fileId)
       return undefined
     })
-    const importedFiles = await bringFiles(context, shown, (fileId) =>
+    const importedFiles = await importFiles(context, shown, (fileId) =>
       readFile(cookie, fileId, note.fileTypes.get(fileId)),
     )
     try {
@@ -190,7 +190,7 @@ export function createCloudJobs(context: ImportContext) {
       }
       return notes?.[0]?.sortOrder
     } catch (error) {
-      await importedFiles.giveUp()
+      await importedFiles.discard()
       throw error
     }
   }

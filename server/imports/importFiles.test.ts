@@ -8,7 +8,7 @@ import { openDatabase, transactionOf } from '../data/db'
 import type { Attachments } from '../files/attachments'
 import { createFileStore } from '../files/fileStore'
 import type { Services } from '../services'
-import { bringFiles } from './bringFiles'
+import { importFiles } from './importFiles'
 
 test('deletes all files after a disk error, also those still being downloaded', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sorna-bring-'))
@@ -23,7 +23,7 @@ test('deletes all files after a disk error, also those still being downloaded', 
     },
   } as unknown as Attachments
 
-  const bringing = bringFiles({ services, attachments }, ['slow', 'full'], async (source) => {
+  const bringing = importFiles({ services, attachments }, ['slow', 'full'], async (source) => {
     if (source === 'full') throw Object.assign(new Error('no space left'), { code: 'ENOSPC' })
     await wait(50)
     return { bytes: Buffer.from('late'), filename: 'late.txt', mimeType: 'text/plain' }

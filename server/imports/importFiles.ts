@@ -2,44 +2,44 @@ import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
-import { createArrivals } from '../files/arrivingFiles'
 import type { ArrivedFile } from '../files/attachments'
+import { createPendingFiles } from '../files/pendingFiles'
 import type { ImportContext } from './notes'
 
-export interface BroughtFile {
+export interface ImportedFile {
   bytes: Uint8Array | Readable
   filename: string
   mimeType: string
 }
 
-export interface BroughtFiles {
+export interface ImportedFiles {
   /** Pass these to `storeImportedNotes`, which stores their records. */
   files: ArrivedFile[]
   /** The new URL of each file, by source. */
   places: Map<string, string>
   failed: string[]
   /** Deletes the files. Call if the notes can't be stored. */
-  giveUp(): Promise<void>
+  discard(): Promise<void>
 }
 
 /**
  * Copies the files of an import to the disk, before its notes are stored. Files that can't be read are listed in `failed`.
  * Only errors of this server's disk or database throw.
  */
-export async function bringFiles(
+export async function importFiles(
   { services, attachments }: Pick<ImportContext, 'services' | 'attachments'>,
   sources: Iterable<string>,
-  open: (source: string) => Promise<BroughtFile>,
+  open: (source: string) => Promise<ImportedFile>,
   onNext: (done: number, total: number, source: string) => void = () => {},
-): Promise<BroughtFiles> {
-  const arrivals = createArrivals(services)
+): Promise<ImportedFiles> {
+  const pendingFiles = createPendingFiles(services)
   const ids = new Map([...new Set(sources)].map((source) => [source, randomUUID() as string]))
-  arrivals.expect(ids.values())
-  const result: BroughtFiles = {
+  pendingFiles.register(ids.values())
+  const result: ImportedFiles = {
     files: [],
     places: new Map(),
     failed: [],
-    giveUp: () => arrivals.giveUp(ids.values()),
+    discard: () => pendingFiles.discard(ids.values()),
   }
   let done = 0
   let failure: unknown
@@ -57,7 +57,7 @@ export async function bringFiles(
           failure = error
           return
         }
-        await arrivals.giveUp([id])
+        await pendingFiles.discard([id])
         result.failed.push(source)
       }
       done += 1
@@ -65,7 +65,7 @@ export async function bringFiles(
     if (failure) throw failure
     return result
   } catch (error) {
-    await result.giveUp()
+    await result.discard()
     throw error
   }
 }
