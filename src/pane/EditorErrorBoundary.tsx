@@ -5,7 +5,7 @@ import './texts'
 
 interface EditorErrorBoundaryProps {
   children: ReactNode
-  /** Another value draws the editor anew after a failure: the open note's id. */
+  /** The open note's id. A new value clears the error and renders the editor again. */
   resetKey: string
   fallback?(error: Error, retry: () => void): ReactNode
 }
@@ -15,10 +15,10 @@ interface EditorErrorBoundaryState {
   resetKey: string
 }
 
-/** Web views of old phones lack these list operations. */
+/** Array methods that web views of old phones lack. */
 const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
 
-/** An editor that can't draw its note leaves an explanation and a way to try again, not a blank pane. */
+/** Shows an explanation and a retry button when the editor fails to render a note. */
 export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, EditorErrorBoundaryState> {
   override state: EditorErrorBoundaryState = { error: null, resetKey: this.props.resetKey }
 

@@ -17,7 +17,7 @@ export const NoteScreen = lazyComponent(async () => (await import('./NoteScreen'
   WayOut: BackHeader,
 })
 
-/** The editor column's screen: one note with everything around it, or what stands in its place. */
+/** The editor column: the open note with its toolbars, or a loading or empty view. */
 export function EditorPane() {
   const controller = useNoteController()
   const isLoading = useAppValue(({ noteLoading }) => noteLoading)
@@ -63,7 +63,7 @@ function EmptyScreen() {
   )
 }
 
-/** On phones, the way back to the list. */
+/** The header with the back button on phones. */
 function BackHeader() {
   const { t } = useTranslation()
   const { setMobileView } = useAppActions()

@@ -4,7 +4,7 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { isNoteListFolded, useLayoutFallback } from '@/shell/useLayoutFallback'
 import { IconButton } from '@/ui/IconButton'
 
-/** Brings back the note list that the user has hidden. Missing where the window has no room for the list. */
+/** Shows the collapsed note list again. Not rendered if the window is too narrow for the list. */
 export function ExpandListButton({ className }: { className?: string }) {
   const { t } = useTranslation()
   const { toggleNoteListCollapsed } = useAppActions()

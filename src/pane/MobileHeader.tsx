@@ -18,7 +18,7 @@ import './texts'
 interface MobileHeaderProps {
   note: Note
   view: PaneView
-  /** The keyboard is open: what remains leaves the most room to the text. */
+  /** The on-screen keyboard is open: the header shrinks to leave room for the text. */
   isCompact: boolean
 }
 
@@ -29,7 +29,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
-  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  /** Only the owner can change a note's flags, and not while it is in the trash. */
   const mayFlag = isInOpenSpace(note) && !note.isTrashed
   const isFixed = !controller.isWritable || areNotesOff
   const [isMenuOpen, setMenuOpen] = useState(false)
@@ -62,7 +62,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             type="button"
             aria-label={t('editor.moveToNotebook')}
             disabled={!!note.isTrashed}
-            // A finger needs more than the line of text.
+            // The touch target is larger than the line of text.
             onClick={() => openMenu(true, true)}
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
           >
@@ -120,7 +120,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   )
 }
 
-/** Stands before the note's folder, and leaves no room for those above it. */
+/** The workspace, shown before the note's folder in place of the parent folders. */
 function SpaceOfNote({ icon, name }: Pick<ShownSpace, 'icon' | 'name'>) {
   return (
     <span className="mr-1 flex min-w-0 items-center gap-1">

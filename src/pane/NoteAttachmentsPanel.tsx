@@ -206,7 +206,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   )
 }
 
-/** The time of day for today's, else the day. */
+/** Shows the time for files added today, otherwise the date. */
 function dateLabel(createdAt: string, today: string, label: string): string {
   const date = parseServerDate(createdAt)
   if (!date) return ''

@@ -13,11 +13,11 @@ import { HtmlPreview, MarkdownEditor, RichTextEditor } from './editors'
 interface NoteBodyProps extends Pick<NoteEditorInputs, 'startAt' | 'onHeadingsChange' | 'onEditorReady'> {
   note: Note
   controller: NoteController
-  /** Less than the controller allows. */
+  /** Set to false to make the text read-only although the controller allows editing. */
   editable?: boolean
 }
 
-/** The text of an open note, in the editor or the view that its format asks for. */
+/** The text of an open note, in the editor or viewer for its format. */
 export function NoteBody({ note, controller, editable = controller.isEditable, ...outline }: NoteBodyProps) {
   const { t } = useTranslation()
   const { editorRef, handleUpdate, onTitleTyping, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller

@@ -5,7 +5,7 @@ import { EditorPane } from './EditorPane'
 import { type EditorMode, getEditorKind, getEditorModeForKind, paneKeyOf, setEditorModeOverride } from './editorMode'
 import { HeadingSplitHost } from './headingSplit/HeadingSplitHost'
 
-/** The editor column. A pane serves one note in one editor kind; another note, or another format, gets a new one. */
+/** The editor column. Mounts a new pane whenever the note or its editor kind changes. */
 export function NoteEditorHost() {
   const { key, mode } = useAppValue(({ activeNote }) => {
     if (!activeNote) return { key: 'empty', mode: null }
@@ -22,7 +22,7 @@ export function NoteEditorHost() {
 }
 
 function PaneInMode({ mode }: { mode: EditorMode | null }) {
-  // Before anything below is drawn, and once more after the pane before has cleared its own.
+  // Set before the children render, and again after the previous pane's cleanup has cleared it.
   useState(() => setEditorModeOverride(mode))
   useLayoutEffect(() => {
     setEditorModeOverride(mode)

@@ -6,7 +6,7 @@ import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { NoteLoadingView } from './NoteLoadingView'
 
-/** The note being opened, in place of a note or over the one still shown. */
+/** The loading view of a note: as a page, or over the previous note. */
 export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   const { t } = useTranslation()
   const state = useAppValue(({ noteLoadingState }) => noteLoadingState)

@@ -10,20 +10,20 @@ import { NoteSkeleton } from './NoteSkeleton'
 
 interface NoteLoadingViewProps {
   state: NoteLoadingState
-  /** "overlay" covers its container, and with it the note shown so far. */
+  /** "overlay" covers the container, including the previous note. */
   mode?: 'page' | 'overlay'
   hasHeader?: boolean
   onRetry(): void
   /** Shows a way back on phones. */
   onBack?(): void
-  /** For a note whose title is unknown, and beside a slow load. */
+  /** Shown if the title is unknown or loading is slow. */
   loadingLabel: string
   errorTitle: string
   errorDescription: string
   retryLabel: string
 }
 
-/** How far the note being opened has come. */
+/** Shows the progress or the error of loading a note. */
 export function NoteLoadingView({
   state,
   mode = 'page',

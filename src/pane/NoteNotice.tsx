@@ -33,12 +33,12 @@ const short: Measure = { canSplit: false }
 let measured = { ...short, noteId: '', length: 0 }
 
 /**
- * One line above the title for a note that takes no text, or soon won't: why, and the ways out.
- * Another one while nothing keeps what is being typed.
+ * A line above the title that says why a note is read-only or near its size limit, with buttons to resolve it.
+ * Also warns while typed text can't be stored.
  */
 export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const { t } = useTranslation()
-  // The dialog that splits a note knows only the one in the main editor.
+  // The split dialog works only for the note in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
   const heightOfTools = useObservableValue(toolbarHeight)
   const areNotesOff = useAreNotesOff()
@@ -93,7 +93,7 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   )
 }
 
-/** Reading the whole text takes a moment: it is done again after some pages, and near the limit after some lines. */
+/** Measuring long text is slow, so it is repeated only after larger changes, more often near the limit. */
 function measure(note: Note): Measure {
   const { id, content } = note
   if (content.length < 500_000) return short

@@ -22,13 +22,13 @@ const panels: Record<PanelOfPane, LazyComponent<NotePanelProps>> = {
  */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)
-  /** Whatever led here is gone, or out of reach, once the panel stands. */
+  /** The element to focus after closing. Read early: a menu entry no longer exists once the panel is open. */
   const origin = useRef<HTMLElement | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
     origin.current = focusOrigin()
     await loadCode(async () => {
-      // What panels show comes from the server, which should know the last word.
+      // Panels show data from the server, so pending edits are saved first.
       await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
       setOpenName(name as PanelOfPane)
     })
@@ -37,7 +37,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
   useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
   useEffect(() => {
     if (openName) return
-    // A dialog that goes gives the keyboard to the page a moment later.
+    // A closing dialog moves the focus to the page a moment later.
     const timer = setTimeout(() => giveFocusBack(origin.current))
     return () => clearTimeout(timer)
   }, [openName])

@@ -21,7 +21,7 @@ import { useNotePresence } from './presence/useNotePresence'
 import { Toolbar } from './Toolbar'
 import { NoteTabsBar } from './tabs/NoteTabsBar'
 
-/** An open note with everything around it. */
+/** An open note with its toolbars, notices and panels. */
 export function NoteScreen({ note, controller }: { note: Note; controller: NoteController }) {
   const { prefs } = useUserPreferences()
   const actions = useNoteActions(controller)
@@ -55,7 +55,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
     isOutlineShown,
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }
-  // Under a finger the keyboard would cover what is just sliding in.
+  // On touch devices the on-screen keyboard would cover the note during its opening animation.
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
   useEffect(() => clearWritingStart(note.id), [note.id])
   return (
@@ -98,7 +98,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   )
 }
 
-/** The note on screen. When another one could not be opened over it, the keyboard stays with the message. */
+/** The current note. It is inert while a load error covers it, so that the focus stays on the message. */
 function Shown({ children }: { children: ReactNode }) {
   const isCovered = useAppValue((state) => state.noteLoading && state.noteLoadingState.error !== null)
   return (
@@ -108,7 +108,7 @@ function Shown({ children }: { children: ReactNode }) {
   )
 }
 
-/** While another note is on its way, it covers the one still shown. */
+/** Covers the current note while another one is loading. */
 function LoadOverNote() {
   const requestId = useAppValue((state) => (state.noteLoading ? state.noteLoadingState.requestId : null))
   if (requestId === null) return null

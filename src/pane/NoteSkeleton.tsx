@@ -6,7 +6,7 @@ const paragraphs = [
   ['w-[88%]', 'w-[73%]', 'w-[58%]'],
 ]
 
-/** A title and two paragraphs, where a note's own will stand. */
+/** Placeholder for a title and two paragraphs while a note is loading. */
 export function NoteSkeleton() {
   return (
     <div aria-hidden className="mx-auto w-full max-w-[768px] px-9 pt-8 max-md:px-[18px] max-md:pt-5">

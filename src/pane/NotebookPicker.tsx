@@ -26,7 +26,7 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   const [roots, around, closed] = useMemo(() => {
     const byId = new Map(shared.map((notebook) => [notebook.id, notebook]))
     const rootOf = (id: string) => findNotebookPath(byId, id)[0]
-    // What others shared stays in the folder that they shared.
+    // Shared notes can only move within the shared folder.
     const sharedRoot = rootOf(notebookId)
     const notebooks = sharedRoot
       ? shared.filter(({ id }) => rootOf(id) === sharedRoot)
@@ -54,7 +54,7 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   ))
 }
 
-/** Around the notebooks: from one entry to the next, as in a menu. */
+/** Moves the focus between entries with the up and down arrow keys. */
 export function moveByArrow(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
   if (!step) return
@@ -68,9 +68,9 @@ interface NotebookChoiceProps {
   /** 0 for roots. */
   depth: number
   currentId: string | null | undefined
-  /** The current one and all above it, which are open from the start. */
+  /** The current notebook and its ancestors, which are expanded initially. */
   around: ReadonlySet<string>
-  /** The user puts nothing into these. */
+  /** Notebooks that the user can't move notes into. */
   closed: ReadonlySet<string>
   onSelect(notebookId: string): void
 }
@@ -121,12 +121,12 @@ function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
 
 interface NotebookPathProps {
   notebookId: string | null | undefined
-  /** Without those above it. */
+  /** Leaves out the parent notebooks. */
   isShort?: boolean
   className?: string
 }
 
-/** Where a note lies: its notebook and those above it. */
+/** The path of a note: its notebook and the parent notebooks. */
 export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
   const { t } = useTranslation()
   const own = useAppValue(({ notebooks }) => notebooks)

@@ -44,13 +44,13 @@ import './texts'
 interface PaneMenuProps {
   note: Note
   view: PaneView
-  /** The bar has no room for all of its buttons: the menu has the others. */
+  /** The toolbar is too narrow for all buttons; the menu contains the rest. */
   isBarNarrow: boolean
   /** Opens the notebook picker. */
   onMove(): void
 }
 
-/** What makes something else of the note. */
+/** Commands that convert the note or create something from it. */
 const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
 /** Everything about the open note that has no button in the toolbar. */
@@ -146,19 +146,19 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
 
 interface CommandGroupProps {
   note: Note
-  /** In the order of the menu. Those that this note has no use for are left out. */
+  /** In menu order. Commands that don't apply to this note are left out. */
   commands: readonly NoteCommand[]
-  /** Nothing of the group may be chosen. */
+  /** Disables the whole group. */
   isReadOnly?: boolean
   children(entry: { id: string; label: string; icon: ReactNode; disabled: boolean }, run: () => void): ReactNode
 }
 
-/** What one does with notes, as entries of a menu below a line. */
+/** A group of note commands as menu entries, below a separator. */
 function CommandGroup({ note, commands, isReadOnly = false, children }: CommandGroupProps) {
   const context = useNoteContext()
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const entries = commands.flatMap((command) => {
-    // Cutting a note needs the column for itself.
+    // Splitting by headings isn't available while two notes are side by side.
     const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
     if (!offer) return []
     const { id } = command
@@ -179,7 +179,7 @@ function CommandGroup({ note, commands, isReadOnly = false, children }: CommandG
   )
 }
 
-/** A closing menu gives the keyboard back to its button, and a panel that stood open by then would close again. */
+/** Waits until the closing menu has returned the focus to its button, which would close an open panel. */
 function afterMenu(open: () => void): void {
   setTimeout(open, 50)
 }
@@ -189,7 +189,7 @@ interface PhoneMenuProps {
   view: PaneView
   open: boolean
   onOpenChange(open: boolean): void
-  /** The notebooks to move to stand unfolded in the menu. */
+  /** The list of target notebooks is expanded in the menu. */
   isMoveListOpen: boolean
   onMoveListChange(open: boolean): void
 }
@@ -199,7 +199,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
   const isTrashed = !!note.isTrashed
-  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  /** Only the owner can change a note's flags, and not while it is in the trash. */
   const mayFlag = isInOpenSpace(note) && !isTrashed
   const isFixed = !controller.isWritable || areNotesOff
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove

@@ -19,7 +19,7 @@ interface SyncState {
 
 interface SyncStatusButtonProps extends SyncState {
   onManualSync(): void
-  /** The icon alone, where there is little room. */
+  /** Shows only the icon. */
   compact?: boolean
   /** For fingers. */
   size?: 'lg'
@@ -34,10 +34,10 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
   idle: { Icon: RefreshCw, color: 'text-quaternary' },
 }
 
-/** Whoever writes on meanwhile brings up the next conflict at once: "Saved" would only flash. */
+/** Delay in ms before "Saved" is shown after a merge: if typing continues, it would only flash. */
 const settledDelay = 500
 
-/** Says whether the open note is saved, and saves it on a press. */
+/** Shows whether the open note is saved. A click saves it. */
 export function SyncStatusButton({
   syncStatus: latestStatus,
   lastSyncedAt,
@@ -88,7 +88,7 @@ export function SyncStatusButton({
   )
 }
 
-/** On a bad line, words wait for a moment, are sent again, and arrive. What is said of them stands still meanwhile. */
+/** Keeps the status from flickering while failed saves are retried on a bad connection. */
 function useCalmStatus(latest: SyncStatus) {
   const [isLong, setLong] = useState(false)
   const [wait] = useState(() => createLongWaitDetector(setLong))
@@ -116,7 +116,7 @@ function useCalmStatus(latest: SyncStatus) {
   return { syncStatus, showNextTry: () => setAsked(true) }
 }
 
-/** Somebody else wrote in the open note at the same time. Nothing failed: in a moment, both texts are on the server. */
+/** True while the open note is being merged with another user's simultaneous changes. */
 function useSettling(): boolean {
   const noteId = useAppValue((state) => state.activeNote?.id)
   const [isSettling, setSettling] = useState(false)
@@ -137,7 +137,7 @@ function useSettling(): boolean {
   return isSettling
 }
 
-/** The few words beside the icon. */
+/** The label beside the icon. */
 function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
   const withTime = (text: string) => (lastSyncedAt ? `${text} · ${formatTime(lastSyncedAt)}` : text)
   switch (syncStatus) {
@@ -191,7 +191,7 @@ function describeAge(since: string, now: number): string {
   return translate('editor.savedHoursAgo', { count: Math.floor(seconds / 3600) })
 }
 
-/** A time that can't be shown stands as it was stored. */
+/** Returns the stored string if it can't be formatted. */
 const formatMoment = (iso: string) => formatToTheSecond(iso) || iso
 
 const formatTime = (iso: string) => formatClock(iso) || iso

@@ -26,7 +26,7 @@ import { shareNote } from './share/command'
 import './texts'
 import '@/notes/texts'
 
-/** With less, such as beside the comments or another note, some buttons go into the menu. For fingers, they are larger. */
+/** Width in px needed for all buttons; below it, some move into the menu. Touch buttons are larger. */
 const roomForAll = { mouse: 560, touch: 700 }
 const roomForLiveBadge = 60
 
@@ -40,7 +40,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
-  /** Flags of what somebody else shares are that person's, and none changes in the trash. */
+  /** Only the owner can change a note's flags, and not while it is in the trash. */
   const mayFlag = isInOpenSpace(note) && !note.isTrashed
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
@@ -202,7 +202,7 @@ function BacklinksButton({ note, disabled }: { note: Note; disabled: boolean }) 
   )
 }
 
-/** What is typed here appears on other screens at once, and what others type appears here. */
+/** Shows that the note is edited together in real time. */
 function LiveBadge() {
   const { t } = useTranslation()
   return (

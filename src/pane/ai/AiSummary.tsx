@@ -98,7 +98,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   )
 }
 
-/** A long note part by part, and then the parts together. */
+/** Summarizes long notes in parts, then summarizes the partial summaries. */
 async function summarise(title: string, contentText: string, { signal, onPiece }: AiGeneration): Promise<string> {
   async function ask(text: string): Promise<string> {
     return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()

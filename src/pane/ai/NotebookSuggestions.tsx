@@ -14,7 +14,7 @@ interface NotebookSuggestionsProps {
   onSelect(notebookId: string): void
 }
 
-/** Where a model would put the note. Nothing moves before one is chosen. */
+/** Notebooks suggested by the AI model. The note moves only when the user selects one. */
 export function NotebookSuggestions({ note, onSelect }: NotebookSuggestionsProps) {
   const { t } = useTranslation()
   const [isRunning, setRunning] = useState(false)

@@ -68,7 +68,7 @@ function aiCommand(
 function apply(action: AiAction, context: NoteContext, noteId: string): Promise<void> {
   return runOnce(action, noteId, async () => {
     const actions = await loadCode(() => import('./titleAndTags'))
-    // They say themselves what went wrong with them.
+    // These actions report their own errors.
     await actions?.[action === 'title' ? 'applyAiTitle' : 'applyAiTags'](context, noteId)
   })
 }

@@ -3,14 +3,14 @@ import { removeReasoningBlocks } from '@/ai/text/answers'
 /** An id is a word of plain letters: "会议(草稿)" is a name. */
 const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
-/** The source of the diagram alone, whatever the model said around it. Empty: there is none. */
+/** Extracts the Mermaid source from a model's answer. Returns '' if there is none. */
 export function cleanMermaid(answer: string): string {
   const text = removeReasoningBlocks(answer)
   const map = /^[ \t]*mindmap\b[\s\S]*/m.exec(text)?.[0]
   const source = map ?? /^[ \t]*flowchart\s+TD[\s\S]*/m.exec(text)?.[0] ?? ''
   const [bare = ''] = source.split(/^\s*```/m)
   if (!map) return bare.trim()
-  // Icons and classes are no names.
+  // Drops lines with icons and classes.
   const lines = bare.trim().split('\n')
   return lines
     .filter((line) => !/^\s*::/.test(line))
@@ -18,7 +18,7 @@ export function cleanMermaid(answer: string): string {
     .join('\n')
 }
 
-/** Marks inside a name would end it, or begin another shape: quotation marks hold them. */
+/** Quotes node names, since brackets in them would end the name or start another shape. */
 function cleanNode(line: string, index: number): string {
   const [, start, open, name, close] = shaped.exec(line) ?? []
   if (name !== undefined) return `${start}${open}${quoted(name)}${close}`

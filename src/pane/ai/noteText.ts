@@ -1,7 +1,7 @@
 import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import type { NotePanelProps } from '../notePanelProps'
 
-/** What the editor shows by now, as plain text. */
+/** The editor's current content as plain text. */
 export function noteText({ note, controller }: Pick<NotePanelProps, 'note' | 'controller'>): Promise<string> {
   const { content, contentText } = controller.editorRef.current?.getSnapshot() ?? note
   return plainTextWithLinkTitles({ content, contentText, contentFormat: note.contentFormat })

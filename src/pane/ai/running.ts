@@ -2,7 +2,7 @@ import { createObservableValue, useObservableValue } from '@/lib/observableValue
 
 export type AiAction = 'title' | 'tags'
 
-/** Which actions work for which notes by now. A second start of the same does nothing. */
+/** Keys of the running actions, by action and note. An action can't run twice for the same note. */
 const running = createObservableValue<ReadonlySet<string>>(new Set())
 
 export const isAiRunning = (action: AiAction, noteId: string) => running.get().has(keyOf(action, noteId))

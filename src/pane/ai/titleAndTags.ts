@@ -13,7 +13,7 @@ import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import '../texts'
 
-/** Shortens a long note, and says so. */
+/** Truncates long notes and notifies the user. */
 export function promptFor(
   action: AssistAction,
   { title, contentText }: Pick<Note, 'title' | 'contentText'>,
@@ -33,7 +33,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     if (!title) throw new Error(t('editor.aiTitleFailed'))
     const now = await readNote(noteId)
     if (now.title !== before.title) {
-      // Somebody has found a better one meanwhile.
+      // The title was changed in the meantime.
       toast.info(t('aiTitles.titleWasChangedMeanwhile', { title }))
       return
     }
@@ -44,7 +44,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
   }
 }
 
-/** The note with all that was typed by now, whether or not it is still on screen. */
+/** Returns the note including unsaved edits, whether or not it is still open. */
 async function readNote(noteId: string): Promise<Note> {
   return (await openNotes.settle(noteId))?.note ?? (await api.getNote(noteId))
 }

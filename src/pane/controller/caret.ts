@@ -19,13 +19,13 @@ interface WrittenNote {
   readonly noteId: string
   readonly note: Note
   readonly isShown: boolean
-  /** A pane is there for it. */
+  /** A pane is mounted for this session. */
   readonly isAttached: boolean
   readonly flags: { readonly isConverting: boolean }
 }
 
 const checkDelay = 20
-/** Without a server, a new editor may be long in coming. */
+/** Offline, loading the new editor may take long. */
 const lateCheckDelay = 500
 const maxEarlyTime = 10_000
 /** Like the new editor, it may have to be asked for more than once. */
@@ -49,7 +49,7 @@ export function carryCaret(written: WrittenNote, place = document.activeElement)
   }
 }
 
-/** The same for whoever has just chosen something in a menu: the caret comes back to where they wrote before. */
+/** Like `carryCaret`, but after a menu command: uses the caret of the editor that had the focus last. */
 export function recallCaret(written: WrittenNote): (() => void) | undefined {
   const editor = lastFocusedEditor()
   const isTheirs = editor?.noteId === written.noteId && !isTouchDevice()
@@ -86,7 +86,7 @@ async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<
   }
 }
 
-/** The other pane may mirror the note: nobody writes there. */
+/** Skips the read-only mirror of the note in the other pane. */
 function findWritable({ noteId, note, flags }: WrittenNote): MountedEditor | undefined {
   if (flags.isConverting) return
   const kind = getEditorKind(note) === 'markdown' ? 'markdown' : 'tiptap'
@@ -95,7 +95,7 @@ function findWritable({ noteId, note, flags }: WrittenNote): MountedEditor | und
 
 const isWritable = ({ kind, view }: MountedEditor) => (kind === 'markdown' ? !view.state.readOnly : view.editable)
 
-/** An input method would lose the word that it is at, if its editor went. */
+/** Don't replace the editor during IME composition: the composed text would be lost. */
 export function isImeComposing(noteId: string): boolean {
   return mountedEditors().some(
     ({ noteId: id, view, title }) => id === noteId && (view.composing || title?.isComposing.current),
@@ -103,7 +103,7 @@ export function isImeComposing(noteId: string): boolean {
 }
 
 export async function waitForImeComposition(noteId: string): Promise<void> {
-  // Editors take the word in a moment after its end.
+  // Editors apply the composed text shortly after the composition ends.
   for (let rest = isImeComposing(noteId) ? 3 : 0; rest > 0; rest = isImeComposing(noteId) ? 3 : rest - 1) {
     await wait(checkDelay)
   }

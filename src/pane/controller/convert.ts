@@ -14,9 +14,9 @@ import { type NoteSession, reportSyncStatus } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
-/** Whoever types quickly while a note is converted comes between more than once. */
+/** Fast typing during a conversion can cause several version conflicts. */
 const maxAttempts = 20
-/** How long the server may be away before nobody wonders any more what has become of the note. */
+/** How long to check whether an unconfirmed conversion has succeeded, in ms. */
 const answerTimeout = 30_000
 const checkDelay = 500
 
@@ -43,7 +43,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     for (let attempt = 1; ; attempt += 1) {
       const server = await readNoteFromServer(session.noteId)
       if ((server.contentFormat ?? 'tiptap-json') === target) {
-        // Somebody else was first. Converted once more, it would lose what Markdown can't hold.
+        // Already converted by another client. Converting again would lose what Markdown can't represent.
         finish(session, server, target)
         return
       }
@@ -55,7 +55,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
         finish(session, await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }), target)
         return
       } catch (error) {
-        // Somebody else writes in it.
+        // Retry if another client has changed the note.
         if (!isVersionConflict(error) || attempt === maxAttempts) throw error
       }
     }
@@ -70,7 +70,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   }
 }
 
-/** The note may have been converted, and only the answer be lost. */
+/** Checks whether the note was converted although the response was lost. */
 async function tellLater(session: NoteSession, target: TargetFormat): Promise<void> {
   for (const deadline = Date.now() + answerTimeout; session.isShown && Date.now() < deadline; await wait(checkDelay)) {
     try {

@@ -16,7 +16,7 @@ export interface BufferedTyping {
   caret: Caret | TitleCaret
   /** See `read` in `hiddenInput.ts`. */
   typed: string
-  /** They may have arrived, and only the answer be lost. */
+  /** A request was sent, but its outcome is unknown. */
   isTried?: boolean
 }
 
@@ -25,7 +25,7 @@ type KeysShelf = UnsentStore<BufferedTyping>
 const retryDelay = 15_000
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Types what was left without an editor into its notes, on the server. */
+/** Applies buffered typing that never reached an editor to its notes on the server. */
 export async function deliverBufferedTyping(
   shelf: KeysShelf,
   listLeft: () => UnsentRecord<BufferedTyping>[],
@@ -41,7 +41,7 @@ export async function deliverBufferedTyping(
   })
 }
 
-/** false: they still wait. */
+/** Returns false if the record remains in the store. */
 async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Promise<boolean> {
   const { id, words } = record
   if (!shelf.takeOver(record)) return false
@@ -53,7 +53,7 @@ async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Pr
     })
   } catch (error) {
     console.warn('[pane] what was typed without an editor still waits:', error)
-    // Without its note, nothing can take them.
+    // Discard the record if its note no longer exists.
     if (statusOf(error) !== 404) return false
   }
   shelf.drop(id)
@@ -62,7 +62,7 @@ async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Pr
 
 type Text = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
-/** null: it is there already. */
+/** Returns null if the note already contains the typed text. */
 export function replayBufferedTyping(note: Note, { caret, typed, isTried }: BufferedTyping): Text | null {
   const { content, contentText, contentFormat } = note
   const isMarkdown = contentFormat === 'markdown'
@@ -89,7 +89,7 @@ export function replayBufferedTyping(note: Note, { caret, typed, isTried }: Buff
   return { ...named, content: text.content, contentText: text.contentText, contentFormat: 'tiptap-json' }
 }
 
-/** As much of an editor as typing needs. `paragraph` is what Enter begins one with. */
+/** A minimal editor for replaying typed text. `paragraph` is what Enter inserts. */
 function openSource(doc: string, paragraph: string): EditorView {
   let state = EditorState.create({ doc })
   const contentDOM = document.createElement('div')

@@ -8,7 +8,7 @@ export function openHiddenInput(onTyped: (typed: string) => void) {
   const field = document.createElement('textarea')
   let isComposing = false
   let taken = ''
-  /** It begins with a "\b" for each letter taken away from what stood before. */
+  /** Starts with one "\b" for each character deleted before the caret. */
   const read = () => taken + field.value
   const tell = () => isComposing || onTyped(read())
   field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
@@ -28,7 +28,7 @@ export function openHiddenInput(onTyped: (typed: string) => void) {
   document.body.append(field)
   field.focus({ preventScroll: true })
   return {
-    /** Nobody has put the keyboard elsewhere. */
+    /** The hidden field still has the focus. */
     hasFocus: () => document.activeElement === field,
     isComposing: () => isComposing,
     read,

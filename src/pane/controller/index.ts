@@ -74,16 +74,16 @@ export interface NoteController {
   isOpenLocked: boolean
   /** Stored as HTML, until the first edit. */
   isHtml: boolean
-  /** It is shown as HTML, and not written in. */
+  /** Shown as read-only HTML. */
   isHtmlView: boolean
   /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
-  /** Words of an earlier visit are about to come: until then, none of the text is drawn. */
+  /** Hides the text until unsent changes of an earlier visit are merged into it. */
   isHeldBack: boolean
   /** What was typed is neither on the server nor stored on this device: say so, with "pane.textNotKept". */
   isTextUnkept: boolean
   isSaving: boolean
-  /** The text may become that of a document shared with others. */
+  /** The note may be connected to a shared real-time document. */
   mayJoin: boolean
   /** Others may write in the text at the same moment. */
   isShared: boolean
@@ -178,7 +178,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (!session || change?.id !== session.noteId) return
     const { id: _, title, ...fields } = change
     showFields(session, fields)
-    // A name given in a list or the tree counts, also for words that still wait.
+    // A title changed in a list or the tree also applies to unsaved text.
     if (title !== undefined && session.unsaved) session.unsaved = { ...session.unsaved, title }
   })
   usePageEvent('sorna:before-note-switch', () => session && flushSession(session))
@@ -272,7 +272,7 @@ function mirror(session: NoteSession): void {
   dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
 }
 
-/** What happens on the server, and to the line between it and this page. */
+/** Follows changes on the server and the state of the connection. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
   function meetServer(reason: string): void {
     for (const waiting of allSessions()) void saveAgain(waiting)
@@ -307,7 +307,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
   }
 }
 
-/** "Saved" fades, and what was told during a save is looked at after it. */
+/** Resets the "saved" status after a while, and applies versions that were announced during a save. */
 function useSyncStatus(session: NoteSession | null): void {
   const status = useAppValue(({ syncStatus }) => syncStatus)
   const lastSynced = useAppValue(({ lastSyncedAt }) => lastSyncedAt)
