@@ -14,15 +14,15 @@ const maxAttempts = 4
 const typingDelay = 700
 
 /**
- * Adds to a note what nobody types: the note may be open, with words that are not saved yet, or written in elsewhere at
- * the same moment. `change` gets the server's text, each time anew, and gives null where nothing is left to do.
- */
+* Changes a note's text from code, even while the note is open with unsaved text or edited on another device. `change`
+* gets the server's current text on every attempt, and returns null if there is nothing to change.
+*/
 export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     const shown = await openNotes.settle(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
       if (attempt < maxAttempts) {
-        // It would wait for its own turn, which may be far.
+        // The queued text may not be due for a while: send it now.
         if (isTextQueued(noteId)) await sendWaitingNotes()
         await wait(typingDelay)
         continue

@@ -9,7 +9,7 @@ import { toast } from '@/shell/feedback'
 import { changeNoteText } from '../changeNoteText'
 import { readNoteFromServer } from '../reading/serverNote'
 
-/** What a copy says beyond its note goes to the note's end, where everybody who reads the note finds it. */
+/** Appends to the note all text of its conflict copy that the note lacks. */
 export async function addToNote(noteId: string, copyId: string): Promise<void> {
   try {
     const copy = await readNoteFromServer(copyId)
@@ -31,7 +31,7 @@ function withRest(note: Note, copy: Note): Pick<Note, 'content' | 'contentText'>
   const blocksOf = (content: string) => (JSON.parse(content) as RichTextDocument).content ?? []
   const known = new Set(blocksOf(note.content).map(richTextToPlainText))
   const rest = blocksOf(copy.content).filter((block) => !known.has(richTextToPlainText(block)))
-  // What stands in the note in another form has its id there already.
+  // New block ids: the note may contain another version of the block under the old id.
   const content = appendNodes(
     note.content,
     rest.map((block) => ({ ...block, attrs: { ...block.attrs, blockId: null } })),

@@ -12,9 +12,10 @@ import { traceStep } from '../trace'
 import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
 
 /*
- * What can't be brought into a note is kept in a copy beside it. All who write there together have one: each page works out
- * the same id for it. Whoever comes first leaves their whole text there, the others what they have written themselves.
- */
+* Text that can't be merged into a note is kept in a conflict copy beside it. Users who edit the note at the same time
+* share one copy, whose id every page derives in the same way. The first one stores their whole text in it, the others
+* append only what they have written themselves.
+*/
 
 export interface LocalSide {
   title: string
@@ -25,20 +26,20 @@ export interface LocalSide {
 
 interface Unfit {
   item: OfflineQueueItem
-  /** null: its writer may not see it any more. */
+  /** null: the author can no longer read the note. */
   note: Note | null
   local: LocalSide
 }
 
-/** Empty: the note lacks nothing. */
+/** Empty if the note already contains all of the text. */
 interface Kept {
   conflictCopy?: Note
   copy?: ConflictCopy
 }
 
-/** After a longer one, nobody looks for new words in the copy. */
+/** A copy that was last changed longer ago (ms) isn't extended: nobody would look for new text in it. */
 const maxDelay = 3_600_000
-/** Of one note and day. Each is begun when the one before takes no more words. */
+/** Per note and day. The next copy is created when the previous one can't be extended. */
 const maxSharedCopies = 5
 const maxAttempts = 5
 
@@ -65,7 +66,7 @@ async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
     if (!copy) {
       const made = await makeCopy(place, id, unfit)
       if (made) return made
-      // Somebody else has made it in this very moment.
+      // Another client has created it at the same moment.
       copy = await readCopy(id)
     }
     const kept = copy && isShared(copy, place) && (await sendWords(copy, unfit))
@@ -74,7 +75,7 @@ async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
   const id = deriveConflictCopyId(unfit.item.id)
   const made = await makeCopy(place, id, unfit)
   if (made) return made
-  // From an attempt that broke off afterwards.
+  // Created by an earlier attempt that was interrupted afterwards.
   const conflictCopy = await readNoteFromServer(id)
   return { conflictCopy, copy: { id, made: [fingerprintsOf(conflictCopy)], kept: 0 } }
 }
@@ -84,7 +85,7 @@ function listSharedIds(key: string): string[] {
   return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
 }
 
-/** Whether the writer went on from this text, in the same conflict. */
+/** Whether `item` continues the other item's text, in the same conflict. */
 export function isContinuationOf({ noteId, ancestry, ...other }: OfflineQueueItem, item: OfflineQueueItem): boolean {
   const { content } = fingerprintsOf(item.body ?? {})
   return (
@@ -95,7 +96,7 @@ export function isContinuationOf({ noteId, ancestry, ...other }: OfflineQueueIte
   )
 }
 
-/** Should an answer get lost, what is typed on meanwhile still finds this copy. */
+/** Stores the copy with the queued texts, so that later text finds it even if the response is lost. */
 export function recordConflictCopy(item: OfflineQueueItem, copy: ConflictCopy): void {
   const isMeant = (other: OfflineQueueItem) => other.id === item.id || isContinuationOf(other, item)
   changeQueue((items) => items.map((other) => (isMeant(other) ? { ...other, copy } : other)))
@@ -110,14 +111,14 @@ async function readCopy(id: string): Promise<Note | null> {
   }
 }
 
-/** It lies where it was made, and people are still writing. */
+/** Whether the copy is still in its original place and was changed recently. */
 function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
   const isInPlace = !place.notebookId || notebookId === place.notebookId
   const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
   return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxDelay
 }
 
-/** null: somebody else's note has this id. */
+/** Returns null if the id belongs to another user's note. */
 async function makeCopy(place: Place, id: string, { item, note, local }: Unfit): Promise<Kept | null> {
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
@@ -129,13 +130,13 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
     const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
     return { conflictCopy, copy: { id, made, kept: 0 } }
   } catch (error) {
-    // Over a line that breaks, browsers send a request again by themselves: it may be this very copy.
+    // Browsers repeat a request when the connection breaks: the existing note may be this very copy.
     if (codeOf(error) === 'NOTE_ID_CONFLICT') return goOn({ id, made }, { item, note, local })
     throw error
   }
 }
 
-/** Whoever types on gets no further copy, and nothing twice: what they have there already grows. */
+/** Extends the author's existing copy with later text, instead of creating another one or repeating text. */
 async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept | null> {
   const stored = await readCopy(id)
   if (!stored) return null
@@ -146,21 +147,21 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
   }
   const text = await recallMergeBase(id, { base: made.at(-1), passed: [] })
   if (text === undefined) return null
-  // Before the first answer, the copy may be somebody else's.
+  // Until the first response, the copy may be another user's.
   const isOwn = kept !== undefined || (await import('./extendConflictCopy')).beginsWith(stored, text)
   return isOwn ? sendWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
 }
 
-/** A copy as its writer would have it, had nobody else written there. */
+/** The copy as it would be if only this author had written in it. */
 interface View {
   text: string
-  /** How many of its blocks were there before this text in conflict. */
+  /** Number of blocks that the copy had before this text was added. */
   kept: number
-  /** The first is a text that the server had; the others were sent, and may have arrived. */
+  /** The first is a text that the server had; the others were sent, but may not have been received. */
   made: TextFingerprints[]
 }
 
-/** null: the copy takes no more of them. Nobody's change of it is written over. */
+/** Returns null if the copy can't be extended. Never overwrites another user's changes to it. */
 async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
   const { item, note, local } = unfit
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
@@ -203,7 +204,7 @@ function isOpen(copy: Note, { note, local }: Unfit): boolean {
 
 const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
 
-/** What its writer has named the note since belongs to their text. null: the copy has another writer's name, or a new one. */
+/** The copy's title, updated if its author has renamed the note since. null: the copy was renamed, or is another user's. */
 function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
   const isOwn = kept === 0 && made.some((mark) => mark.title === fingerprintsOf({ title }).title)

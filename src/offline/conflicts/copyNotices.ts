@@ -1,23 +1,23 @@
 import { isWritableNote, type Note } from '@/api/records'
 import { openUnsentStore } from '../device/unsentStore'
 
-/** What the writer reads: `offline.conflict.…`. */
+/** Key of the message to the author: `offline.conflict.…`. */
 type Message = 'keptAsCopy' | 'lockedMeanwhile' | 'keptElsewhere' | 'movedOut'
 
 export interface CopyNotice {
   noteId: string
   title: string
   message: Message
-  /** Where the words were written. */
+  /** The page on which the text was written. */
   page: string | undefined
 }
 
-/** By the copy's id. Kept until somebody has read it: the page that wrote the words may be gone by now. */
+/** Notices by copy id. Stored until the user has read them, since the page that wrote the text may be closed by now. */
 export const copyNotices = openUnsentStore<CopyNotice>('conflict-copies')
 
-/** `note`: the server's side; null: its writer may not see it any more. */
+/** `note`: the server's version; null if the author can no longer read it. */
 export function messageFor(note: Note | null, copy: Note): Message {
-  // Else they can't make notes where this one is, and it lies in their own space.
+  // In another notebook, the author can't create notes beside this one: the copy is in their personal space.
   if (copy.notebookId === note?.notebookId) return note?.isLocked ? 'lockedMeanwhile' : 'keptAsCopy'
   return note && isWritableNote(note) ? 'keptElsewhere' : 'movedOut'
 }

@@ -23,7 +23,7 @@ const list = (...items: RichTextNode[]) => block('bulletList', null, ...items)
 const formula = (latex: string): RichTextNode => ({ type: 'mathBlock', attrs: { blockId: 'm', latex } })
 const doc = (...content: RichTextNode[]) => JSON.stringify({ type: 'doc', content })
 
-/** Reads like a page: a formula is its source, and bold words stand in stars. */
+/** The text of a document: formulas as their source, bold text between asterisks. */
 function draw({ type, text = '', marks, attrs, content = [] }: RichTextNode): string {
   if (type === 'text') return marks ? `*${text}*` : text
   const inner = content.map(draw).join(type === 'paragraph' ? '' : ' / ')
@@ -146,11 +146,11 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
   const grown = extendConflictCopy(copy, 1, unfit)
   const { content: blocks } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
   expect(blocks.map(draw)).toEqual(['earlier, they say', ...added])
-  // Sent again, it is the same text.
+  // Sending the same text again adds nothing.
   expect(extendConflictCopy(copy, 1, unfit)).toEqual(grown)
 })
 
-it('says whose words follow, wherever the writer changes', () => {
+it('adds a line with the user name wherever the author changes', () => {
   const add = (copy: string, words: string) => {
     const stored = { id: 'copy', userId: 'ann', content: copy, contentFormat: 'markdown' } as const
     const unfit = { noteId: 'n1', page: 'page', own: words, note: '', grownFrom: { base: '', sent: [] } }

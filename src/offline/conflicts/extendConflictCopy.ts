@@ -16,18 +16,18 @@ import type { MergeBaseTexts } from '../mergeBase/ancestryRecords'
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 
-/** They can't stand by themselves. */
+/** Node types that are only valid inside a list or table. */
 const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
-/** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
+/** Splits text into words. Each Chinese or Japanese character is one, and letters after a number begin a new one. */
 const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
-/** Above the words of each further writer. */
+/** Matches the line with the user name above the text of each further author. */
 const nameLine = /^(\*\*)?[\w.-]+:\1$/
 
 export function countBlocks({ content, contentFormat }: Text): number {
   return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
 }
 
-/** Whether nothing but further blocks has come to this text. */
+/** Whether the copy is `text`, unchanged except for blocks appended to it. */
 export function beginsWith({ content, contentFormat }: Text, text: string): boolean {
   const read = (from: string) =>
     contentFormat === 'markdown'
@@ -37,7 +37,7 @@ export function beginsWith({ content, contentFormat }: Text, text: string): bool
   return begin.length > 0 && begin.every((block, index) => block === stored[index])
 }
 
-/** Whether a text says anything that isn't in one of the others, line by line, as often, and wherever it stands there. */
+/** Whether a text has a line that none of the others contains as often. The order of lines doesn't matter. */
 export function saysMore({ content, contentFormat }: Text, others: readonly string[]): boolean {
   function countSayings(text: string): Map<string, number> | undefined {
     const sayings =
@@ -52,7 +52,7 @@ export function saysMore({ content, contentFormat }: Text, others: readonly stri
   return !own || [...own].some(([saying, count]) => known.every((counts) => (counts?.get(saying) ?? 0) < count))
 }
 
-/** A paragraph that became a heading, or bold, says the same, but not one that got a link. */
+/** The block's content for comparison: changes of block type or bold text are ignored, added links are not. */
 function sayingsOf(block: RichTextNode): string[] {
   if (holdOf(block) === 'blocks' || isBlank(block)) return []
   if (!isTextLine(block)) return [withoutIds(block)]
@@ -63,12 +63,12 @@ function sayingsOf(block: RichTextNode): string[] {
   return [parts?.join('').trim() ?? '']
 }
 
-/** What somebody has written in a note, and can't be brought there. */
+/** Text written in a note that can't be merged into it. */
 interface Unfit {
   noteId: string
   page: string
   own: string
-  /** The note by now. */
+  /** The note's current text. */
   note: string
   grownFrom: MergeBaseTexts
 }
@@ -78,9 +78,9 @@ type GrownCopy = Pick<Note, 'content' | 'contentText'>
 type Copy = Text & Pick<Note, 'id' | 'userId'>
 
 /**
- * The first `kept` blocks of a copy, and behind them what its writer has written, and the note lacks. null: one of the texts
- * can't be read as what it is.
- */
+* Returns the first `kept` blocks of the copy, followed by all text of its author that the note lacks. Returns null if one
+* of the texts can't be parsed.
+*/
 export function extendConflictCopy(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
   return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
 }
@@ -102,7 +102,7 @@ function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit)
   return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
 }
 
-/** Whoever finds the copy one day knows by it whose words follow. '': those before them are by the same writer. */
+/** The user name to put above the appended text; '' if the text before it has the same author. */
 function findName({ userId }: Copy, lines: readonly string[]): string {
   const writer = decodeTokenPayload(getAuthToken() ?? '')
   if (!writer?.username) return ''
@@ -111,7 +111,7 @@ function findName({ userId }: Copy, lines: readonly string[]): string {
   return (last ? last === name : userId === writer.userId) ? '' : name
 }
 
-/** Cut at its blank lines, but for those inside of code. */
+/** Splits Markdown at blank lines, except inside code. */
 function piecesOf(text: string): Piece[] {
   const code = findCodeRanges(text)
   const pieces: Piece[] = []
@@ -141,14 +141,14 @@ function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null 
   }
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
-    // Sent again, they have the same ids: an answer may have got lost.
+    // Derived ids stay the same when the text is sent again after a lost response.
     later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, kept))),
   )
   if (content === null) return null
   return { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
 }
 
-/** With the ids that an open note has, if it is one. */
+/** Parses the blocks. With a `noteId`, they get the ids that they have in the open note. */
 function readBlocks(text: string, noteId?: string): RichTextNode[] | null {
   try {
     const document = JSON.parse(text || '{"type":"doc"}') as RichTextDocument | null
@@ -177,13 +177,13 @@ type Blocks = readonly RichTextNode[]
 interface Others {
   copy: Blocks
   note: Blocks
-  /** What the note said when the writer began. */
+  /** The note's text when the author began to edit. */
   base: Blocks
-  /** What they have sent since. Some of it may have arrived. */
+  /** Texts that the author has sent since. The server may have received some of them. */
   sent: Blocks[]
 }
 
-/** Whole blocks, and of lines that the note has in other words, what was written in them. */
+/** Returns the new blocks, and the new text of lines that the note contains in another version. */
 function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[] {
   const known = new Set([...copy, ...note, ...base].flatMap(withInner).map(withoutIds))
   const linesOf = (blocks: Blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block]))
@@ -206,7 +206,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
     return [block]
   }
 
-  /** A word of somebody else's may begin like this writer's, and marks or pictures may be all that is new. */
+  /** Whether the line's text and formatting exist already. Compares tokens: only formatting or images may be new. */
   function isShown(line: RichTextNode): boolean {
     const shown = new Set(
       [inNote, inCopy, atFirst].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),
@@ -214,7 +214,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
     return formattedTokensOf(line).every((sign) => shown.has(sign))
   }
 
-  /** Earlier states of a line whose words have all arrived somewhere, or were there before. */
+  /** Earlier versions of a line whose words are all in the note or the copy, or were there before. */
   function twinsOf(line: RichTextNode): RichTextNode[] {
     const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
     const hasArrived = (twin: RichTextNode) =>
@@ -225,7 +225,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
   return own.flatMap(restOf)
 }
 
-/** The same block may stand elsewhere under another id. */
+/** Serializes a block without ids, to compare blocks by content. */
 function withoutIds(block: RichTextNode): string {
   return JSON.stringify(toCanonicalForm(block), (name, value) => (name === 'blockId' ? null : value))
 }
@@ -234,7 +234,7 @@ function withInner(block: RichTextNode): RichTextNode[] {
   return holdOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withInner)] : [block]
 }
 
-/** `now`: the line as it stands in the note. */
+/** Returns the part of the line that is new. `now`: the line's current version in the note. */
 function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
   const own = [...readLine(line).matchAll(words)]
   const theirs = now ? (readLine(now).match(words) ?? []) : []
@@ -247,10 +247,10 @@ function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: Ric
     while (end < shorter - start && own.at(-1 - end)?.[0] === other.at(-1 - end)) end += 1
     const [half = '', ...others] = other.slice(start, other.length - end)
     const isHalf = !!own[start]?.[0].startsWith(half)
-    // Somebody else was in the middle of a word there, and has written it out since.
+    // Another author was in the middle of this word, and has completed it since.
     const isTheirs = isHalf && theirs[start] !== half && theirs[start]?.startsWith(half)
     const isAllThere = isHalf && others.length === 0
-    // Of two sentences that end alike, one may have taken the other's place.
+    // One of two sentences with the same ending may have replaced the other.
     const to = isAllThere ? own.length - end : own.length
     return { from: start, to, inWord: isTheirs ? half.length : 0, isAllThere }
   })
@@ -266,7 +266,7 @@ function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: Ric
   return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
 }
 
-/** Pictures, formulas and breaks count as one sign each. */
+/** The line's text. Images, formulas and line breaks count as one character each. */
 const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
 
 function cutLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** A page on which somebody is signed in, and what stands on it. */
+/** A page with a signed-in user, and the messages shown on it. */
 async function openWindow() {
   const page = await openPage()
   const { subscribeToasts } = await import('@/shell/feedback')
@@ -32,7 +32,7 @@ async function openWindow() {
 
 const moment = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
-it('whoever reloads before their words have become a copy reads where they are, once, and gets there', async () => {
+it('shows the notice once, with a link to the copy, if the page was reloaded before the copy was created', async () => {
   server.add({ id: 'n1', title: 'Plan', content: 'old' })
   const writer = await openWindow()
   const note = await writer.api.getNote('n1')
@@ -44,7 +44,7 @@ it('whoever reloads before their words have become a copy reads where they are, 
   await next.syncNow()
   await vi.waitFor(() => expect(next.toasts()).toHaveLength(1))
   next.leave()
-  // Nobody had the time to read it.
+  // The message was not shown long enough to be read.
   const last = await openWindow()
   await vi.waitFor(() => expect(last.toasts()).toMatchObject([{ message: expect.stringContaining('Plan') }]))
 
@@ -61,11 +61,11 @@ it('whoever reloads before their words have become a copy reads where they are, 
   later.leave()
 })
 
-it('an open window tells of its own words, and the offer to add them outlives it', async () => {
+it('shows the notice in the window that wrote the text, and keeps the offer to add it after that closes', async () => {
   server.add({ id: 'n1', title: 'Plan', content: 'old' })
   const other = await openWindow()
   const writer = await openWindow()
-  // Whoever may write in a single note of somebody else's can't make another one there.
+  // A user who may edit only one shared note can't create another one beside it.
   server.before = ({ method, path, body }) =>
     method === 'POST' && path === '/notes' && body.notebookId ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
   const note = await writer.api.getNote('n1')
@@ -82,7 +82,7 @@ it('an open window tells of its own words, and the offer to add them outlives it
   await vi.waitFor(() => expect(server.notes.get('n1')?.content).toBe('theirs\n\nmine'))
 })
 
-it('whoever types on hears of the copy as soon as it is made, and only once', async () => {
+it('notifies a user who keeps typing as soon as the copy is created, and only once', async () => {
   server.add({ id: 'n1', title: 'Plan', content: 'old' })
   const writer = await openWindow()
   const note = await writer.api.getNote('n1')
@@ -101,7 +101,7 @@ it('whoever types on hears of the copy as soon as it is made, and only once', as
   writer.leave()
 })
 
-it('one message stands until the last words are in the copy, however long the line is bad', async () => {
+it('shows one message until the copy has all of the text, however slow the connection is', async () => {
   server.add({ id: 'n1', title: 'Plan', content: 'old' })
   const writer = await openWindow()
   // What the beginning has left to do.

@@ -7,34 +7,34 @@ import { isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '
 import { type CopyNotice, copyNotices } from './copyNotices'
 
 /*
- * Words that became a copy have left the screen, and their writer has to hear of it: in the window where they were
- * written, and when that is gone, in whichever is looked at next.
- */
+* Notifies the author when their text was moved to a conflict copy: in the window where it was written or, if that is
+* closed, in the next window that is used.
+*/
 
 interface Message {
   id: number
   timer?: ReturnType<typeof setTimeout>
 }
 
-/** One copy is worth several changes of the queue. */
+/** Groups the queue changes that one copy causes (ms). */
 const lookDelay = 300
-/** A page that goes earlier leaves the message to the next one. */
+/** If the page closes earlier (ms), the next one shows the message again. */
 const readingDelay = 2000
 const choosingDelay = 12_000
 const untilAnswered = 0
-/** The messages on this page, by the copies that they tell of. */
+/** Messages shown on this page, by copy id. */
 const standing = new Map<string, Message>()
-/** Copies that still grow, and whose message was closed by its reader. */
+/** Copies that may still be extended, and whose message the user has closed. */
 const known = new Set<string>()
 
-/** A message stands, or is about to: it says all that its reader has to know. */
+/** Whether a message about a copy is shown or about to be: no other one is needed then. */
 export const hasPendingCopyNotice = () => standing.size > 0 || copyNotices.list().length > 0
 
-/** For as long as somebody is signed in. */
+/** Call while a user is signed in. Returns a function that stops it. */
 export function followCopyNotices(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
-    // Whoever types on changes the queue again and again, and hears of the copy all the same.
+    // Typing changes the queue constantly: the timer isn't restarted, so that the message still appears.
     timer ??= setTimeout(() => {
       timer = undefined
       void tellOfCopies()
@@ -56,7 +56,7 @@ async function tellOfCopies(): Promise<void> {
     for (const record of copyNotices.list()) {
       const { id, words: notice, page } = record
       if (isOtherPageOpen(notice.page)) continue
-      // From here on, other windows leave it to this one.
+      // From here on, only this window shows the message.
       const isOwn = page === pageId && notice.page === pageId
       if (!isOwn && copyNotices.keep(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.drop(id, record)
       if (known.has(id)) copyNotices.drop(id)
@@ -67,7 +67,7 @@ async function tellOfCopies(): Promise<void> {
   })
 }
 
-/** The copy is about to take in more. */
+/** Whether more text of the note is waiting to be added to the copy. */
 function isWrittenOn(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && isVersionConflictItem(item))
 }
@@ -96,13 +96,13 @@ function tell(copyId: string, notice: CopyNotice): void {
 
 const isOffer = ({ message }: CopyNotice) => message === 'keptElsewhere'
 
-/** Whoever writes on adds to the copy, and reads of it once they are done. An offer stays until it is answered. */
+/** Restarts the message's timer while the user keeps typing. A message with an offer stays until it is answered. */
 function giveTime(copyId: string, notice: CopyNotice): void {
   const message = standing.get(copyId)
   if (!message || isOffer(notice)) return
   clearTimeout(message.timer)
   message.timer = setTimeout(() => {
-    // On a bad line, the last words take longer, and another message would say the same of them.
+    // On a slow connection, the last text takes longer, and would cause the same message again.
     if (isWrittenOn(notice.noteId)) giveTime(copyId, notice)
     else toast.dismiss(message.id)
   }, choosingDelay)

@@ -5,7 +5,7 @@ import { toast } from '@/shell/feedback'
 
 const readingTime = 12_000
 
-/** Words that waited here have come into a note that was thrown away meanwhile, where nobody would look for them. */
+/** Notifies the user that their unsent text was saved in a note that is in the trash by now. */
 export function notifyNoteTrashed({ id, title }: Pick<Note, 'id' | 'title'>): void {
   toast.info(t('offline.conflict.inTrash', { title: title || t('offline.conflict.untitled') }), readingTime, {
     label: t('offline.conflict.openNote'),

@@ -21,7 +21,7 @@ import { traceStep } from '../trace'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'
 
-/** Both sides of a save that the server refused because its own text had moved on. */
+/** Both versions of a text whose save the server refused because it had a newer version. */
 export interface NoteConflictRecord {
   noteId: string
   baseVersion: number
@@ -96,7 +96,7 @@ function writeRecords(records: readonly NoteConflictRecord[]): void {
     if (records.length === 0) removeKey(conflictsKey)
     else storeText(conflictsKey, JSON.stringify(records))
   } catch {
-    // The queue holds the text; a record only tells about it.
+    // The text itself is in the queue: losing the record is harmless.
   }
 }
 
@@ -109,8 +109,8 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 // ---- open conflicts of this page ----
 
 /**
- * Is a text of this page in conflict, waiting for the next sync to become a copy? A save on the server's newer version
- * (`version`) has left the conflict behind.
+* Whether a text of this page is in conflict and will become a copy at the next sync. A save based on the server's newer
+* version (`version`) is no longer in conflict.
  */
 export function hasOpenConflict(noteId: string, version?: number): boolean {
   const conflict = queuedConflict(noteId) ?? findConflictRecord(noteId)
@@ -134,7 +134,7 @@ export function recordNoteConflict(
   const record = buildConflictRecord(noteId, payload, baseVersion, server, reason)
   const { serverVersion } = record
   traceStep(noteId, 'conflict.filed', { own: payload, base: ancestryOf(noteId, baseVersion)?.base, server })
-  // Whatever becomes of this page, the note is to get what doesn't clash.
+  // Needed to merge the non-conflicting changes into the note, even after this page is closed.
   keepMergeBase(noteId, ancestryOf(noteId, baseVersion))
   saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
   recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion, copy)
@@ -142,7 +142,7 @@ export function recordNoteConflict(
   return record
 }
 
-/** false: storage refused it. */
+/** Returns false if the storage is full. */
 function recordConflictQueueItem(
   noteId: string,
   payload: NotePayload,
@@ -156,7 +156,7 @@ function recordConflictQueueItem(
   )
 }
 
-/** `copy`: of an earlier state of this text, which then takes this one in. */
+/** `copy`: the conflict copy of an earlier version of this text, which is extended with this one. */
 export function recordVersionConflict(
   noteId: string,
   payload: NotePayload,
@@ -167,7 +167,7 @@ export function recordVersionConflict(
   return recordNoteConflict(noteId, payload, baseVersion, server, 'VERSION_CONFLICT', copy)
 }
 
-/** Keeps a save of a note in conflict on the device. The answer is no saved note, and the guards tell its caller so. */
+/** Keeps a save of a conflicted note on the device. The result isn't a saved note: callers check it with the guards. */
 export function holdConflictedSave(noteId: string, payload: NotePayload, baseVersion: number): Partial<Note> {
   const record = findConflictRecord(noteId)
   const serverVersion = record?.serverVersion ?? queuedConflict(noteId)?.serverVersion ?? baseVersion

@@ -24,16 +24,16 @@ import { removeConflictRecord } from './records'
 import { sendNonConflictingText } from './sendNonConflictingText'
 
 /*
- * A conflict ends with two notes: the text written here becomes a copy, and the server's note beside it gets all of it that
- * nobody else has changed there.
- */
+* Resolves a conflict into two notes: the local text becomes a copy, and its changes that don't conflict are also merged
+* into the server's note.
+*/
 
 export interface ConflictResolvedDetail {
   noteId: string
-  /** The server's side; null: this writer may not see the note any more. */
+  /** The server's version; null if the author can no longer read the note. */
   note: Note | null
   resolvedLocal: LocalSide
-  /** Holds the local side. */
+  /** Contains the local version. */
   copy?: ConflictCopy
 }
 
@@ -105,12 +105,12 @@ async function keepBoth(item: OfflineQueueItem, found: Note | null, local: Local
   traceStep(item.noteId, saysNothingNew ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: found })
   const kept = saysNothingNew ? {} : await keepInCopy({ item, note: found, local })
   const note = found && (await sendNonConflictingText(found, local, item))
-  // Behind earlier texts, a copy holds no more than the note lacks.
+  // Text added to an existing copy is limited to what the note lacks.
   const isTooMuch = note !== found && !!kept.copy?.kept
   return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }
 }
 
-/** Its writer has only moved, removed or undone something: nothing of the text is theirs. */
+/** Whether the author has only moved, removed or undone something, and written no new text. */
 async function isAllKnown(
   { noteId, ancestry, copy }: OfflineQueueItem,
   note: Note | null,
@@ -150,7 +150,7 @@ function isSameNote(local: LocalSide, server: Note): boolean {
   )
 }
 
-/** Whether the writer has gone on from this text, in a conflict of its own. Then that one's copy holds it. */
+/** Whether a later text in conflict continues this one: its copy then contains this text. */
 function isOutdated(item: OfflineQueueItem): boolean {
   return loadOfflineQueue().some(
     (other) =>
@@ -162,7 +162,7 @@ function isOutdated(item: OfflineQueueItem): boolean {
   )
 }
 
-/** Whether the editor holds neither the resolved local side nor the server's note. Titles find their own way. */
+/** Whether the editor shows neither the resolved local text nor the server's. Titles are merged separately. */
 export function hasUnresolvedLocalEdits(content: string, { note, resolvedLocal }: ConflictResolvedDetail): boolean {
   return resolvedLocal.content !== content && note?.content !== content
 }

@@ -12,9 +12,9 @@ import type { LocalSide } from './copies'
 const maxAttempts = 5
 
 /**
- * Once a text in conflict is safe in its copy, the note gets all of it that clashes with nothing. Gives the note as the server
- * has it then.
- */
+* Merges the non-conflicting changes of a text into the note. Call once the whole text is saved in its copy. Returns the
+* note as stored on the server afterwards.
+*/
 export async function sendNonConflictingText(
   note: Note,
   local: LocalSide,
@@ -26,7 +26,7 @@ export async function sendNonConflictingText(
   for (let attempt = 1; attempt <= maxAttempts; attempt += 1) {
     const joined = join(local, server, true)
     if (!joined || joined.isDelivered) break
-    // Whoever types on there has the words that arrive now from this text.
+    // An editor that still shows this text must recognise these changes as its own.
     keepSent(note.id, local.content, ancestry)
     const { content, contentText } = joined
     traceStep(note.id, 'conflict.restBrought', { own: local, joined, server })

@@ -2,10 +2,10 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { discoverOtherPages, onPageGone } from './page'
 
 /*
- * Local storage is written at once but reaches the disk late: if the browser itself dies, minutes of text are gone. So
- * what is stored there lies in the browser's database too, where a finished write is on the disk. Everybody reads local
- * storage; at the start it takes over what the database holds of a later time.
- */
+* Browsers write local storage to the disk with a delay: if the browser crashes, minutes of text are lost. So its texts are
+* also written to IndexedDB, where a completed write is on the disk. All code reads local storage; at startup, newer
+* values are restored from IndexedDB.
+*/
 
 interface DiskSchema extends DBSchema {
   texts: { key: string; value: string }
@@ -13,35 +13,35 @@ interface DiskSchema extends DBSchema {
   times: { key: string; value: number }
 }
 
-/** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
+/** Key of the newest write's time in this local storage. Every write increases it, even if the clock was set back. */
 const timeKey = 'sorna-disk-copy-at'
 const stores = ['texts', 'times'] as const
 const maxRemovalAge = 86_400_000
-/** A database that doesn't open keeps nobody from writing. */
+/** The application starts after this time (ms) even if the database doesn't open. */
 const startTimeout = 3000
-/** By then, what a window has written while it closed is known to the others. */
+/** After this time (ms), other windows see what a closing window has written last. */
 const partingDelay = 100
 
-/** What this folder and the cellar keep; local storage holds choices, too. */
+/** Keys that are copied: unsent text and what belongs to it, but no settings. */
 const keptKeys =
   /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 
 const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
-/** Of this page's newest write: another window may have stored an earlier time since. */
+/** Time of this page's newest write: another window may have stored an earlier one since. */
 let lastTime = 0
-/** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */
+/** Texts that are only in IndexedDB because local storage is full. Other pages see them after their next start. */
 const unplaced = new Map<string, string>()
 
-/** To be called after the same change of local storage. `null`: the key was removed. */
+/** Call after the same change to local storage. `null`: the key was removed. */
 export function copyToDisk(key: string, text: string | null): void {
   const time = Math.max(Date.now(), newestTime() + 1, lastTime + 1)
   lastTime = time
   try {
     localStorage.setItem(timeKey, String(time))
   } catch {
-    // Full: the start then takes over what is there already.
+    // Local storage is full: the next start restores the value from IndexedDB.
   }
   waiting.set(key, { text, time })
   if (!isWriting) void writeWaiting()
@@ -66,7 +66,7 @@ async function writeWaiting(): Promise<void> {
       await Promise.all([...writes, transaction.done])
     }
   } catch (error) {
-    // Local storage has it all the same.
+    // The values are still in local storage.
     waiting.clear()
     console.error('[offline] write failed:', error)
   } finally {
@@ -88,13 +88,13 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
   return opening
 }
 
-/** For the few words without which nobody would look for what lies in another database. */
+/** Stores a short text in IndexedDB only, when local storage is full. For entries that point to other databases. */
 export function keepOnDiskAlone(key: string, text: string): void {
   unplaced.set(key, text)
   copyToDisk(key, text)
 }
 
-/** Local storage has found room for it after all. */
+/** Call when the text could be written to local storage after all. */
 export const setPlaced = (key: string) => unplaced.delete(key)
 
 export function dropUnplaced(key: string): void {
@@ -107,21 +107,21 @@ export function readUnplaced(prefix: string): string[] {
 
 let tellRecovered = () => {}
 
-/** Local storage holds all that this device has. For whoever sends words that an earlier visit has left. */
+/** Resolves when local storage is complete again. Await it before sending text from an earlier session. */
 export const recovered = new Promise<void>((resolve) => {
   tellRecovered = resolve
 })
 
-/** For a device that begins anew. Local storage is emptied by whoever calls. */
+/** Empties the database when the device is reset. The caller clears local storage. */
 export async function forgetDisk(): Promise<void> {
   waiting.clear()
   const db = await openDisk()
   await Promise.all(stores.map((name) => db.clear(name)))
 }
 
-/** Before anybody reads local storage: brings back what it had lost when the browser died. */
+/** Restores what local storage lost when the browser crashed. Call before anything reads local storage. */
 export async function recoverFromDisk(): Promise<void> {
-  /** What was there when people began to write without having waited any longer. */
+  /** Local storage at the time when the start stopped waiting for the database. */
   let begun: ReadonlyMap<string, string | null> | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   const patience = new Promise<void>((resolve) => {
@@ -133,7 +133,7 @@ export async function recoverFromDisk(): Promise<void> {
   const recovery = readNewer().then(async ({ newer, isBehind }) => {
     const isUntouched = ([key]: Copy) => !begun || (begun.get(key) ?? null) === localStorage.getItem(key)
     takeOver(newer.filter(isUntouched))
-    // Until now, what local storage lacks would have passed for removed.
+    // Only from here on does a missing key mean that it was removed.
     onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
     if (isBehind) await catchUp()
   })
@@ -149,9 +149,9 @@ export async function recoverFromDisk(): Promise<void> {
 const listHeldKeys = () => Object.keys(localStorage).filter((key) => keptKeys.test(key))
 
 /**
- * A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. The
- * next start copies them, or at once whichever window is still open.
- */
+* Copies texts to IndexedDB that a page could write only to local storage before it closed. Runs in the windows that are
+* still open, or at the next start.
+*/
 async function catchUp(): Promise<void> {
   try {
     await copyMissing()
@@ -174,7 +174,7 @@ type Copy = [key: string, text: string | undefined, time: number]
 
 interface Recovery {
   newer: Copy[]
-  /** Asked before this page writes anything: its own writes would hide that an earlier one is missing. */
+  /** Determined before this page writes anything: its own writes would hide that an earlier one is missing. */
   isBehind: boolean
 }
 
@@ -198,7 +198,7 @@ async function readNewer(): Promise<Recovery> {
 
 function takeOver(newer: readonly Copy[]): void {
   if (newer.length === 0) return
-  // What was removed makes room for the rest.
+  // Removals first, to make room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)
   for (const [key, text] of newer) {
     if (text === undefined) continue
@@ -208,7 +208,7 @@ function takeOver(newer: readonly Copy[]): void {
       unplaced.set(key, text)
     }
   }
-  // What found no room is taken over by a later start.
+  // Texts that didn't fit are restored at a later start.
   if (unplaced.size === 0) {
     localStorage.setItem(timeKey, String(Math.max(newestTime(), ...newer.map(([, , time]) => time))))
   }

@@ -31,7 +31,7 @@ async function openNotes() {
 
 const signOut = async () => localStorage.removeItem('sorna-token')
 
-it.each(['a device', 'a full device'])('nothing stays on %s of somebody who signs out', async (device) => {
+it.each(['a device', 'a full device'])('deletes all data of a signed-out user from %s', async (device) => {
   const { page } = await openNotes()
   const store = Storage.prototype.setItem
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
@@ -43,7 +43,7 @@ it.each(['a device', 'a full device'])('nothing stays on %s of somebody who sign
   expect(Object.keys(localStorage).filter((key) => key.includes('u1'))).toEqual([])
 })
 
-it('words that still wait for the server stay, with their note alone', async () => {
+it('keeps unsent text, and only the notes that it belongs to', async () => {
   const { page, written } = await openNotes()
   server.isDown = true
   await page.type(written, 'Minutes, and more')
@@ -57,7 +57,7 @@ it('words that still wait for the server stay, with their note alone', async () 
   expect(server.texts()).toEqual(['Minutes, and more', 'Salaries'])
 })
 
-it('after somebody was removed from a workspace, neither its notes nor its tasks stay', async () => {
+it('deletes the notes and tasks of a workspace that the user was removed from', async () => {
   const { page } = await openNotes()
   await page.api.getNote(server.add({ id: 'plan', workspaceId: 'team', content: 'Plan' }).id)
   ;(await openDB(document('plan'))).close()
@@ -74,7 +74,7 @@ it('after somebody was removed from a workspace, neither its notes nor its tasks
   await page.syncNow({ isWished: true })
 })
 
-it('texts that words grew from go once these have long been on the server', async () => {
+it('deletes merge bases once the text is on the server', async () => {
   const { page, written } = await openNotes()
   server.isDown = true
   await page.type(written, 'Minutes, and more')

@@ -20,11 +20,11 @@ import {
 import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './storageQuota'
 
 /*
- * What this device keeps of notes goes with the right to read them. Only words that the server hasn't got stay, with the
- * notes they belong to.
- */
+* Deletes local copies of notes that the user may no longer read. Only unsent text is kept, with the notes that it
+* belongs to.
+*/
 
-/** The notes were deleted, or taken from this user. */
+/** Call when notes were deleted, or the user has lost access to them. */
 export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {
   if (noteIds.length === 0) return
   const gone = new Set(noteIds)
@@ -33,13 +33,13 @@ export async function forgetNotes(userId: string, noteIds: readonly string[]): P
   await dropMergeBases((noteId) => !gone.has(noteId), 0)
 }
 
-/** What words grew from that have reached the server by now. */
+/** Deletes the merge bases of notes without unsent text. */
 export async function forgetOldTexts(): Promise<void> {
   const unsent = new Set([...notesWithUnsentChanges(), ...listOrphanedDrafts().map(({ noteId }) => noteId)])
   await dropMergeBases((noteId) => unsent.has(noteId))
 }
 
-/** The small databases of notes that are written together. `isGone` is asked by the note's id. */
+/** Deletes the databases of collaboratively edited notes for whose id `isGone` returns true. */
 async function dropDocuments(account: Account, isGone: (noteId: string) => boolean): Promise<void> {
   const prefix = documentDbPrefix(account)
   const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
@@ -47,7 +47,7 @@ async function dropDocuments(account: Account, isGone: (noteId: string) => boole
   await Promise.all(gone.map((name) => deleteDB(name)))
 }
 
-/** Of those who have signed out for good, now or when the last page was closed too early for it. */
+/** Deletes the data of signed-out accounts, also if an earlier attempt was interrupted. */
 export async function forgetSignedOutAccounts(): Promise<void> {
   for (const account of listSignedOutAccounts()) {
     const isBack = getAuthToken() !== null && scopeOf(account) === getOfflineScope()
@@ -72,7 +72,7 @@ async function forgetAccount(account: SignedOutAccount): Promise<void> {
   await dropMergeBases((noteId) => unsent.has(noteId), 0)
 }
 
-/** The server has said that it holds these very texts. */
+/** Deletes drafts whose text the server has confirmed. */
 function dropConfirmedDrafts(scope: string): void {
   for (const slot of readDraftIndex()) {
     const draft = readStoredDraft<LongTexts & { scope?: string; title?: string }>(slot)

@@ -7,7 +7,7 @@ import { randomUuid } from '@/lib/randomUuid'
  */
 
 const lockPrefix = 'sorna-page:'
-/** Browsers lend locks to safe pages alone. */
+/** The Web Locks API exists only in secure contexts. */
 const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
 const others = new Set<string>()
 let channel: BroadcastChannel | null = null
@@ -41,7 +41,7 @@ export function dispatchToOtherPages(name: SornaEvent, detail: unknown): void {
   for (const page of others) dispatchToPage(page, name, detail)
 }
 
-/** Settles once the pages are known that were there before. */
+/** Resolves once the pages that were already open are known. */
 export function discoverOtherPages(): Promise<void> {
   joining ??= join()
   return joining
@@ -76,10 +76,10 @@ async function join(): Promise<void> {
     release?.()
     release = null
   })
-  // Back from the browser's page cache: the others think this page gone.
+  // Restored from the back/forward cache: the other pages consider this one closed.
   window.addEventListener('pageshow', (event) => event.persisted && void open())
   await open()
-  // Where the browser doesn't say, they answer for themselves.
+  // Without the Web Locks API, the other pages answer the greeting.
   const known = await locks?.query().catch(() => undefined)
   for (const { name = '' } of known?.held ?? []) {
     const page = name.slice(lockPrefix.length)
@@ -91,14 +91,14 @@ function meet(page: string, hasLock: boolean): void {
   others.add(page)
   if (!hasLock || watched.has(page)) return
   watched.add(page)
-  // A page that crashes can't say goodbye, but its lock falls.
+  // A page that crashes sends no message, but its lock is released.
   void locks?.request(lockPrefix + page, () => {
     watched.delete(page)
     part(page)
   })
 }
 
-/** Another page has gone, and may have left words that nobody looks after. Every page that is open hears of it. */
+/** Called in every open page when another one has closed, which may have left unsent text. */
 export const onPageGone = partings.add
 
 function part(page: string): void {
@@ -106,7 +106,7 @@ function part(page: string): void {
   partings.tell()
 }
 
-/** Resolves once this page has it; it stays until the page goes. */
+/** Resolves once this page holds its lock, which is released when the page closes. */
 function holdOwnLock(): Promise<void> {
   return new Promise((resolve) => {
     if (!locks) {
